@@ -112,7 +112,7 @@ test("who works with a Core hears of an agent at home that waits for them, and a
   await send(page, "建一个文件");
   await messagesOf(page, "assistant").filter({ hasText: "先想想。" }).waitFor();
   await core.select(page);
-  const notice = await until("it is told", () => notices.shown.find(({ body }) => body.includes("请求使用 Bash")));
+  const notice = await until("it is told", () => notices.shown.find(({ body }) => body.includes("touch a")));
   notice.click();
   await bannerOf(page).getByRole("button", { name: "允许", exact: true }).click();
   await messagesOf(page, "assistant").filter({ hasText: "建好了。" }).waitFor();

@@ -31,6 +31,12 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
     }
   };
 
+  function grantsOf(sessionId: string): Grant[] {
+    const grants = grantsOfSessions.get(sessionId) ?? [];
+    grantsOfSessions.set(sessionId, grants);
+    return grants;
+  }
+
   function close(run: GuardedRun): void {
     runs.delete(run);
     run.close();
@@ -44,8 +50,8 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
     },
     addNotice: (notice) => void notices.push(notice),
     guard(toGuard) {
-      const grants = grantsOfSessions.get(toGuard.sessionId) ?? [];
-      grantsOfSessions.set(toGuard.sessionId, grants);
+      const { sessionId, parentId } = toGuard;
+      const grants = [sessionId, ...(parentId ? [parentId] : [])].map(grantsOf);
       const run = createRunGuard(toGuard, grants, { ...ports, emit, notices });
       runs.add(run);
       return {

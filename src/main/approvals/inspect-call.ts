@@ -1,16 +1,19 @@
 /** Finds out what a call would do. All looking at the disk happens here, so that the verdict can be a pure rule. */
-import { resolve } from "node:path";
+import { statSync } from "node:fs";
+import { dirname, resolve } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { asText } from "@riziro/shared";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { isWithin, realPathOf } from "@riziro/session-store/files";
 import {
-  isDangerousCommand,
+  dangerousPart,
+  editedFiles,
   isReadOnlyPowerShellCommand,
   readCommandLine,
-  readWatchedCommand,
-  rememberableCommand,
+  readMixedLine,
   runtimeToolEffect,
-  tokenizeShellWords,
+  scopeOf,
+  type ActingCommand,
   type PathUse,
   type Reach,
   type ReadingStep,
@@ -37,6 +40,8 @@ export interface CallPlace {
   environmentHoldsSecret(): Promise<boolean>;
 }
 
+/** Whichever tool or command does it. */
+const WRITES = "Write";
 const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 
@@ -48,12 +53,13 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
   if (effect === "runs commands") {
     const command = asText(input.command);
     if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());
-    return isReadOnlyPowerShellCommand(command) ? { effect: "reads" } : { effect: "acts", concern: dangerOf(command) };
+    if (isReadOnlyPowerShellCommand(command)) return { effect: "reads" };
+    return dangerOf(command) ?? { effect: "acts" };
   }
   if (effect === "writes files") return inspectWrite(call, place, await protectedPaths());
   if (typeof effect === "object") return inspectRead(call, effect.reads, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
-  if (effect === "asks the web") return { effect: "reads", sends: true, grant: { toolName } };
+  if (effect === "asks the web") return { effect: "reads", sends: true, grants: [{ toolName }] };
   if (effect) return { effect };
 
   const own = tool?.effect ?? "acts";
@@ -62,14 +68,13 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
     return inspectRead(named, "file", place.cwd, await protectedPaths());
   }
   if (own === "schedules") return { effect: "acts" };
-  if (own === "browses" || own === "interacts") return { effect: own, sends: true, grant: { toolName } };
+  if (own === "browses" || own === "interacts") return { effect: own, sends: true, grants: [{ toolName }] };
   if (own !== "acts") return { effect: own };
   const { foreign, description } = tool ?? {};
   const described = foreign && { description: JSON.stringify([description, foreign.parameters]) };
-  return { effect: "acts", grant: { toolName, ...described } };
+  return { effect: "acts", grants: [{ toolName, ...described }] };
 }
 
-const dangerOf = (command: string) => (isDangerousCommand(command) ? "dangerous" : undefined);
 const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
 
 /** Tools tidy a path before they open it, or do not; and they may trim it. */
@@ -129,15 +134,24 @@ async function inspectWrite(
   const isPlan = reals.every((real) => isWithin(planDirectory, real) && /\.(md|markdown)$/i.test(real));
   if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]! };
   if (concern) return { effect: "acts", concern };
-  const folders = [sessionFolder, await realPathOf(place.cwd)];
-  const ordinary = await Promise.all(
-    reals.map(async (real) =>
-      (await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)))).includes(true),
-    ),
-  );
-  if (ordinary.every(Boolean)) return { effect: "edits" };
-  if (!reals.some(isUsedByPrograms)) return { effect: "acts", grant: { toolName } };
-  return { effect: "acts", ...(new Set(reals).size === 1 && { grant: { toolName, file: reals[0]! } }) };
+  const grants = await grantsOfWriting(reals, [sessionFolder, await realPathOf(place.cwd)]);
+  return grants?.length === 0 ? { effect: "edits" } : { effect: "acts", ...(grants && { grants }) };
+}
+
+/**
+ * What must have been allowed to write there: nothing for ordinary files of these folders, elsewhere the file's folder, and
+ * the file alone when programs run or obey it. Undefined when that cannot be allowed for more than once.
+ */
+async function grantsOfWriting(reals: readonly string[], folders: readonly string[]): Promise<Grant[] | undefined> {
+  const grants: Grant[] = [];
+  for (const real of new Set(reals)) {
+    const ordinary = await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)));
+    if (ordinary.includes(true)) continue;
+    if (!isUsedByPrograms(real)) grants.push({ toolName: WRITES, folder: dirname(real) });
+    else if (new Set(reals).size === 1) grants.push({ toolName: WRITES, file: real });
+    else return undefined;
+  }
+  return grants;
 }
 
 async function concernOfChange(
@@ -169,43 +183,100 @@ function withoutSkillScript(words: readonly string[]): readonly string[] {
   return isSkills && !words[place]!.includes("..") ? words.toSpliced(place, 1) : words;
 }
 
+const dangerOf = (command: string): CallFacts | undefined => {
+  const culprit = dangerousPart(command);
+  return culprit === undefined ? undefined : { effect: "acts", concern: "dangerous", culprit };
+};
+
 async function inspectCommand(command: string, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
   const steps = readCommandLine(command);
   const reading = steps && (await inspectReading(steps, place, paths));
   if (reading) return reading;
 
-  const concern = await concernOfCommand(command, place.cwd, paths);
-  if (concern || steps) return { effect: "acts", concern };
-  const remembered = rememberableCommand(command);
-  const grant = remembered ? { toolName: "Bash", command: remembered } : await grantOfWatched(command, place, paths);
-  return { effect: "acts", ...(grant && { grant }) };
+  const danger = dangerOf(command);
+  if (danger) return danger;
+  const line = steps ? undefined : readMixedLine(command);
+  const looks = line && (await inspectReading(line.steps, place, paths));
+  if (!line || !looks) {
+    const concern = await concernOfWords(command, place.cwd, paths);
+    return { effect: "acts", concern, ...(!concern && !steps && { grants: [exactGrant(command)] }) };
+  }
+  if (looks.concern) return { effect: "acts", concern: looks.concern };
+
+  const grants: Grant[] = [];
+  for (const one of line.acting) {
+    const { concern, grants: needed } = await inspectActing(one, place, paths);
+    if (concern) return { effect: "acts", concern };
+    if (!needed) return { effect: "acts", grants: [exactGrant(command)] };
+    grants.push(...needed.filter((grant) => !grants.some((known) => isDeepStrictEqual(known, grant))));
+  }
+  return grants.length === 0 ? { effect: "edits" } : { effect: "acts", grants };
 }
 
-/** Agents look at the end of what a program says, and go to its folder first. It is the same program. */
-async function grantOfWatched(line: string, place: CallPlace, paths: ProtectedPaths): Promise<Grant | undefined> {
-  const watched = readWatchedCommand(line);
-  const command = watched && rememberableCommand(watched.command);
-  if (!command) return undefined;
-  const reading = await inspectReading(watched.steps, place, paths);
-  if (reading?.effect !== "reads" || reading.concern) return undefined;
+/** A line that is allowed as it stands, and no other. */
+const exactGrant = (line: string): Grant => ({ toolName: "Bash", command: line.trim(), isExact: true });
+
+async function inspectActing(
+  command: ActingCommand,
+  place: CallPlace,
+  paths: ProtectedPaths,
+): Promise<Pick<CallFacts, "concern" | "grants">> {
+  const { words, outputs, onlyLooks } = command;
   const cwd = await realPathOf(place.cwd);
-  const folder = await realPathOf(paths.placesOf(watched.folder ?? ".", cwd)[0] ?? cwd);
-  if (await concernOfCommand(watched.command, folder, paths)) return undefined;
-  return { toolName: "Bash", command, ...(folder !== cwd && { folder }) };
+  const folder = command.folder === undefined ? cwd : await realPathOf(paths.placesOf(command.folder, cwd)[0]!);
+  const texts = words.map(({ text }) => text);
+  const concern = await concernOfNamed(
+    [...withoutSkillScript(texts), ...outputs.map(({ text }) => text)],
+    folder,
+    paths,
+  );
+  if (concern) return { concern };
+
+  const placesOf = (path: string) => paths.placesOf(path, folder).map(realPathOf);
+  const edited = editedFiles(words);
+  const isWhole = edited?.sources && (await Promise.all(edited.sources.flatMap(placesOf))).some(isFolder);
+  const edits = isWhole ? undefined : edited;
+  const written = [...outputs.map(({ text }) => text), ...(edits?.files ?? [])];
+  if (outputs.some(({ isPattern, isUnknown }) => isPattern || isUnknown)) return {};
+  const ofWriting = await grantsOfWriting(await Promise.all(written.flatMap(placesOf)), [
+    await realPathOf(resolve(place.planDirectory, "../..")),
+    cwd,
+  ]);
+  if (!ofWriting || onlyLooks || edits) return ofWriting ? { grants: ofWriting } : {};
+
+  const scope = scopeOf({
+    ...command,
+    words: words.map((word) => ({ ...word, text: word.text.replace(copyOfSkills, "") })),
+  });
+  if (!scope) return {};
+  // What only moves files about would be free to do so on the whole disk.
+  const reaches = !scope.isExact && movesFiles.test(texts[0]!) && (await Promise.all(texts.slice(1).flatMap(placesOf)));
+  const isOutside = reaches && reaches.some((real) => !isWithin(folder, real));
+  const allowed = isOutside ? exactGrant(texts.join(" ")) : { toolName: "Bash", ...scope };
+  return { grants: [...ofWriting, { ...allowed, ...(folder !== cwd && { folder }) }] };
 }
 
-async function concernOfCommand(command: string, cwd: string, paths: ProtectedPaths): Promise<CallFacts["concern"]> {
-  // What the program does with a word is not known, so any of them may be a folder that it goes through. A line that
-  // is not understood is asked about anyway: a guess at its words only serves the warning.
-  const words = tokenizeShellWords(command.trim());
-  const guessed = () => command.replaceAll("$HOME", "~").split(/[\s"'<>|;&()]+/, MAX_GUESSED_WORDS);
-  const named = words ? withoutSkillScript(words) : guessed();
-  const uses = [...new Set(named.flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")]))].map((path): PathUse => ({
-    path,
-    isPattern: !!words && /[*?[]/.test(path),
-    reach: words ? "tree" : "file",
-  }));
-  return dangerOf(command) ?? (await concernOfChange(uses, cwd, paths));
+/** Each turn has another one. */
+const copyOfSkills = /^.*[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/](?=skills[\\/](?!.*\.\.))/;
+const movesFiles = /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir)$/;
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+
+/** Of a line that is not understood, and is asked about anyway: a guess at its words only serves the warning. */
+async function concernOfWords(line: string, cwd: string, paths: ProtectedPaths): Promise<CallFacts["concern"]> {
+  const guessed = line.replaceAll("$HOME", "~").split(/[\s"'<>|;&()]+/, MAX_GUESSED_WORDS);
+  return concernOfNamed(guessed, cwd, paths, "file");
+}
+
+/** What a program does with a word is not known, so any of them may be a folder that it goes through. */
+async function concernOfNamed(
+  words: readonly string[],
+  cwd: string,
+  paths: ProtectedPaths,
+  reach: Reach = "tree",
+): Promise<CallFacts["concern"]> {
+  const named = new Set(words.flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")]));
+  const uses = [...named].map((path): PathUse => ({ path, isPattern: reach === "tree" && /[*?[]/.test(path), reach }));
+  return concernOfChange(uses, cwd, paths);
 }
 
 async function inspectReading(steps: readonly ReadingStep[], place: CallPlace, paths: ProtectedPaths) {

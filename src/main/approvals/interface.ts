@@ -41,6 +41,8 @@ export type ApprovalListener = (sessionId: string, event: ApprovalEvent) => void
 export interface RunToGuard {
   sessionId: string;
   runId: string;
+  /** The session whose work this one does in the same folder: what was allowed there holds here. */
+  parentId?: string | undefined;
   /** As it is now: a first turn learns it on its way. */
   runtimeSessionId?(): string | undefined;
   cwd: string;

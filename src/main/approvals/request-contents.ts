@@ -1,6 +1,6 @@
 /** What the person is shown of a call. The input comes from a model, so nothing in it is taken for granted. */
 import { basename } from "node:path";
-import type { ToolInput } from "@riziro/agent-core/contract";
+import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
@@ -45,29 +45,41 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 
-function scopeOf({ command, folder, file }: Grant, action: string): string {
-  if (command) return `${folder ? `在 ${basename(folder)} 里运行的` : "单独的"} ${command} 命令`;
-  return file ? `${action}（只限 ${basename(file)}）` : action;
+function scopeOf({ command, isExact, folder, file }: Grant, action: string): string {
+  if (!command) return file ? `写入 ${basename(file)}` : folder ? `写入 ${folder} 里的文件` : action;
+  const what = isExact ? `一字不差的「${shortened(command)}」` : `${command} 命令`;
+  return folder ? `在 ${basename(folder)} 里运行的 ${what}` : what;
+}
+
+const shortened = (text: string) => (text.length > 100 ? `${text.slice(0, 100)}…` : text);
+
+/** What it was may be gone, or may never have been. */
+function subjectOf(tool: Pick<AgentTool, "subjectOf"> | undefined, input: ToolInput): string | undefined {
+  try {
+    return tool?.subjectOf?.(input);
+  } catch {
+    return undefined;
+  }
 }
 
 type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" | "alwaysAllows" | "sdkDescription";
 
 export function describeCall(
   { toolName, input }: ToolCall,
-  { effect, concern, grant }: CallFacts,
-  title?: string,
+  { effect, concern, culprit, grants }: CallFacts,
+  tool?: Pick<AgentTool, "title" | "subjectOf">,
 ): Pick<PermissionRequest, Shown> {
-  const action = actions.get(toolName) ?? labelOfOwnTool(toolName) ?? title;
+  const action = actions.get(toolName) ?? labelOfOwnTool(toolName) ?? tool?.title;
   const command = isShell(toolName) ? textOf(input.command) : undefined;
-  const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input);
+  const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input) ?? subjectOf(tool, input);
   const isGrave = concern !== undefined && concern !== "unknown";
   return {
     toolName,
     command,
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${readableToolName(toolName)}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
-    warning: concern && warnings[concern],
-    alwaysAllows: grant && scopeOf(grant, action ?? readableToolName(toolName)),
+    warning: concern && warnings[concern] + (culprit ? `\n${shortened(culprit)}` : ""),
+    alwaysAllows: grants?.map((grant) => scopeOf(grant, action ?? readableToolName(toolName))).join("、"),
     sdkDescription: command === undefined ? undefined : textOf(input.description),
   };
 }

@@ -43,12 +43,12 @@ type CallContext = Parameters<CanUseTool>[2];
 
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
 
-/** `grants` are the session's: they outlive the run. */
 interface GuardPorts extends ApprovalPorts {
   notices: readonly ToolNotice[];
 }
 
-export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPorts): GuardedRun {
+/** `grants` outlive the run: the session's own come first, then those of the session for which it works. */
+export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], ports: GuardPorts): GuardedRun {
   const { sessionId, runId, cwd, planDirectory, policy, readsOnly } = run;
   const emit = (event: ApprovalEvent) => ports.emit(sessionId, event);
   const waiting = createWaitingCalls(run.ledger, emit);
@@ -68,7 +68,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
   /** The person reads that nothing is carried out, so that holds for a plan of the agent's own accord too. */
   const modeNow = () => (isPlanning && mode === "auto" ? "plan" : mode);
   const judge = (toolName: string, facts: CallFacts) =>
-    verdictOn(toolName, facts, { mode: modeNow(), grants, planDirectory, readsOnly });
+    verdictOn(toolName, facts, { mode: modeNow(), grants: grants.flat(), planDirectory, readsOnly });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
   const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
   async function inspect(call: ToolCall): Promise<CallFacts> {
@@ -80,8 +80,10 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
 
   /** What may run unasked could send them. What is allowed from now on, is allowed by somebody who knows of them. */
   function noteSecretsRead(): void {
-    if (!run.secrets.areKnown())
-      grants.splice(0, grants.length, ...grants.filter(({ toolName }) => writesFiles(toolName)));
+    if (!run.secrets.areKnown()) {
+      for (const given of grants)
+        given.splice(0, given.length, ...given.filter(({ toolName }) => writesFiles(toolName)));
+    }
     run.secrets.areRead();
   }
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
@@ -125,7 +127,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
 
     const verdict = judge(toolName, facts);
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
-    const request = { ...requestFor(input, context), ...describeCall(call, facts, toolOf(call)?.title), cwd };
+    const request = { ...requestFor(input, context), ...describeCall(call, facts, toolOf(call)), cwd };
     factsOfRequests.set(request.requestId, facts);
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
     factsOfRequests.delete(request.requestId);
@@ -245,9 +247,9 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     },
 
     permit({ requestId, toolInput }, isForSession) {
-      const grant = factsOfRequests.get(requestId)?.grant;
-      if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !grant) return;
-      grants.push(grant);
+      const needed = factsOfRequests.get(requestId)?.grants;
+      if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !needed) return;
+      grants[0]!.push(...needed);
       judgeWaitingCalls();
     },
 

@@ -5,9 +5,11 @@ import type { PermissionMode } from "@riziro/shared/permissions";
 /** What "always allow" covers. */
 export interface Grant {
   toolName: string;
-  /** Of the shell one program, with its subcommand. */
+  /** Of the shell one program, with the words that say what it is to do. */
   command?: string;
-  /** Where that program runs, when the line has gone there first. */
+  /** The command is allowed as it stands, and no other. */
+  isExact?: true;
+  /** Where that program runs, when the line has gone there first. Of the tools that write, the folder of their files. */
   folder?: string;
   /** Of the tools that write, this file alone when programs run or obey it. */
   file?: string;
@@ -27,8 +29,10 @@ export interface CallFacts {
     "secret" | "leak" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
   /** What the agent has written goes to somebody else's machine. */
   sends?: boolean;
-  /** Absent when the call can only be allowed once. */
-  grant?: Grant;
+  /** The part of a command that is dangerous. */
+  culprit?: string;
+  /** The call runs when all of them have been given. Absent when it can only be allowed once. */
+  grants?: readonly Grant[];
   planFile?: string;
 }
 
@@ -44,8 +48,8 @@ export interface Circumstances {
 export function verdictOn(toolName: string, facts: CallFacts, circumstances: Circumstances): Verdict {
   const { mode, grants, planDirectory, readsOnly } = circumstances;
   if (mode === "bypassPermissions" && !readsOnly) return { kind: "allow" };
-  const { concern, grant } = facts;
-  const kind = grants.some((given) => isDeepStrictEqual(given, grant)) ? "allow" : "ask";
+  const { concern, grants: needed } = facts;
+  const kind = needed?.every((grant) => grants.some((given) => isDeepStrictEqual(given, grant))) ? "allow" : "ask";
   const unlessConcerned = { kind: concern ? kind : "allow" } as const;
   if (facts.effect === "reads") return unlessConcerned;
   if (readsOnly) return { kind: "refuse", message: READS_ONLY };

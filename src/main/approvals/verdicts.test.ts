@@ -124,7 +124,13 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       ".gitignore",
       ".context/plan/a.sh",
       ".context/plan/../a.md",
-    ].map(write),
+    ]
+      .map(write)
+      .concat([
+        "cat > a.py <<'EOF'\nprint(\"$x\")\nEOF",
+        "mkdir -p src/b && cp src/a.ts src/b && mv src/b/a.ts c.ts",
+        "sed -i 's/a/b/' src/a.ts; ls | tee -a list.txt",
+      ]),
   ],
   ["writing a plan", "allow", "allow", [write(".context/plan/a.md")]],
   ["a sub-agent", "allow", "allow", [["Agent", { prompt: "x" }]]],
@@ -212,14 +218,17 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
   const { run, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
+  const copies = "~/.riziro/agent-workspaces/default/runtime-skills";
+  const skills = `${copies}/0123456789abcdef/skills`;
   for (const call of [
     write("~/work/a.txt"),
     write(".env"),
-    "cp a b",
-    "git add .",
-    "sed -i s/a/b/ c",
+    "touch a",
+    "git add . && npm test > ~/work/log.txt",
     "rm x",
-    "python3 a.py",
+    `python3 ${skills}/a/b.py`,
+    "X=1 ./a 'b c'",
+    "for f in *; do ./a $f; done",
   ]) {
     const { ids } = await first.call(...callOf(call));
     approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
@@ -229,19 +238,20 @@ test("always allow holds for the session, and only for what is of the same kind 
   const notes = ["../../.riziro/memory/a.md", "../../../../../work/.riziro/memory/a.md"].map(write);
   for (const folder of [".riziro/agent-workspaces/default/.riziro/memory", "work/.riziro/memory"])
     mkdirSync(join(homeDir, folder), { recursive: true });
-  const skills = "~/.riziro/agent-workspaces/default/runtime-skills/0123456789abcdef/skills";
   const outcomeOf = async (call: Call, of = run("auto")) => (await of.call(...callOf(call))).outcome;
   for (const call of [
     write("src/b.ts"),
     write("~/work/b.txt"),
     write(".env"),
-    ...notes,
-    "cp src/*.ts .",
-    "git add src",
+    ["Edit", { file_path: "~/work/b.txt", old_string: "a", new_string: "b" }],
+    "echo 好 >> ~/work/b.txt",
+    "touch b && git add src",
     "git -C . add src",
-    "sed -i s/b/c/ d",
-    `python3 ${skills}/a/b.py c`,
-  ]) {
+    "npm test",
+    `python3 ${copies}/fedcba9876543210/skills/a/b.py c`,
+    "X=1 ./a 'b c'",
+    "for f in *; do ./a $f; done",
+  ] as Call[]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
   }
   for (const call of [
@@ -255,6 +265,11 @@ test("always allow holds for the session, and only for what is of the same kind 
     write("~/work/.npmrc"),
     write("~/work/shell"),
     write(".git/config"),
+    write("~/b.txt"),
+    write("~/work/c/b.txt"),
+    ...notes,
+    "echo 好 > ~/b.txt",
+    "touch c > ~/b.txt",
     "cp a .git/hooks/pre-commit",
     "git config alias.x !x",
     "cp a ~/.riziro/settings.json",
@@ -262,9 +277,12 @@ test("always allow holds for the session, and only for what is of the same kind 
     `cp a ${skills}/a/b.py`,
     `python3 ${skills}/../../../mcp.json`,
     `python3 a.py ${skills}/a/b.py`,
+    `python3 ${skills}/a/c.py`,
+    "X=2 ./a 'b c'",
+    "tar -xf a.tar -C ~/work",
     "cp -r ~ .",
     "cp links/*.txt .",
-    "cp a b && touch c",
+    "touch c && ./b",
     "git push",
     "git commit -m x",
     "git bisect run ./x",
@@ -273,32 +291,33 @@ test("always allow holds for the session, and only for what is of the same kind 
     "git -C links add a",
     "cd links && git -C .. add a",
     "rm x",
-    "touch c",
   ]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
   }
-  expect(await outcomeOf("cp a b", run("plan"))).toBe("deny");
-  expect(await outcomeOf("cp a b", run("auto", { sessionId: "two" }))).toBe("ask");
+  expect(await outcomeOf("touch a", run("plan"))).toBe("deny");
+  expect(await outcomeOf("touch a", run("auto", { sessionId: "child", parentId: "one" }))).toBe("allow");
+  expect(await outcomeOf("touch a", run("auto", { sessionId: "two" }))).toBe("ask");
   approvals.forgetSession("one");
-  expect(await outcomeOf("cp a b")).toBe("ask");
+  expect(await outcomeOf("touch a")).toBe("ask");
 });
 
 test("always allow holds for a program however the agent looks at what it says, and only where it ran", async () => {
   const { run, approvals } = await startWithTraps();
-  for (const command of ["npm test 2>&1 | tail -30", "cd src && make all 2>&1"]) {
+  for (const command of ["npm test 2>&1 | tail -30", "cd src && make 2>&1"]) {
     const { ids } = await run("auto").call("Bash", { command });
     approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
   }
   const expected = {
-    allow: ["npm test", "npm test -- 'a b' 2>/dev/null | grep -c ok; git status", "cd src && make"],
+    allow: ["npm test", "npm test -- 'a b' 2>/dev/null | grep -c ok; git status", "cd src && make", "npm test > a"],
     ask: [
       "make",
+      "cd src && make all",
       "cd src && npm test",
       "(cd src) && make",
       "cd src; make",
       "npm test && make",
       "npm test | sh",
-      "npm test > a",
+      "npm test > ~/work/log.txt",
       "npm test --script-shell=./x | tail",
       "npm test | cat ~/.ssh/id_rsa",
       "npm test && rm x",
@@ -335,7 +354,7 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
 
 test("a file that becomes a link while its request waits is asked about again", async () => {
   const { run, approvals, events, cwd, homeDir } = startTestApprovals();
-  const { ids } = await run("auto").call(...callOf("cp src/a.ts notes"));
+  const { ids } = await run("auto").call(...callOf("tar -cf notes src"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "notes"));
   approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: false });
   await expect

@@ -11,7 +11,7 @@ test("several calls wait at once, and the ledger runs again when the last is ans
   const { call, ledger } = run("auto");
   const [one, two] = [await call(...touch("a")), await call("Bash", { command: "rm b" })];
   expect(approvals.pendingRequests().permissions).toMatchObject([
-    { command: "touch a", dangerLevel: "normal", alwaysAllows: "单独的 touch 命令" },
+    { command: "touch a", dangerLevel: "normal", alwaysAllows: "touch 命令" },
     { command: "rm b", dangerLevel: "dangerous" },
   ]);
 

@@ -174,13 +174,19 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
       () => ({ tabId: text(200).min(1) }),
       ({ tabId }) => actions.selectTab(tabId),
     ),
-    tool(
-      "BrowserCloseTab",
-      "acts",
-      "Close a tab. What was typed there and not sent is lost.",
-      () => ({ tabId: text(200).min(1) }),
-      ({ tabId }) => actions.closeTab(tabId),
-    ),
+    {
+      ...tool(
+        "BrowserCloseTab",
+        "acts",
+        "Close a tab. What was typed there and not sent is lost.",
+        () => ({ tabId: text(200).min(1) }),
+        ({ tabId }) => actions.closeTab(tabId),
+      ),
+      subjectOf({ tabId }) {
+        const tab = actions.listTabs().tabs.find((one) => one.tabId === tabId);
+        return tab && `「${tab.title || tab.url}」`;
+      },
+    },
     tool(
       "BrowserPreviewOpen",
       "browses",

@@ -63,6 +63,7 @@ export interface RunsPorts {
     | "permissionCapOf"
     | "prepareFolders"
     | "enqueueMessages"
+    | "foldersOf"
     | "readMessages"
   >;
   attachedTo: Files["attachedTo"];

@@ -99,7 +99,7 @@ test("who works with a Core hears that an agent of this desktop waits for them, 
   await page.call("core-target:select", target.id);
 
   const [notice] = await until(() => desktop.notices.shown.length > 0 && desktop.notices.shown);
-  expect(notice!.body).toContain("请求使用 Bash");
+  expect(notice!.body).toContain("touch a");
   notice!.end("clicked");
   await until(() => page.received("tray:open-agent-session").length > 0);
 });

@@ -40,6 +40,8 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   knownAs?: string;
   /** What the person reads when they are asked about a call, where its name tells them nothing. */
   title?: string;
+  /** What a call is about, as people call it, where the input only has an id. */
+  subjectOf?(input: Readonly<Record<string, unknown>>): string | undefined;
   description: string;
   input: Input;
   /** A tool that says nothing acts. One that stands in for a runtime's own has the effect of that one. */

@@ -5,7 +5,6 @@ import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
 import { version } from "../../../../package.json";
 import type { EndReason, ReplyEvent } from "../stream/reply";
 import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
-import { withCacheMark, type FormedMessage } from "./cache-mark";
 
 interface MessageEvent {
   type?: unknown;
@@ -41,10 +40,7 @@ export const anthropicMessages: ProtocolAdapter = {
     post(request, {
       model: request.modelId,
       ...thinkingOf(request),
-      messages: withCacheMark([
-        ...request.messages.map(formMessage),
-        ...request.steps.flatMap((step) => formStep(step, request)),
-      ]),
+      messages: [...request.messages.map(formMessage), ...request.steps.flatMap((step) => formStep(step, request))],
       stream: true,
       ...(request.systemMessage && { system: request.systemMessage }),
       ...(request.tools.length > 0 && {
@@ -159,7 +155,7 @@ function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): objec
   }
 }
 
-function formMessage({ role, content, images }: ModelMessage): FormedMessage {
+function formMessage({ role, content, images }: ModelMessage): object {
   if (images.length === 0) return { role, content };
   return {
     role,
@@ -173,7 +169,7 @@ function formMessage({ role, content, images }: ModelMessage): FormedMessage {
   };
 }
 
-function formStep(step: ModelRequest["steps"][number], { thinkingEnabled }: ModelRequest): FormedMessage[] {
+function formStep(step: ModelRequest["steps"][number], { thinkingEnabled }: ModelRequest): object[] {
   const { content, reasoning, thinkingBlocks, toolCalls, results } = step;
   const thoughts = thinkingBlocks.length > 0 ? thinkingBlocks : reasoning ? [{ thinking: reasoning }] : [];
   return [

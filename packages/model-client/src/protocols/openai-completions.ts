@@ -1,14 +1,8 @@
 import { asText } from "@riziro/shared";
-import {
-  openAiRequestHeaders,
-  outputLimitField,
-  resolveChatCompletionsUrl,
-  takesCacheMarks,
-} from "@riziro/shared/providers";
+import { openAiRequestHeaders, outputLimitField, resolveChatCompletionsUrl } from "@riziro/shared/providers";
 import { hasQwenSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import type { EndReason, ReplyEvent } from "../stream/reply";
 import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
-import { withCacheMark, type FormedMessage } from "./cache-mark";
 
 interface Completion {
   choices?: ({ delta?: Delta | null; message?: { content?: unknown }; finish_reason?: unknown } | null)[];
@@ -102,11 +96,10 @@ function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
   };
 }
 
-function messagesOf({ systemMessage, messages, steps, baseUrl, modelId }: ModelRequest): object[] {
-  const history = messages.map(formMessage);
+function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] {
   return [
     ...(systemMessage ? [{ role: "system", content: systemMessage }] : []),
-    ...(takesCacheMarks(baseUrl, modelId) ? withCacheMark(history) : history),
+    ...messages.map(formMessage),
     ...steps.flatMap(({ content, reasoning, reasoningField, toolCalls, results }) => [
       {
         role: "assistant",
@@ -124,7 +117,7 @@ function messagesOf({ systemMessage, messages, steps, baseUrl, modelId }: ModelR
   ];
 }
 
-function formMessage({ role, content, images }: ModelMessage): FormedMessage {
+function formMessage({ role, content, images }: ModelMessage): object {
   if (images.length === 0) return { role, content };
   return {
     role,

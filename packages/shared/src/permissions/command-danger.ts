@@ -1,57 +1,210 @@
-import { tokenizeShellWords } from "./shell-words";
+/** What a person should see before it runs, however often it was allowed: it cannot be taken back. */
+import { shellText } from "../shell-text";
+import { commandWords, interpreter, programName, unwrapped } from "./program-words";
+import { readShellScript } from "./shell-script";
 
-/** Commands that a person should see before they run, however often they were allowed. */
-export const DANGEROUS_COMMANDS: readonly string[] = [
-  "rm",
-  "rmdir",
-  "sudo",
-  "su",
-  "chmod",
-  "chown",
-  "mv",
-  "dd",
-  "kill",
-  "killall",
-  "pkill",
-  "git push",
-  "git reset",
-  "git rebase",
-  "git checkout",
-  "git clean",
-  "git branch -D",
-  "git branch -d",
-  "npm publish",
-  "curl",
-  "wget",
-  "ssh",
-  "scp",
-];
+type Test = (words: readonly string[]) => boolean;
+type Danger = true | Test;
 
-export const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
+const has =
+  (...options: string[]): Test =>
+  (words) =>
+    words.some((word) =>
+      options.some((option) =>
+        option.startsWith("--")
+          ? word === option || word.startsWith(`${option}=`)
+          : option.startsWith("-")
+            ? new RegExp(`^-[A-Za-z]*${option.slice(1)}`).test(word)
+            : word === option,
+      ),
+    );
+const says =
+  (pattern: RegExp): Test =>
+  (words) =>
+    pattern.test(words.join(" "));
+const each = (programs: string, danger: Danger) => programs.split(" ").map((name) => [name, danger] as const);
 
-/** Wherever in the line it stands: behind another program, in a text for another shell. */
-export function isDangerousCommand(line: string): boolean {
-  return line.split(/[\n;|&()`]/).some((command) => {
-    const plain = tokenizeShellWords(command);
-    // Quoted words are a message, unless a program is there to run them.
-    const words = plain && !plain.some(takesCommands) ? plain : command.split(/[\s"']+/);
-    return DANGEROUS_COMMANDS.some((dangerous) => {
-      const [program, ...rest] = dangerous.split(" ");
-      const start = words.findIndex((word) => programName(word) === program);
-      return start !== -1 && rest.every((word) => words.includes(word, start) || isLongFor(word, words));
-    });
-  });
+const changesData = says(
+  /\b(drop|truncate|delete|alter|update|replace|grant|revoke|flushall|flushdb|dropDatabase|del)\b/i,
+);
+/** Words that end something, among the commands of a program that has many. */
+const endsThings =
+  /(^|-)(delete|destroy|remove|rm|rb|purge|prune|terminate|drop|reset|wipe|kill|uninstall|archive|transfer|revoke|deprovision)(-|$)/;
+
+const isOwnMachine = /^(https?:\/\/)?(localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\]|[\w-]+\.localhost)([:/?]|$)/i;
+/** A request to somebody else's machine that carries more than its address. */
+const sends = (words: readonly string[]) => {
+  const addresses = words.filter((word) => /^https?:\/\/|^[\w.-]+\.[a-z]{2,}(:\d+)?(\/|$)|^localhost/i.test(word));
+  if (addresses.length > 0 && addresses.every((word) => isOwnMachine.test(word))) return false;
+  const method = /(?:^| )(?:-X|--request|--method)[ =]?(\w+)/.exec(words.join(" "))?.[1];
+  return (
+    (method !== undefined && !/^(get|head|options)$/i.test(method)) ||
+    words.some((word) =>
+      /^-[a-zA-Z]*[dFT]|^--(data|form|json|upload-file|post-(data|file)|body-(data|file))/.test(word),
+    )
+  );
+};
+
+const git: ReadonlyMap<string, Danger> = new Map<string, Danger>([
+  ["push", true],
+  ["clean", (words) => !words.some((word) => /^(-[a-z]*n[a-z]*|--dry-run)$/.test(word))],
+  ["reset", has("--hard", "--merge", "--keep")],
+  ["rebase", (words) => !words.some((word) => /^--(abort|continue|skip|show-current-patch)$/.test(word))],
+  // Unless it makes a branch, or goes to one that everybody has, it may throw changes away.
+  [
+    "checkout",
+    (words) =>
+      !words.some((word) => /^(-b|--orphan|--track|-t)$/.test(word)) &&
+      !/^(-|main|master|dev(elop)?)$/.test(words.join(" ")),
+  ],
+  ["switch", has("-f", "--force", "--discard-changes", "-C", "--force-create")],
+  [
+    "restore",
+    (words) =>
+      !words.some((word) => /^(--staged|-S)$/.test(word)) || words.some((word) => /^(--worktree|-W)$/.test(word)),
+  ],
+  ["branch", has("-D", "-d", "--delete", "-f", "--force", "-M")],
+  ["tag", has("-d", "--delete", "-f", "--force")],
+  ["stash drop", true],
+  ["stash clear", true],
+  ["worktree remove", true],
+  ["reflog expire", true],
+  ["reflog delete", true],
+  ["filter-branch", true],
+  ["filter-repo", true],
+  ["update-ref", true],
+  ["gc", has("--prune")],
+  ["remote remove", true],
+  ["remote rm", true],
+]);
+
+const isDangerousGit = ([first = "", ...rest]: readonly string[]) => {
+  const ofPair = git.get(`${first} ${rest[0]}`);
+  const danger = ofPair ?? git.get(first);
+  return danger === true || (danger?.(rest) ?? false);
+};
+
+const dangers: ReadonlyMap<string, Danger> = new Map<string, Danger>([
+  ...each("rm sudo su doas dd shred wipefs fdisk parted truncate unlink srm", true),
+  ...each("kill killall pkill xkill skill taskkill", true),
+  ...each("shutdown reboot poweroff halt crontab at iptables nft ufw userdel passwd chpasswd", true),
+  ...each("ssh scp sftp ftp telnet nc ncat netcat dropdb dropuser", true),
+  ...each("del erase rd format diskutil tmutil reg", true),
+  ...each("remove-item clear-content stop-process stop-computer restart-computer format-volume", true),
+  ...each("chmod chown chgrp", has("-R", "--recursive")),
+  ...each("curl wget http https xh", sends),
+  [
+    "rsync",
+    (words) =>
+      has("--delete", "--remove-source-files")(words) || words.some((word) => /^[\w.-]+(@[\w.-]+)?:/.test(word)),
+  ],
+  ["find", says(/(^| )-delete( |$)/)],
+  ["git", isDangerousGit],
+  ...each("psql mysql mariadb sqlite3 mongosh mongo redis-cli clickhouse-client duckdb", changesData),
+  ["mysqladmin", says(/\bdrop\b/)],
+  ...each(
+    "systemctl service launchctl",
+    says(/\b(stop|disable|mask|kill|poweroff|reboot|halt|isolate|unload|bootout|remove)\b/),
+  ),
+  ...each("rails rake", says(/db:(drop|reset|purge|schema:load)/)),
+  ["terraform", says(/\b(apply|destroy|import|taint|force-unlock|state (rm|mv|push)|workspace delete)\b/)],
+  ["pulumi", says(/\b(up|destroy|cancel)\b/)],
+]);
+
+/** What other programs run for somebody: their own options, with a value or without, stand before it. */
+function handedOn(name: string, words: readonly string[]): readonly string[] | undefined {
+  const afterOptions = (from: number, takesValue: RegExp) => {
+    let at = from;
+    while (words[at]?.startsWith("-")) at += takesValue.test(words[at]!) ? 2 : 1;
+    return words.slice(at);
+  };
+  if (name === "xargs") return afterOptions(0, /^-[nIPLsdaE]$/);
+  if (name === "watch" || name === "parallel") return afterOptions(0, /^-[nj]$/);
+  if (/^(npx|bunx|uvx|pnpx)$/.test(name)) return afterOptions(0, /^(-p|--package|--from|--with)$/);
+  if (/^(npm|pnpm|yarn|uv|poetry)$/.test(name) && /^(exec|dlx|run)$/.test(words[0] ?? ""))
+    return afterOptions(1, /^--with$/);
+  const inContainer = /^(compose )?(exec|run)\b/.exec(words.join(" "));
+  if (!inContainer || !/^(docker|podman|kubectl)$/.test(name)) return undefined;
+  // Behind the container's name.
+  return afterOptions(
+    inContainer[1] ? 2 : 1,
+    /^(-[nuwevpc]|--(namespace|user|workdir|env|volume|publish|name|container))$/,
+  )
+    .slice(1)
+    .filter((word) => word !== "--");
 }
 
-const isLongFor = (option: string, words: readonly string[]) =>
-  option === "-d" && words.some((word) => /^--del|^-[a-z]*d/i.test(word));
+/** Of one command, as a shell hands it over. */
+function isDangerousCall(given: readonly string[]): boolean {
+  const { words } = unwrapped(given);
+  const [program = "", ...rest] = words;
+  const name = programName(program).replace(/^tofu$/, "terraform");
+  if (/^mkfs/.test(name)) return true;
+  const danger = dangers.get(name);
+  if (danger === true || danger?.(rest)) return true;
 
-/** What they do is told by the command that they are handed. */
-export const runsOthers = new Set(
-  "env eval exec source . command builtin time timeout nice nohup setsid stdbuf xargs watch doas busybox cmd powershell pwsh".split(
-    " ",
-  ),
-);
-export const interpreter = /^((ba|z|da|k|fi)?sh|node|bun|deno|python[\d.]*|ruby|perl|php)$/;
+  const handed = handedOn(name, rest);
+  if (handed && isDangerousCall(handed)) return true;
+  if (name === "find") {
+    return rest.some((word, at) => /^-(exec|ok)(dir)?$/.test(word) && isDangerousCall(rest.slice(at + 1)));
+  }
+  if (name === "eval") return dangerousPart(rest.join(" ")) !== undefined;
+  if (/sh$|^cmd$/.test(name) && interpreter.test(name)) {
+    const script = rest[rest.findIndex((word) => /^-[a-z]*c$/i.test(word)) + 1];
+    return script !== undefined && rest[0] !== script && dangerousPart(script) !== undefined;
+  }
+  if (name === "python" || name === "python3") return says(/manage\.py (flush|reset_db|sqlflush)/)(rest);
 
-const takesCommands = (word: string) => runsOthers.has(programName(word)) || interpreter.test(programName(word));
+  if (name === "git") return false;
+  const command = commandWords(words);
+  if (!command) return false;
+  const deeds = command.words.slice(1).filter((word) => !word.startsWith("-"));
+  if (/^(docker|podman)$/.test(name) && deeds.includes("down"))
+    return command.rest.some((word) => /^(-v|--volumes|--rmi.*)$/.test(word));
+  if (deeds.some((word) => /^(publish|unpublish|deprecate|yank|deploy|drain|login|logout)$/.test(word))) return true;
+  if (/^(docker|podman)$/.test(name) && deeds.includes("push")) return true;
+  if (name === "gh" || name === "glab") {
+    if (deeds[0] === "api")
+      return (
+        sends(["https://api.example.com", ...command.rest]) ||
+        command.rest.some((word) => /^(-f|-F|--field|--raw-field|--input)/.test(word))
+      );
+    if (deeds.some((word) => /^(merge|close|create|edit|set|rename|lock|run|comment|review)$/.test(word))) return true;
+  }
+  if (command.rest.some((word) => /^--(delete|force-reset|purge)$/.test(word))) return true;
+  // What a package manager has removed, it brings again.
+  const isPackages =
+    /^(npm|pnpm|yarn|bun|pip[\d.]*|uv|poetry|cargo|conda|gem|bundle|composer|go|dotnet|brew|flutter)$/.test(name);
+  return !isPackages && deeds.some((word) => endsThings.test(word));
+}
+
+/** The command of the line that cannot be taken back, as it is to be shown. */
+export function dangerousPart(line: string): string | undefined {
+  const script = readShellScript(line);
+  if (!script) return guess(line);
+  for (const pipeline of script.pipelines) {
+    const calls = pipeline.map(({ words }) => words.map(({ text }) => text));
+    const texts = calls.map((words) => words.map(asWritten).join(" "));
+    const found = calls.findIndex(isDangerousCall);
+    if (found !== -1) return texts[found];
+    // What somebody else's machine answers would run.
+    const source = calls.findIndex(([program = ""]) => /^(curl|wget)$/.test(programName(program)));
+    const runs = calls.some(([program = ""], at) => at > source && interpreter.test(programName(program)));
+    if (source !== -1 && runs) return texts.join(" | ");
+  }
+  return undefined;
+}
+
+const asWritten = (word: string) => (/^[\w@%+=:,./~*?[\]{}$-]+$/.test(word) ? word : shellText(word));
+
+/** Of a line that is not understood: each place where a program may stand. */
+function guess(line: string): string | undefined {
+  return line
+    .split(/[\n;|&(){}`]+|\b(?:then|do|else)\b/)
+    .map((part) => part.trim())
+    .find((part) => {
+      const words = part.split(/[\s"']+/).filter(Boolean);
+      const start = words.findIndex((word) => !/^\w+=|^!$/.test(word));
+      return start !== -1 && isDangerousCall(words.slice(start));
+    });
+}

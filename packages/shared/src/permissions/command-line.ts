@@ -1,4 +1,3 @@
-import { shellText } from "../shell-text";
 import { isReadOnlyGitCommand } from "./git-command";
 import { here, pathsIn, readFoundFiles, readShellCommand, textsOf, type PathUse } from "./shell-command";
 import type { Argument } from "./shell-expansion";
@@ -27,7 +26,7 @@ export interface ReadingStep {
  */
 export function readCommandLine(line: string): ReadingStep[] | undefined {
   const script = readShellScript(line);
-  if (!script) return undefined;
+  if (!script || script.hasBackground) return undefined;
   const steps = script.pipelines.flatMap((pipeline) =>
     pipeline.map((command, index) => readStep(command, pipeline.slice(0, index))),
   );
@@ -37,47 +36,61 @@ export function readCommandLine(line: string): ReadingStep[] | undefined {
   return looped.length > 0 ? [...steps, { paths: looped, patterns: [] }] : steps;
 }
 
-export interface WatchedCommand {
-  /** Written so that a shell makes the same words of it. */
-  command: string;
-  /** Where the line goes before that. */
+/** A command of a line that does more than look. */
+export interface ActingCommand {
+  words: readonly Argument[];
+  /** The files into which its output goes. */
+  outputs: readonly Argument[];
+  settings: readonly string[];
+  /** It gets the output of another one, a file or a text, which could be a program. */
+  isFed: boolean;
+  /** Without its outputs it would only look. */
+  onlyLooks: boolean;
+  /** Where the line goes before it acts, or git by itself. */
   folder?: string;
-  steps: ReadingStep[];
 }
 
-/** The one command that does more than look, in a line that otherwise only looks: `cd web && npm test 2>&1 | tail`. */
-export function readWatchedCommand(line: string): WatchedCommand | undefined {
+export interface MixedLine {
+  steps: ReadingStep[];
+  acting: ActingCommand[];
+}
+
+/** A line that looks and acts, command by command. Undefined when it is not understood, or its folder cannot be told. */
+export function readMixedLine(line: string): MixedLine | undefined {
   const script = readShellScript(line);
   if (!script || script.loopPatterns.length > 0) return undefined;
-  const steps: ReadingStep[] = [];
-  const others: SimpleCommand[] = [];
+  const mixed: MixedLine = { steps: [], acting: [] };
   for (const pipeline of script.pipelines) {
     for (const [index, command] of pipeline.entries()) {
-      const step = readStep(command, pipeline.slice(0, index));
-      if (step) steps.push(step);
-      // What it is handed could be a program.
-      else if (index > 0 || command.inputs.length > 0) return undefined;
-      else others.push(command);
+      const { words, outputs, settings, inputs, hasDocument } = command;
+      const earlier = pipeline.slice(0, index);
+      const step = readStep({ ...command, outputs: [], hasDocument: false }, earlier);
+      if (step) mixed.steps.push(step);
+      if (step && outputs.length === 0 && !hasDocument) continue;
+      const isFed = index > 0 || inputs.length > 0 || hasDocument;
+      mixed.acting.push({ words, outputs, settings, isFed, onlyLooks: step !== undefined });
     }
   }
-  const [other, another] = others;
-  if (!other || another || other.words.some(({ isUnknown, isPattern }) => isUnknown || isPattern)) return undefined;
-  const folders = steps.flatMap(({ enters }) => enters ?? []);
-  const words = textsOf(other.words);
-  // Git goes there itself, and runs what that repository names.
-  if (words[0] === "git" && words[1] === "-C" && words[2] && folders.length === 0)
-    return { command: ["git", ...words.slice(3)].map(quoted).join(" "), folder: words[2], steps };
-  const command = words.map(quoted).join(" ");
-  if (folders.length === 0) return { command, steps };
+  const [folder, another] = mixed.steps.flatMap(({ enters }) => enters ?? []);
+  if (folder === undefined) return { ...mixed, acting: mixed.acting.map(whereGitGoes) };
   // Anywhere else it may be skipped, or hold for a part of the line only; and quotes make another folder of "~".
-  return folders.length === 1 && /^\s*cd\s+[^\s'"\\]+\s+&&/.test(line)
-    ? { command, folder: folders[0]!, steps }
-    : undefined;
+  const isSure = another === undefined && /^\s*cd\s+[^\s'"\\]+\s+&&/.test(line);
+  return isSure ? { ...mixed, acting: mixed.acting.map((command) => ({ ...command, folder })) } : undefined;
 }
 
-const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellText(word));
+/** It runs what the repository there names. */
+function whereGitGoes(command: ActingCommand): ActingCommand {
+  const [program, option, folder, ...rest] = command.words;
+  const goes = program?.text === "git" && option?.text === "-C" && folder && !folder.isPattern && !folder.isUnknown;
+  return goes ? { ...command, words: [program, ...rest], folder: folder.text } : command;
+}
 
-function readStep({ words, inputs }: SimpleCommand, earlier: readonly SimpleCommand[]): ReadingStep | undefined {
+/** They tell a program how to write, and nothing else. */
+const language = /^(LC_ALL|LANG)=[\w.-]+$/;
+
+function readStep(command: SimpleCommand, earlier: readonly SimpleCommand[]): ReadingStep | undefined {
+  const { words, inputs, outputs, hasDocument, settings } = command;
+  if (outputs.length > 0 || hasDocument || !settings.every((setting) => language.test(setting))) return undefined;
   // Shells open connections for some names below /dev.
   if (inputs.some(({ text, isUnknown }) => isUnknown || /^\/dev\/(?!null$)/.test(text))) return undefined;
   const step = readProgram(words, earlier);

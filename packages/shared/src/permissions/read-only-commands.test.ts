@@ -1,13 +1,5 @@
 import { describe, expect, it } from "vitest";
-import {
-  DANGEROUS_COMMANDS,
-  hasShellComposition,
-  isReadOnlyGitCommand,
-  isReadOnlyPowerShellCommand,
-  readCommandLine,
-  rememberableCommand,
-  tokenizeShellWords,
-} from ".";
+import { isReadOnlyGitCommand, isReadOnlyPowerShellCommand, readCommandLine, tokenizeShellWords } from ".";
 
 const isReadOnlyCommandLine = (line: string) => readCommandLine(line) !== undefined;
 
@@ -463,29 +455,9 @@ describe("readCommandLine", () => {
       expect(isReadOnlyCommandLine(line)).toBe(false);
     });
   });
-
-  it("refuses every dangerous command, also behind one that reads", () => {
-    for (const command of DANGEROUS_COMMANDS) {
-      expect(isReadOnlyCommandLine(command)).toBe(false);
-      expect(isReadOnlyCommandLine(`ls; ${command} x`)).toBe(false);
-    }
-  });
 });
 
 describe("the rules beneath it", () => {
-  it.each([
-    ["find . -delete", true],
-    ["find . -exec rm {} +", true],
-    ["find . -okdir rm {} +", true],
-    ["find . -name '*-delete-*'", false],
-    ["echo a; ls", true],
-    ["echo a; ", false],
-    ["grep 'a|b' f", true],
-    ["echo $x", false],
-  ])("composition in %s: %s", (line, isComposed) => {
-    expect(hasShellComposition(line)).toBe(isComposed);
-  });
-
   it.each([
     [`a "b c" 'd'`, ["a", "b c", "d"]],
     [`a\\ b  "c\\"d"\t'e\\'`, ["a b", 'c"d', "e\\"]],
@@ -500,65 +472,6 @@ describe("the rules beneath it", () => {
   it("judges git by its words", () => {
     expect(isReadOnlyGitCommand(["tag", "-n"])).toBe(true);
     expect(isReadOnlyGitCommand(["remote", "add", "origin", "u"])).toBe(false);
-  });
-
-  it.each([
-    ["npm test", "npm test"],
-    ["npm run build -- --watch", "npm run build"],
-    ["npm run test", "npm run test"],
-    ["npm run watch", "npm run watch"],
-    ["docker compose up -d", "docker compose up"],
-    ["npx -y eslint src", "npx eslint"],
-    ["uv run pytest -q", "uv run pytest"],
-    ["cargo run", "cargo run"],
-    ["sed -i 's/a/b/g' x.txt", "sed"],
-    ["sed -i.bak -e '3d' x.txt", "sed"],
-    ["sed -i '' 's/a/b/' x.txt", "sed"],
-    ["tar -czf a.tgz src", "tar"],
-    ["node test.js --watch=false", "node"],
-    ['git commit -m "reset the rm flag"', "git commit"],
-    ["./build.sh", "./build.sh"],
-    ...lines(String.raw`
-      /bin/rm x
-      r\m x
-      git -C x push
-      git -C x add .
-      git branch --delete x
-      git pus?
-      git bisect run ./x
-      git submodule foreach ./x
-      git clone -u ./x a b
-      git fetch --upload-p=./x
-      git --exec-path=. add
-      npm test --script-shell=./x
-      npx bash -c ./x
-      npx -c ./x
-      yarn run bash -c ./x
-      docker run -v /:/x y
-      uv run python -c pass
-      sed -i 1e./x a
-      sed -i 's/a/b/e' a
-      sed -i 's/a/b/w .git/config' a
-      sed -i '' 1e./x a
-      sed -i -f script a
-      awk '{system($1)}' a
-      sort --compress-program=./x -o a a
-      tar -cf a.tar --to-c=./x b
-      tar -I ./x -cf a.tar b
-      rsync -ae ./x a b:
-      git {push,origin}
-      git -c alias.x=!evil x
-      npm test && touch x
-      npm test > out
-      npm run $X
-      X=1 npm test
-      timeout 5 ./x
-      bash -lc ./x
-      node -e 1
-      python3 -c pass
-    `).map((line) => [line, undefined]),
-  ])("what is remembered of %s: %s", (line, scope) => {
-    expect(rememberableCommand(line!)).toBe(scope);
   });
 });
 

@@ -1,26 +1,34 @@
 /** For which commands "always allow" holds. It must not cover more than the person had in mind. */
-import { interpreter, isDangerousCommand, programName, runsOthers } from "./command-danger";
+import { parseUrl } from "../parse-url";
+import { shellText } from "../shell-text";
+import type { ActingCommand } from "./command-line";
 import { hasOption, type RefusedOptions } from "./options";
-import { usuallyReads } from "./shell-command";
-import { hasShellComposition, tokenizeShellWords } from "./shell-words";
-import { filesOfSed } from "./text-scripts";
+import { commandWords, interpreter, programName, unwrapped } from "./program-words";
+import type { Argument } from "./shell-expansion";
 
-const inlineCode = /^-[a-z]*[cepr]$|^-[ce]|^--(eval|print|command)|^eval$/i;
+export interface CommandScope {
+  /** The program with the words that say what it is to do, or the whole command. */
+  command: string;
+  /** Only this very command, letter by letter. */
+  isExact?: true;
+}
 
-/** They are many programs in one: the first word says which. */
-const hasSubcommands = new Set(
-  (
-    "git npm npx pnpm yarn bun bunx deno pip pip3 pipx uv uvx poetry conda cargo rustup go dotnet gem bundle composer " +
-    "docker podman kubectl helm terraform gh glab brew apt apt-get dnf yum pacman snap systemctl launchctl aws gcloud az"
-  ).split(" "),
-);
+/** They change how a program speaks, not what it does or loads. */
+const harmlessSetting =
+  /^(CI|DEBUG|TZ|LANG|LC_\w+|TERM|COLUMNS|LINES|PORT|(NO|FORCE)_COLOR|CLICOLOR(_FORCE)?|NODE_ENV|LOG_LEVEL|RUST_(LOG|BACKTRACE)|PYTHON(UNBUFFERED|DONTWRITEBYTECODE|UTF8|IOENCODING)|VITE_\w+|NEXT_PUBLIC_\w+|REACT_APP_\w+|CGO_ENABLED|GOOS|GOARCH)=/;
+
+/** What they are asked to do stands in their words, and so do the names that a project has given to its tasks. */
+const runsTargets =
+  /^(make|gmake|just|task|ninja|rake|invoke|gradlew?|mvnw?|ant|bazel|tox|nox|grunt|gulp|turbo|nx|lerna)$/;
+/** One of them can look at a table, and the next one drop it. */
+const databaseClients = /^(psql|mysql|mariadb|sqlite3|mongosh|mongo|redis-cli|clickhouse-client|duckdb|sqlcmd|influx)$/;
+/** Their words are other commands, or the name of a program that runs later. */
+const runsWords =
+  /^(source|\.|eval|xargs|watch|parallel|doas|sudo|busybox|cmd|trap|alias|export|set|awk|gawk|sort|sed)$|^(docker|podman|kubectl)( compose)? (exec|run)$/;
+const gitRunsWords = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
 /** Behind these stands another program, with its own words. */
-const runsPackages = /^(npx|bunx|uvx)$/;
-const handsOn = /^(run|exec|x|dlx|tool)$/;
-/** Behind these stands the name that a project has given to one. */
-const runsScripts = /^((npm|pnpm|yarn|bun) run|(docker|podman) compose)$/;
-/** They run what they are handed, or store a program's name for later. */
-const gitHandsOn = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
+const handsOn = /^(npx|bunx|uvx|pnpx|(npm|pnpm|yarn|bun) (exec|x|dlx)|(uv|poetry|pipx) run|uv tool run)$/;
+const optionsOfHandingOn = /^(-y|--yes|--|--no-install|--quiet|-q|--frozen|--no-sync)$/;
 
 /** With these they start other programs. */
 const startsOthers = new Map<string, RefusedOptions>([
@@ -31,41 +39,69 @@ const startsOthers = new Map<string, RefusedOptions>([
   ["zip", { letters: "T", names: ["--test", "--unzip-command"] }],
 ]);
 
-/** A program, with its subcommand where it has some. None for a line that is dangerous, composed, or carries code. */
-export function rememberableCommand(line: string): string | undefined {
-  const command = line.trim();
-  // Patterns and braces can spell any program, and any subcommand.
-  if (hasShellComposition(command) || isDangerousCommand(command) || /\{.*,.*\}/.test(command)) return undefined;
-  return scopeOf(tokenizeShellWords(command) ?? []);
+/** Undefined for a command whose words the line alone does not tell, and for one that is handed what could be a program. */
+export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope | undefined {
+  if (isFed || words.some(({ isUnknown }) => isUnknown)) return undefined;
+  const call = unwrapped(words.map(({ text }) => text));
+  const others = [...settings, ...call.settings].filter((setting) => !harmlessSetting.test(setting));
+  const scope = others.length === 0 ? scopeOfCall(words.slice(-call.words.length)) : undefined;
+  if (scope !== undefined) return { command: scope };
+  const exact = [
+    ...settings.map(asWritten),
+    ...words.map((word) => (word.isPattern ? word.text : asWritten(word.text))),
+  ];
+  return { command: exact.join(" "), isExact: true };
 }
 
-function scopeOf([program, ...rest]: readonly string[]): string | undefined {
-  if (!program || !isPlain(program)) return undefined;
+const asWritten = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellText(word));
+
+function scopeOfCall(words: readonly Argument[]): string | undefined {
+  const [program = "", ...rest] = words.map(({ text }) => text);
   const name = programName(program);
-  if (runsOthers.has(name) || (interpreter.test(name) && rest.some((word) => inlineCode.test(word)))) return undefined;
+  /** A pattern could spell another command. */
+  const join = (chosen: readonly string[]) =>
+    chosen.every((word, at) => /^[^\s'"*?[{=]+$/.test(word) && !words[at]?.isPattern) ? chosen.join(" ") : undefined;
+  if (!program || runsWords.test(name) || databaseClients.test(name)) return undefined;
   if (hasOption(rest, startsOthers.get(name) ?? { names: [] })) return undefined;
-  if (name === "sed") return onlyEdits(rest) ? program : undefined;
-  if (!hasSubcommands.has(name)) return usuallyReads(name) && !interpreter.test(name) ? undefined : program;
+  if (name === "curl") return scopeOfRequest(program, rest);
+  if (interpreter.test(name) && !/^(bun|deno)$/.test(name)) return join(wordsOfScript([program, ...rest]));
+  if (runsTargets.test(name)) return join([program, ...rest]);
 
-  const words = rest.slice(rest[0] === "-y" || rest[0] === "--yes" ? 1 : 0);
-  if (words.length === 0) return program;
-  const [subcommand = "", next] = words;
-  if (runsPackages.test(name)) return scopeWith(program, scopeOf(words));
-  if (!isPlain(subcommand) || (name === "git" && gitHandsOn.test(subcommand))) return undefined;
-  const start = `${program} ${subcommand}`;
-  if (next === undefined) return start;
-  if (runsScripts.test(`${name} ${subcommand}`))
-    return isPlain(next) && !interpreter.test(next) ? `${start} ${next}` : undefined;
-  return handsOn.test(subcommand) ? scopeWith(start, scopeOf(words.slice(1))) : start;
+  const handing = [1, 2, 3].find((length) => handsOn.test([name, ...rest.slice(0, length - 1)].join(" ")));
+  if (handing) {
+    let at = handing;
+    while (optionsOfHandingOn.test(words[at]?.text ?? "")) at++;
+    const handed = scopeOfCall(words.slice(at));
+    return handed && [program, ...rest.slice(0, handing - 1), handed].join(" ");
+  }
+
+  const many = commandWords([program, ...rest]);
+  if (!many) return join([program]);
+  const deed = many.words.slice(1).filter((word) => !word.startsWith("-"));
+  if (name === "git" && (many.words[1]?.startsWith("-") || gitRunsWords.test(deed[0] ?? ""))) return undefined;
+  const isHandedOn = runsWords.test([name, ...deed].join(" ")) || deed.some((word) => interpreter.test(word));
+  return isHandedOn ? undefined : join(many.words);
 }
 
-const isPlain = (word: string) => !/^-|[=*?[{]/.test(word);
-const scopeWith = (start: string, handed: string | undefined) => handed && `${start} ${handed}`;
+/** The module or the script counts: another one is another program. */
+function wordsOfScript([program = "", ...rest]: readonly string[]): string[] {
+  const at = rest.findIndex((word) => !/^-([uBOEsSIqv]+|-no-warnings|-test|-enable-source-maps)$/.test(word));
+  const script = rest[at] ?? "";
+  if (script === "-m" && /^py/.test(programName(program))) return [program, script, rest[at + 1] ?? ""];
+  // These are many programs in one, too.
+  if (/(^|\/)(manage\.py|artisan|rails)$/.test(script)) return [program, script, rest[at + 1] ?? ""];
+  // What stands behind any other option can be a program of its own.
+  return [program, script.startsWith("-") ? "" : script];
+}
 
-/** A script can also run commands, and write into files that the line does not name. */
-function onlyEdits(words: readonly string[]): boolean {
-  const start = words.findIndex((word) => /^(-[nErsz]*i[.\w]*|--in-place(=[.\w]+)?)$/.test(word));
-  // On a Mac an empty word may follow.
-  const others = start === -1 ? words : words.toSpliced(start, words[start + 1] === "" ? 2 : 1);
-  return filesOfSed(others.map((text) => ({ text, isPattern: false, isUnknown: false }))) !== undefined;
+/** To the same machine, at the same port, without writing a file. */
+function scopeOfRequest(program: string, words: readonly string[]): string | undefined {
+  const addresses = words.flatMap(
+    (word) => parseUrl(/^[\w.]+(:\d+)?(\/|$)/.test(word) ? `http://${word}` : word) ?? [],
+  );
+  const origins = new Set(addresses.map(({ protocol, host }) => `${protocol}//${host}`));
+  const writes = words.some((word) =>
+    /^-[a-zA-Z]*[oOKTcD]|^--(output|remote-name|config|upload-file|cookie-jar|dump-header)/.test(word),
+  );
+  return origins.size === 1 && !writes && programName(program) === "curl" ? `${program} ${[...origins][0]}` : undefined;
 }

@@ -7,7 +7,7 @@ export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeReq
 export function noticeOfRequest(request: PersonRequest, sessionTitle = "未命名会话"): { title: string; body: string } {
   const [title, what] =
     "toolName" in request
-      ? ["Agent 需要确认", `请求使用 ${request.toolName}`]
+      ? ["Agent 需要确认", plainTextOf(request.description)]
       : "questions" in request
         ? ["Agent 等待你的回答", plainTextOf(request.questions[0]?.question ?? "")]
         : ["Agent 计划待审批", "已完成计划，请选择如何继续"];

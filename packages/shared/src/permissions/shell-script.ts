@@ -7,6 +7,12 @@ export interface SimpleCommand {
   words: Argument[];
   /** The files behind "<". */
   inputs: Argument[];
+  /** The files behind ">". */
+  outputs: Argument[];
+  /** It gets text that stands in the line. */
+  hasDocument: boolean;
+  /** Variables that are set for it alone, as "NAME=value". */
+  settings: string[];
 }
 
 export interface ShellScript {
@@ -14,6 +20,8 @@ export interface ShellScript {
   pipelines: SimpleCommand[][];
   /** Patterns that a loop runs over. A name with a blank in it would fall apart into several words. */
   loopPatterns: Argument[];
+  /** Something of it goes on while the rest runs. */
+  hasBackground: boolean;
 }
 
 /** What stands between two separators. */
@@ -26,18 +34,18 @@ interface Statement {
 
 const MAX_LINE_LENGTH = 20_000;
 const MAX_PIPELINES = 400;
-const separators = new Set([";", "\n", "&&", "||", "(", ")"]);
+const separators = new Set([";", "\n", "&&", "||", "&", "(", ")"]);
 /** Names that mean nothing to a shell or to a program. */
 const ownVariable = /^(?!.*(path|proxy|config)|argv$|options$)([a-z][a-z0-9_]*|[A-Z]{1,2}|FILE|DIR|ROOT)$/;
-const language = /^(LC_ALL|LANG)=[\w.-]+$/;
 
-/** Undefined unless it is understood to its last character, and redirects output to nowhere but /dev/null. */
+/** Undefined unless it is understood to its last character. */
 export function readShellScript(line: string): ShellScript | undefined {
   const tokens = line.length <= MAX_LINE_LENGTH ? readShellTokens(line) : undefined;
   const statements = tokens && splitStatements(tokens);
   if (!statements?.length) return undefined;
 
-  const script: ShellScript = { pipelines: [], loopPatterns: [] };
+  const hasBackground = tokens!.some((token) => "operator" in token && token.operator === "&");
+  const script: ShellScript = { pipelines: [], loopPatterns: [], hasBackground };
   const variables = new Map<string, Argument>();
 
   function addPipeline(of: ShellToken[], isInLoop: boolean): boolean {
@@ -66,7 +74,7 @@ export function readShellScript(line: string): ShellScript | undefined {
 
   function assign({ before, after, tokens: [token], depth }: Statement, name: string): boolean {
     // Only an assignment that is sure to happen, and in this very shell, tells the value.
-    const isCertain = depth === 0 && [";", "\n"].includes(before) && after !== ")";
+    const isCertain = depth === 0 && [";", "\n"].includes(before) && ![")", "&"].includes(after);
     const values = token && "word" in token ? expandWord(token.word.slice(name.length + 1), variables) : undefined;
     const [value] = values?.length === 1 ? values : [];
     if (!isCertain || !ownVariable.test(name) || !value || !isPlainValue(value) || value.isPattern) return false;
@@ -91,10 +99,10 @@ function splitStatements(tokens: readonly ShellToken[]): Statement[] | undefined
   let current: Statement = { before: ";", after: ";", tokens: [], depth: 0 };
   for (const token of [...tokens, { operator: ";" }]) {
     const last = current.tokens.at(-1);
-    if ("word" in token || !separators.has(token.operator)) {
+    if (!("operator" in token) || !separators.has(token.operator)) {
       // What follows a bracket takes its output as it would take that of any command.
       if (current.before === ")" && !last) {
-        if ("word" in token) return undefined;
+        if (!("operator" in token)) return undefined;
         current.tokens.push({ word: [{ character: "true", isQuoted: false }] });
       }
       current.tokens.push(token);
@@ -114,26 +122,43 @@ function splitStatements(tokens: readonly ShellToken[]): Statement[] | undefined
 }
 
 function readPipeline(tokens: readonly ShellToken[], variables: Map<string, Argument>): SimpleCommand[] | undefined {
-  const pipeline: SimpleCommand[] = [{ words: [], inputs: [] }];
+  const emptyCommand = (): SimpleCommand => ({
+    words: [],
+    inputs: [],
+    outputs: [],
+    hasDocument: false,
+    settings: [],
+  });
+  const pipeline = [emptyCommand()];
   let redirection: string | undefined;
   for (const token of tokens) {
-    const { words, inputs } = pipeline.at(-1)!;
-    if ("operator" in token) {
+    const command = pipeline.at(-1)!;
+    const { words, inputs, outputs, settings } = command;
+    if (!("word" in token)) {
       if (redirection) return undefined;
-      if (token.operator === "|") pipeline.push({ words: [], inputs: [] });
-      else if (!token.operator.includes("&")) redirection = token.operator;
+      if ("document" in token) command.hasDocument = true;
+      else if (token.operator === "|") pipeline.push(emptyCommand());
+      else if (!/>&[12]$/.test(token.operator)) redirection = token.operator;
       continue;
     }
     const expanded = expandWord(token.word, variables);
     if (!expanded) return undefined;
     if (redirection === "<") inputs.push(...expanded);
     else if (redirection) {
-      if (literalText(token.word) !== "/dev/null") return undefined;
-    } else if (words.length > 0 || !language.test(bareText(token.word) ?? "")) words.push(...expanded);
+      if (literalText(token.word) !== "/dev/null") outputs.push(...expanded);
+    } else if (words.length === 0 && isSetting(token.word)) {
+      if (expanded.some(({ isUnknown, isPattern }) => isUnknown || isPattern)) return undefined;
+      settings.push(...expanded.map(({ text }) => text));
+    } else words.push(...expanded);
     redirection = undefined;
   }
   return redirection || pipeline.some(({ words }) => words.length === 0) ? undefined : pipeline;
 }
+
+const isSetting = (word: readonly WordPart[]) => {
+  const end = word.findIndex((part) => "character" in part && part.character === "=");
+  return end > 0 && /^[A-Za-z_]\w*$/.test(bareText(word.slice(0, end)) ?? "");
+};
 
 const bareText = (word: readonly WordPart[]) => (word.some(({ isQuoted }) => isQuoted) ? undefined : literalText(word));
 

@@ -3,7 +3,8 @@
 /** A character of a word, or a variable that stands in it. */
 export type WordPart = { character: string; isQuoted: boolean } | { variable: string; isQuoted: boolean };
 
-export type ShellToken = { word: WordPart[] } | { operator: string };
+/** A document is text that stands in the line and is handed to a command, always as it stands. */
+export type ShellToken = { word: WordPart[] } | { operator: string } | { document: string };
 
 /** True when the line composes commands or redirects, wherever in the line the signs of it stand. */
 export function hasShellComposition(line: string): boolean {
@@ -24,16 +25,30 @@ export function literalText(word: readonly WordPart[]): string | undefined {
 /** Blanks, a line that goes on, a comment. */
 const gap = /(?:[ \t]|\\\n)+|#[^\n]*/y;
 /** Joining output to another stream is one operator. A number belongs to a redirection only in front of a word. */
-const operator = /[12]?>&[12](?![^\s;|&)])|[12]?>(?![>&|(])|<(?![<>&(])|&&|\|\||\|(?!&)|\((?!\()|[;)\n]/y;
+const operator =
+  /[12]?>&[12](?![^\s;|&)])|(?:[12]|&)?>>?(?![>&|(])|<(?![<>&(])|&&|\|\||\|(?!&)|\((?!\()|&(?!>)|[;)\n]/y;
+const documentStart = /<<[ \t]*(?:(['"])(\w+)\1|(\w+))(?=[\s;|&)>]|$)/y;
+/** How agents write a message of several lines. */
+const quotedDocument = /\$\([ \t]*cat <<[ \t]*'(\w+)'\n((?:.*\n)*?)\1\n[ \t]*\)/y;
+
+/** Old shells look for the end of such a message by its brackets and quotes, and must find it at the same place. */
+function endsWhereItSeems(text: string): boolean {
+  if (/\\|\$[({['"]/.test(text)) return false;
+  const quotes = text.match(/["'`]/g) ?? [];
+  let depth = 0;
+  const isBalanced = (text.match(/[()]/g) ?? []).every((sign) => (depth += sign === "(" ? 1 : -1) >= 0) && depth === 0;
+  return isBalanced && quotes.length % 2 === 0 && new Set(quotes).size < 2;
+}
 const endOfWord = /[ \t\n;|&<>()]/;
 const unquoted = /[\w./,:=@%+*?[\]^~!#{}-]/;
 /** Behind a name, zsh reads "[" as arithmetic and ":" as a change of the value. */
 const variable = /\$(?:\{([A-Za-z_]\w*)\}|([A-Za-z_]\w*|\?)(?![\w[]|:[A-Za-z&]))/y;
 
-/** Undefined for broken quoting, substitutions, here-documents, background jobs, and characters that pass for others. */
+/** Undefined for broken quoting, substitutions, and characters that pass for others. */
 export function readShellTokens(line: string): ShellToken[] | undefined {
-  if ([...line].some(passesForAnother)) return undefined;
   const tokens: ShellToken[] = [];
+  /** The documents that begin behind the end of this line. */
+  const announced: { token: { document: string }; end: string; isQuoted: boolean }[] = [];
   let at = 0;
 
   function take(pattern: RegExp): RegExpExecArray | null {
@@ -53,7 +68,15 @@ export function readShellTokens(line: string): ShellToken[] | undefined {
         word.push({ variable: named[1] ?? named[2]!, isQuoted: isInDouble });
         continue;
       }
-      const character = line[at++]!;
+      const text = isInDouble ? take(quotedDocument)?.[2] : undefined;
+      if (text !== undefined) {
+        if (!endsWhereItSeems(text) || [...text].some(passesForQuote)) return undefined;
+        addQuoted(text.replace(/\n+$/, ""));
+        continue;
+      }
+      const character = String.fromCodePoint(line.codePointAt(at)!);
+      at += character.length;
+      if (isInDouble ? passesForQuote(character) : passesForAnother(character)) return undefined;
       if (character === '"') {
         isInDouble = !isInDouble;
         // Quotes make a word, and hide a tilde or a name, even with nothing between them.
@@ -69,9 +92,10 @@ export function readShellTokens(line: string): ShellToken[] | undefined {
         addQuoted(character);
       } else if (character === "'") {
         const end = line.indexOf("'", at);
-        if (end === -1) return undefined;
+        const quoted = line.slice(at, end);
+        if (end === -1 || [...quoted].some(passesForQuote)) return undefined;
         word.push({ character: "", isQuoted: true });
-        addQuoted(line.slice(at, end));
+        addQuoted(quoted);
         at = end + 1;
       } else if (character > "~" || unquoted.test(character)) word.push({ character, isQuoted: false });
       else return undefined;
@@ -79,11 +103,31 @@ export function readShellTokens(line: string): ShellToken[] | undefined {
     return isInDouble || word.length === 0 ? undefined : word;
   }
 
+  /** Behind the line in which they are announced, up to the word that ends each. */
+  function readDocuments(): boolean {
+    return announced.splice(0).every(({ token, end, isQuoted }) => {
+      const rest = line.slice(at);
+      const length = new RegExp(`^${end}$`, "m").exec(rest)?.index;
+      if (length === undefined) return false;
+      token.document = rest.slice(0, length);
+      at += length + end.length;
+      return isQuoted || !/[$`\\]/.test(token.document);
+    });
+  }
+
   while (at < line.length) {
     if (take(gap)) continue;
+    const start = take(documentStart);
+    if (start) {
+      const token = { document: "" };
+      tokens.push(token);
+      announced.push({ token, end: start[2] ?? start[3]!, isQuoted: start[2] !== undefined });
+      continue;
+    }
     const sign = take(operator);
     if (sign) {
       tokens.push({ operator: sign[0] });
+      if (sign[0] === "\n" && !readDocuments()) return undefined;
       continue;
     }
     const word = readWord();
@@ -93,8 +137,12 @@ export function readShellTokens(line: string): ShellToken[] | undefined {
     }
     tokens.push({ word });
   }
-  return tokens;
+  return announced.length > 0 ? undefined : tokens;
 }
+
+/** Within quotes only what could end them counts. */
+const passesForQuote = (character: string): boolean =>
+  !/[ -~\t\n]/.test(character) && (/\p{C}/u.test(character) || /["'`\\$]/.test(character.normalize("NFKC")));
 
 /** What nobody sees or what looks like a blank, and what becomes a quote or an operator in a system's own encoding. */
 function passesForAnother(character: string): boolean {

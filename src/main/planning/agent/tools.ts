@@ -1,6 +1,13 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { messageOf } from "@riziro/shared";
-import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
+import {
+  assertAhead,
+  isSameWritten,
+  readTime,
+  withWrittenTimes,
+  writeTime,
+  WRITTEN_TIME,
+} from "@riziro/shared/written-times";
 import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import * as z from "zod";
 import { idText, priority, status } from "../inputs";
@@ -61,6 +68,11 @@ const outcome = (value: object) => jsonOutcome(withWrittenTimes(value, { exact: 
 /** The tools with which agents keep the person's todos and calendar. */
 export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
   const operations = createPlanningAgentOperations(ports);
+  const todoOf = ({ id }: Readonly<Record<string, unknown>>) => `「${operations.getTodo(String(id)).title}」`;
+  function eventOf({ id }: Readonly<Record<string, unknown>>): string {
+    const { title, startAt } = operations.getEvent(String(id));
+    return `「${title}」，${writeTime(startAt)}`;
+  }
   return [
     defineAgentTool({
       server,
@@ -100,6 +112,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "update_todo",
+      subjectOf: todoOf,
       description:
         "更新当前 Agent 项目的规划 Todo。必须先读取最新 Todo，并把其 updatedAt 作为 expectedUpdatedAt；冲突时重新读取，不要覆盖人工修改。",
       input: () =>
@@ -160,6 +173,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "update_calendar_event",
+      subjectOf: eventOf,
       description: "更新当前 Riziro 工作区的本地日程；必须先读取最新日程并传入 expectedUpdatedAt，冲突时重新读取。",
       input: () =>
         z.object({
@@ -183,6 +197,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "delete_calendar_event",
+      subjectOf: eventOf,
       description: "删除当前 Riziro 工作区的本地日程。仅在用户明确要求删除时使用。",
       input: () => z.object({ id: idText }),
       run: async ({ id }) => jsonOutcome({ deleted: operations.deleteEvent(id) }),

@@ -74,6 +74,11 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   const { sessions } = ports;
   const adapter = ports.adapters[runtime];
   const runId = randomUUID();
+  /** The session that has handed this one its work, when both do it in the same folder. */
+  function colleagueId(): string | undefined {
+    const parent = session.sourceDelegationId ? sessions.getSession(session.parentSessionId ?? "") : undefined;
+    return parent && sessions.foldersOf(parent.id).cwd === folders.cwd ? parent.id : undefined;
+  }
   /** A session that was handed work shares what it knows with the one from which that comes. */
   const sharer = () => sessions.getSession(session.rootSessionId ?? sessionId) ?? session;
   // Who waits for a turn inside the host waits for its own work, not for what an earlier one has started.
@@ -119,6 +124,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   const guard = ports.approvals.guard({
     sessionId,
     runId,
+    parentId: colleagueId(),
     policy,
     cwd: folders.cwd,
     planDirectory: folders.plansDir,

@@ -50,7 +50,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
       }
     >
       <div className={`${bannerBody} select-text`}>
-        {warning && <p className="wrap-anywhere text-warning">{warning}</p>}
+        {warning && <p className="whitespace-pre-line wrap-anywhere text-warning">{warning}</p>}
         {sdkDescription && <p className="wrap-anywhere">{sdkDescription}</p>}
         <RequestedCall request={request} />
       </div>

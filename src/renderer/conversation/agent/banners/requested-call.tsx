@@ -41,7 +41,10 @@ export function RequestedCall({ request }: { request: PermissionRequest }) {
       </>
     );
   }
-  if (Object.keys(toolInput).length === 0) return <p>{description}</p>;
+  // An id alone tells nothing to people, and the description names what it stands for.
+  const isNamed =
+    Object.keys(toolInput).every((key) => key === "id" || key === "tabId") && labelOfOwnTool(toolName) !== undefined;
+  if (isNamed || Object.keys(toolInput).length === 0) return <p className="wrap-anywhere">{spelledOut(description)}</p>;
   const { description: task, prompt, subagent_type: _kind, ...rest } = toolInput;
   if (toolName === "Agent" && typeof task === "string" && typeof prompt === "string") {
     return (
