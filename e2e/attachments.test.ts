@@ -1,13 +1,24 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
-import { expect } from "vitest";
+import { expect, onTestFinished } from "vitest";
+import { previewDir } from "../src/main/housekeeping/categories";
 import type { ModelProvider } from "../tools/model-provider";
 import { pdfWith } from "../tools/sample-files/pdf";
 import { pngOf } from "../tools/sample-files/png";
 import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
 import type { Riziro } from "./frame/riziro";
 import { dropFiles } from "./frame/drag";
+import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
 const [red, blue] = [pngOf([255, 0, 0]), pngOf([0, 0, 255])];
@@ -216,4 +227,44 @@ test("a picture is looked at, copied and pasted into an edit, which survives bei
     { text: '改问\n<file name="注.txt">\n注\n</file>', pictures: [expect.any(Buffer)] },
   ]);
   expect(storedFiles(riziro)).toHaveLength(3);
+});
+
+test("a document that was changed elsewhere is shown as it is then, with a way to keep it", async ({ startChat }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, provider, riziro } = await startChat({ environment: picker.environment });
+  provider.play({ steps: [{ say: "看到了" }] });
+  await pick(page, fileOf(riziro, "报价.md", "第一版\n"));
+  await ask(page, "请看");
+  const chip = messagesOf(page, "user").getByRole("button", { name: "报价.md" });
+  const copies = previewDir({ configDir: riziro.root });
+  onTestFinished(() => rmSync(copies, { recursive: true }));
+  await chip.click();
+  await page.getByText("第一版").waitFor();
+  const copy = readdirSync(copies, { recursive: true, encoding: "utf8" }).find((name) => name.endsWith(".md"))!;
+  rmSync(path.join(copies, copy));
+  writeFileSync(path.join(copies, copy), "第二版\n");
+  await chip.click();
+  await page.getByText("第二版").waitFor();
+  const kept = path.join(riziro.home, "报价（新）.md");
+  picker.answerNext(kept);
+  await page.getByRole("button", { name: "另存为…" }).click();
+  await page.getByText(/^已保存/).waitFor();
+  expect([readFileSync(kept, "utf8"), statSync(kept).mode & 0o200]).toEqual(["第二版\n", 0o200]);
+});
+
+test("a large photo becomes a small part of the notes", async ({ startChat }) => {
+  const { page, riziro } = await startChat();
+  await page.getByRole("tab", { name: "草稿" }).click();
+  await page.getByRole("textbox", { name: "草稿" }).evaluate(async (notes) => {
+    const canvas = new OffscreenCanvas(1500, 1000);
+    const noise = Uint8ClampedArray.from({ length: 6_000_000 }, (_, at) => (at % 4 === 3 ? 255 : Math.random() * 256));
+    canvas.getContext("2d")!.putImageData(new ImageData(noise, 1500, 1000), 0, 0);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([await canvas.convertToBlob()], "照片.png", { type: "image/png" }));
+    notes.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  const stored = path.join(riziro.root, "scratch-pad.md");
+  await expect.poll(() => existsSync(stored) && readFileSync(stored, "utf8")).toContain("![照片](data:image/jpeg");
+  expect(statSync(stored).size).toBeLessThan(900_000);
 });

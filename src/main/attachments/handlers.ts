@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import { parse, win32 } from "node:path";
+import { win32 } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
@@ -43,8 +43,8 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   });
   messages.handle("chat:extract-attachment-text", (_, path, sessionId) => attachments.extractText(path, sessionId));
   messages.handle("attachment:copy-to-open", async (_, localPath, filename) => {
-    const source = attachments.find(localPath);
-    return copyToOpen(source, parse(source).name, String(filename), ports.previewDir);
+    const { filePath, isChanged } = await copyToOpen(attachments.find(localPath), String(filename), ports.previewDir);
+    return { filePath, isChanged };
   });
   // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
   messages.handle("chat:delete-attachment", (_, localPath) => {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
@@ -45,6 +54,19 @@ test.each([
   const saved = await save(filename);
   expect(saved).toMatchObject({ filename, size: 6, localPath: `${id}/${saved.id}${extension}` });
   expect(await chat.page.call("chat:read-attachment", saved.localPath)).toBe(png.toString("base64"));
+});
+
+test("a copy that the person has changed in another program is never written over", async () => {
+  const { localPath } = await save("合同/第一版.docx");
+  const open = () => chat.page.call("attachment:copy-to-open", localPath, "合同/第一版.docx");
+  const copy = await open();
+  expect(copy).toEqual({ filePath: expect.stringMatching(/合同_第一版\.docx$/), isChanged: false });
+  expect([readFileSync(copy.filePath), statSync(copy.filePath).mode & 0o777]).toEqual([png, 0o400]);
+  expect(await open()).toEqual(copy);
+  rmSync(copy.filePath);
+  writeFileSync(copy.filePath, "第二版");
+  expect(await open()).toEqual({ ...copy, isChanged: true });
+  expect(readFileSync(copy.filePath, "utf8")).toBe("第二版");
 });
 
 test("what is too large or belongs to no conversation is not stored", async () => {

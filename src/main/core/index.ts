@@ -228,8 +228,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       exportMarkdownOf(sessionId, window, targets, surroundings.get().saveMarkdown),
     async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
       const selection = targets.selection(windowId) as NamedCore;
-      const [copy] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);
-      return copy;
+      const [filePath] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);
+      return { filePath, isChanged: false };
     },
     async "chat:get-recent-messages"({ window }, ...args) {
       const read = () => askingFor(targets, window.id)("chat:get-recent-messages", ...args);

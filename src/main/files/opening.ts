@@ -1,5 +1,5 @@
 /** Hands files to the system: to their default application, or to the file manager. */
-import { copyFile, open, stat } from "node:fs/promises";
+import { chmod, copyFile, open, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { PageMessages, SystemServices } from "@riziro/desktop";
 import type { SystemApplication } from "@riziro/shared/messages";
@@ -60,7 +60,11 @@ export function registerOpening(
     const source = await existing(path, access);
     const suggestedPath = join(homeDir, basename(source));
     const target = await desktop.dialogs.saveFile({ window, title: "保存文件", suggestedPath });
-    if (target) await copyFile(source, target);
+    if (target) {
+      await copyFile(source, target);
+      // Copies that we give out are read-only.
+      await chmod(target, (await stat(source)).mode | 0o600);
+    }
     return Boolean(target);
   });
   messages.handle("shell:scan-editors", desktop.system.installedEditors);

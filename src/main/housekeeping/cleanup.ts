@@ -1,7 +1,7 @@
 /** What a person can free. It goes on after whatever cannot be removed, and tells how much has really gone. */
 import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { errorCode } from "@riziro/session-store/files";
+import { errorCode, hasChangedCopy } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
 import type { Archived } from "./archived";
@@ -53,7 +53,11 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
   ): Promise<void> {
     try {
       assertFree();
-      for (const name of await readdir(folder)) await remove(result, join(folder, name));
+      for (const name of await readdir(folder)) {
+        const path = join(folder, name);
+        // A document that was opened from a chat may have been saved there.
+        if (!(await hasChangedCopy(path))) await remove(result, path);
+      }
     } catch (error) {
       if (errorCode(error) !== "ENOENT") result.errors.push(failure + (error as Error).message);
     }

@@ -2,7 +2,7 @@
 import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
 import { dirname, join, relative, win32 } from "node:path";
 import { portableName } from "@riziro/session-store/archives";
-import { errorCode, flushFolder } from "@riziro/session-store/files";
+import { errorCode, fittingName, flushFolder } from "@riziro/session-store/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 
@@ -57,17 +57,6 @@ function plainName(filename: string): string {
   if (/^\.*$/.test(name)) return "file";
   // Phones send names that Windows takes for a device, or for a part of another file.
   return process.platform === "win32" ? portableName(name) : name;
-}
-
-/** Disks take 255 bytes, which are 85 Chinese characters. A count may have to be added. */
-const MOST_NAME_BYTES = 240;
-
-function fittingName(name: string): string {
-  if (Buffer.byteLength(name) <= MOST_NAME_BYTES) return name;
-  const [ending = ""] = /\.\w{1,10}$/.exec(name) ?? [];
-  const beginning = Buffer.from(name).subarray(0, MOST_NAME_BYTES - ending.length);
-  // The cut may have gone through a character.
-  return beginning.toString().replace(/\uFFFD+$/, "") + ending;
 }
 
 /** "a.txt", "a-1.txt" and so on, until one is nobody's yet. */

@@ -1,13 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { blobPathForHash, writeBlob } from "@riziro/session-store/blobs";
+import { openableCopy } from "@riziro/session-store/files";
 import type { StorageOverview } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createHousekeeping } from "../housekeeping";
+import { previewDir } from "../housekeeping/categories";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 type TestSessions = Awaited<ReturnType<typeof startTestSessions>>;
@@ -224,6 +227,21 @@ test("long texts leave the logs of earlier versions; whoever writes meanwhile lo
   expect(await late).toMatchObject({ rewrittenFiles: 0, skippedFiles: 1 });
   expect(readFileSync(running.log, "utf8").startsWith(running.before)).toBe(true);
   expect(existsSync(`${running.log}.compacting`)).toBe(false);
+});
+
+test("what is temporary goes, but no document that somebody has changed in another program", async () => {
+  const started = await startTestSessions();
+  await startHousekeeping(started);
+  const folder = previewDir(started.layout);
+  onTestFinished(() => removeFolder(folder));
+  const [seen, changed] = [
+    await openableCopy(folder, "看过.docx", Buffer.from("一")),
+    await openableCopy(folder, "改过.docx", Buffer.from("二")),
+  ];
+  rmSync(changed.filePath);
+  fileAt(changed.filePath, "改过的");
+  expect(await started.page.call("storage:cleanup-temp")).toMatchObject({ deletedCount: 1, errors: [] });
+  expect([seen, changed].map(({ filePath }) => existsSync(filePath))).toEqual([false, true]);
 });
 
 test("on a full disk cleaning makes room, and what cannot be written stays as it was", async ({ skip }) => {

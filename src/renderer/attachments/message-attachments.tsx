@@ -4,11 +4,13 @@ import { Download, FileText, FileX, TriangleAlert } from "lucide-react";
 import { use, useState } from "react";
 import { legiblePath } from "../lib/display-path";
 import { desktopAPI } from "../lib/desktop-api";
+import { toast } from "../lib/toast";
 import { useAction } from "../lib/use-action";
 import { useOpenFilePreview } from "../state";
 import { IconButton } from "../ui/icon-button";
 import { Spinner } from "../ui/spinner";
 import { Tooltip } from "../ui/tooltip";
+import { saveHere } from "./files/file-commands";
 import { FileOpener } from "./files/file-opener";
 import { cornerPlate, Picture, type PictureProps } from "./picture";
 import { savePicture } from "./picture-actions";
@@ -66,7 +68,13 @@ interface StoredFileProps {
 function StoredFile({ path, name, label, problem }: StoredFileProps) {
   const openPreview = useOpenFilePreview();
   const open = useAction(`不能打开“${name}”`, async () => {
-    const filePath = await desktopAPI.copyAttachmentToOpen(path, name);
+    const { filePath, isChanged } = await desktopAPI.copyAttachmentToOpen(path, name);
+    if (isChanged) {
+      toast.warning(`这是在别的程序里改过的“${name}”`, {
+        description: "它只是附件的临时副本，请另存到你自己的文件夹。",
+        action: { label: "另存为…", onClick: () => void saveHere(filePath, {}) },
+      });
+    }
     openPreview(conversationOfFile(path), { filePath, readOnly: true });
   });
   return (

@@ -15,6 +15,7 @@ export {
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { filesAt, statsOf, type DiskFile } from "./files-at";
+export { fittingName } from "./fitting-name";
 export { fileStamp } from "./file-stamp";
 export { hashFile } from "./hash-file";
 export {
@@ -27,6 +28,7 @@ export {
 export { isLeftByDesktop } from "./left-by-desktop";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { namesIn } from "./names-in";
+export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
 export { ensurePrivateFolder, temporaryFolder } from "./private-folder";

@@ -101,8 +101,11 @@ export const chatMessages = {
   "chat:save-resource-file-as": requestHere<[resourceRelativePath: string, defaultFilename?: string], boolean>().as(
     "saveResourceFileAs",
   ),
-  /** Answers where a copy lies that other views and programs can open. */
-  "attachment:copy-to-open": copiedRequest<[localPath: string, filename: string], string>().as("copyAttachmentToOpen"),
+  /** Answers where a copy lies that other views and programs can open. The person may have changed it in one of them. */
+  "attachment:copy-to-open": copiedRequest<
+    [localPath: string, filename: string],
+    { filePath: string; isChanged: boolean }
+  >().as("copyAttachmentToOpen"),
   "chat:delete-attachment": chatRequest<[localPath: string]>().as("deleteAttachment"),
   "chat:open-file-dialog": requestHere<[], FileDialogSelection>().as("openFileDialog"),
   "chat:extract-attachment-text": draftFileRequest<[localPath: string, sessionId?: string], string>().as(

@@ -3,10 +3,9 @@
  * person can read, and go after a day.
  */
 import { createHash } from "node:crypto";
-import { existsSync } from "node:fs";
 import { readdir, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { atomicWriteFile, ensurePrivateFolder, hashFile, isWithin, temporaryFolder } from "@riziro/session-store/files";
+import { ensurePrivateFolder, isWithin, openableCopy, temporaryFolder } from "@riziro/session-store/files";
 
 export interface StagedFile {
   filePath: string;
@@ -23,7 +22,7 @@ const KEPT_MS = 24 * 60 * 60_000;
 /** Of all together: a Core sends as much as it likes. */
 const KEPT_BYTES = 2 * 1024 * 1024 * 1024;
 
-const digestOf = (content: string | Uint8Array) => createHash("sha256").update(content).digest("hex");
+const digestOf = (content: string) => createHash("sha256").update(content).digest("hex");
 
 export function createStagedFiles(root: string) {
   let lastSweep = 0;
@@ -50,15 +49,15 @@ export function createStagedFiles(root: string) {
   return {
     /** Whether it is one of the copies, and not a file of the Core itself. */
     holds: (path: unknown): boolean => typeof path === "string" && isWithin(root, path),
-    /** The same content is written once. Somebody may have changed the copy since: then it is written anew. */
+    /** The same content is written once. Somebody may have changed the copy since: then there is another one. */
     async stage(coreId: string, sessionId: string, name: string, content: Uint8Array): Promise<StagedFile> {
-      const sha256 = digestOf(content);
-      const session = join(root, digestOf(JSON.stringify([coreId, sessionId])));
-      const folder = join(session, sha256);
-      for (const own of [root, session, folder]) ensurePrivateFolder(own);
-      const filePath = join(folder, name);
-      const isThere = existsSync(filePath) && (await hashFile(filePath).catch(() => undefined)) === sha256;
-      if (!isThere) await atomicWriteFile(filePath, content, 0o600);
+      ensurePrivateFolder(root);
+      const session = digestOf(JSON.stringify([coreId, sessionId]));
+      let copy = await openableCopy(join(root, session), name, content);
+      for (let count = 2; copy.isChanged; count++) {
+        copy = await openableCopy(join(root, `${session}-${count}`), name, content);
+      }
+      const { filePath, sha256 } = copy;
       writtenSince += content.length;
       sweep().catch((error: unknown) => console.warn("[Core] 清理暂存文件失败:", error));
       return { filePath, sha256 };

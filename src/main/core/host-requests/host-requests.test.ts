@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { defineAgentTool, jsonOutcome } from "@riziro/agent-core/contract";
@@ -87,7 +87,7 @@ test("each request is carried out once, and its answer counts only while the run
   expect(written).toHaveBeenCalledTimes(2);
 });
 
-test("a file is shown from a private copy, which is written anew when somebody has changed it", async () => {
+test("a file is shown from a private copy, and from another one when somebody has changed that", async () => {
   const { handle, shown } = createHost();
   const request = { operation: "preview.open", payload: { content: contentOf("笔记.md", "# 好") } } as const;
   expect(await handle(request)).toMatchObject({ ok: true });
@@ -95,9 +95,12 @@ test("a file is shown from a private copy, which is written anew when somebody h
   expect([sessionId, readFileSync(filePath, "utf8"), statSync(filePath).mode & 0o777]).toEqual([
     "core:core:s",
     "# 好",
-    0o600,
+    0o400,
   ]);
+  // As programs do that write a new file in the place of the old one.
+  rmSync(filePath);
   writeFileSync(filePath, "别的");
   await handle(request);
-  expect(readFileSync(filePath, "utf8")).toBe("# 好");
+  const [later] = shown.mock.lastCall as [{ filePath: string }];
+  expect([filePath, later.filePath].map((path) => readFileSync(path, "utf8"))).toEqual(["别的", "# 好"]);
 });

@@ -1,0 +1,42 @@
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { atomicWriteFile } from "./durable-write";
+import { hashFile } from "./hash-file";
+import { ensurePrivateFolder } from "./private-folder";
+
+export interface OpenableCopy {
+  filePath: string;
+  sha256: string;
+  /** Somebody has saved another text in it, and nobody writes over that. */
+  isChanged: boolean;
+}
+
+/**
+ * A copy that other programs can open, in a folder of `root` that is named after its content. It is read-only: whoever
+ * changes it there is asked where to save that.
+ */
+export async function openableCopy(root: string, name: string, content: Uint8Array): Promise<OpenableCopy> {
+  const sha256 = createHash("sha256").update(content).digest("hex");
+  const folder = join(root, sha256);
+  [root, folder].forEach(ensurePrivateFolder);
+  const filePath = join(folder, name);
+  if (existsSync(filePath)) return { filePath, sha256, isChanged: !(await holds(filePath, sha256)) };
+  await atomicWriteFile(filePath, content, 0o400);
+  return { filePath, sha256, isChanged: false };
+}
+
+/** Whether a folder of such copies holds what somebody has saved there, or has open. */
+export async function hasChangedCopy(folder: string): Promise<boolean> {
+  const sha256 = basename(folder);
+  if (!/^[\da-f]{64}$/.test(sha256)) return false;
+  for (const name of await readdir(folder)) if (!(await holds(join(folder, name), sha256))) return true;
+  return false;
+}
+
+const holds = (path: string, sha256: string): Promise<boolean> =>
+  hashFile(path).then(
+    (hash) => hash === sha256,
+    () => false,
+  );
