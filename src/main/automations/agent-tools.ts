@@ -16,6 +16,7 @@ export interface AutomationToolTurn {
 interface AutomationToolPorts {
   service: AutomationService;
   runAutomationNow(id: string): Promise<void>;
+  deleteAutomation(id: string, isByItself: boolean): boolean;
   turn: AutomationToolTurn;
   session: StoredAgentSession | undefined;
   /** The automation that this very turn is a run of. */
@@ -108,7 +109,7 @@ const shortened = (prompt: string) =>
     : prompt;
 
 export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
-  const { service, runAutomationNow, turn, session, currentAutomationId } = ports;
+  const { service, runAutomationNow, deleteAutomation, turn, session, currentAutomationId } = ports;
   const isAutomatic = turn.initiator === "automation" || currentAutomationId !== undefined;
   const author = { type: "agent", id: turn.sessionId };
   /** What another project brought along, and nobody has set up here, are a stranger's words. */
@@ -239,7 +240,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       effect: "schedules",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       input: () => z.object({ id: text }),
-      run: async ({ id }) => jsonOutcome({ deleted: service.deleteAutomation(written("id", id)) }),
+      run: async ({ id }) =>
+        jsonOutcome({ deleted: deleteAutomation(written("id", id), id.trim() === currentAutomationId) }),
     }),
     defineAgentTool({
       server,

@@ -14,6 +14,7 @@ import type { AutomationService } from "./service";
 interface HandlerParts {
   service: AutomationService;
   runAutomationNow(id: string): Promise<void>;
+  deleteAutomation(id: string): boolean;
   recommendations: Recommendations;
   /** Another one after every change of the Core. */
   coreGeneration(): number;
@@ -97,7 +98,7 @@ function checkTargets(targets: unknown): asserts targets is AutomationNotificati
 }
 
 export function registerAutomationHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { service, runAutomationNow, recommendations, coreGeneration, listChats } = parts;
+  const { service, runAutomationNow, deleteAutomation, recommendations, coreGeneration, listChats } = parts;
   const checkedId = (id: unknown) => {
     needs(isWritten(id), "id 必填");
     return id;
@@ -117,7 +118,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     assertBindable(input, service.getAutomation(id));
     return service.updateAutomation({ ...input, id } as AutomationUpdate) ?? null;
   });
-  messages.handle("automation:delete", (_, id) => service.deleteAutomation(checkedId(id)));
+  messages.handle("automation:delete", (_, id) => deleteAutomation(checkedId(id)));
   messages.handle("automation:toggle", (_, id, active) => {
     needs(typeof active === "boolean", "active 必须是 boolean");
     return service.updateAutomation({ id: checkedId(id), active }) ?? null;

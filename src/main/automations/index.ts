@@ -39,7 +39,7 @@ export interface AutomationsPorts {
     "getSession" | "createSession" | "updateSession" | "getWorkspace" | "listWorkspaces" | "onWorkspaceDeleted"
   >;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
-  runs: Pick<Runs, "isBusy" | "runUnattended" | "findRunByTrigger" | "outcomeOf">;
+  runs: Pick<Runs, "isBusy" | "runUnattended" | "findRunByTrigger" | "outcomeOf" | "stop">;
   presets: {
     /** What a run under this preset would use; the workspace's default without one. */
     referenceFor(
@@ -165,6 +165,17 @@ export function createAutomations(ports: AutomationsPorts) {
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     await runAutomation(automation, true);
   }
+  /** What it has running ends with it, unless that is who deletes it: then it comes to its own end. */
+  function deleteAutomation(id: string, isByItself = false): boolean {
+    const sessionId = runner.sessionOf(id);
+    const isDeleted = service().deleteAutomation(id);
+    if (isDeleted && sessionId && !isByItself) {
+      ports.runs
+        .stop(sessionId, "user")
+        .catch((error: unknown) => console.warn(`[定时任务] 已删除任务的运行未能停止: ${sessionId}`, error));
+    }
+    return isDeleted;
+  }
   const recommendations = createRecommendations({
     path: paths.recommendations,
     listAutomations: () => lazily.listAutomations(),
@@ -175,7 +186,7 @@ export function createAutomations(ports: AutomationsPorts) {
     // The folder of a project stays, and may become a workspace again.
     if (workspace.rootPath) return void own?.pauseAutomationsForWorkspace(workspace.id);
     for (const { id, workspaceId } of own?.listAutomations() ?? []) {
-      if (workspaceId === workspace.id) own?.deleteAutomation(id);
+      if (workspaceId === workspace.id) deleteAutomation(id);
     }
   });
 
@@ -203,7 +214,14 @@ export function createAutomations(ports: AutomationsPorts) {
     connectMessenger: messenger.connect,
     registerHandlers(messages: PageMessages): void {
       const listChats = () => messenger.get().listChats();
-      registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations, listChats });
+      registerAutomationHandlers(messages, {
+        ...ports,
+        service: lazily,
+        runAutomationNow,
+        deleteAutomation,
+        recommendations,
+        listChats,
+      });
     },
     toolsFor(turn: AutomationToolTurn) {
       const session = sessions.getSession(turn.sessionId);
@@ -214,6 +232,7 @@ export function createAutomations(ports: AutomationsPorts) {
       return createAutomationTools({
         service: lazily,
         runAutomationNow,
+        deleteAutomation,
         turn,
         session,
         currentAutomationId: places.map(runner.runningIn).find(Boolean) ?? origin,

@@ -77,6 +77,17 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await page.call("agent:ask-user:respond", { ...request!, answers: { "数哪个？": "甲" } });
     expect((await runs(3))[0]).toMatchObject({ status: "success", sessionId });
 
+    // Who deletes it wants nothing more of it.
+    provider.play({ steps: [{ call: "Bash", with: { command: "touch counting; sleep 600" } }] });
+    const { id } = await page.call("automation:create", { ...created, name: "再数" } as never);
+    await page.call("automation:run-now", id);
+    const listed = async () => (await page.call("automation:list")).find((each) => each.id === id);
+    await until(async () => (await listed())!.pendingTriggers!.some(({ status }) => status === "running"));
+    const { targetSessionId = "" } = (await listed())!.pendingTriggers![0]!;
+    await until(() => existsSync(join(folderOf(targetSessionId), "counting")));
+    await page.call("automation:delete", id);
+    await until(async () => (await page.call("agent:get-session-meta", targetSessionId))!.stoppedByUser);
+
     // A host that is killed in the middle of a run neither repeats it nor forgets it.
     provider.play({ steps: [{ call: "Bash", with: { command: "touch begun; sleep 60" } }] });
     await page.call("automation:run-now", created.id);

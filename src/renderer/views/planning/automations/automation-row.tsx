@@ -6,7 +6,7 @@ import { useAction } from "../../../lib/use-action";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
 import { Tooltip } from "../../../ui/tooltip";
-import { stateOf, summarizeAutomationSchedule } from "./schedule-text";
+import { isRunning, stateOf, summarizeAutomationSchedule } from "./schedule-text";
 
 interface AutomationRowProps {
   automation: Automation;
@@ -55,6 +55,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
             {name}
           </button>
           {presetName && <Badge>{presetName}</Badge>}
+          {isRunning(automation) && <Badge tone="primary">运行中</Badge>}
           {dispatchBlockReason && (
             <Tooltip text={dispatchBlockReason}>
               <span className="z-10 flex">

@@ -20,7 +20,7 @@ import { AutomationMaintenancePanel } from "./core-maintenance";
 import { AutomationFormView } from "./editor/automation-form";
 import { AutomationRow } from "./automation-row";
 import { nextAutomationName } from "./next-name";
-import { stateOf, type AutomationState } from "./schedule-text";
+import { isRunning, stateOf, type AutomationState } from "./schedule-text";
 
 /** What agents do on their own, and when. */
 export function AutomationsSection() {
@@ -89,7 +89,7 @@ export function AutomationsSection() {
         <Confirmation
           isOpen
           title={`确定要删除定时任务「${deleted.name}」吗？`}
-          description="之后不再运行。它建立的会话会保留。"
+          description={`${isRunning(deleted) ? "正在进行的这次运行会停止，" : ""}之后不再运行。它建立的会话会保留。`}
           confirmLabel="删除"
           tone="danger"
           isBusy={remove.isBusy}

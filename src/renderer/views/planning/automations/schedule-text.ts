@@ -16,6 +16,9 @@ export type AutomationState = "active" | "paused" | "completed";
 export const stateOf = ({ active, completedAt }: Pick<Automation, "active" | "completedAt">): AutomationState =>
   active ? "active" : completedAt === undefined ? "paused" : "completed";
 
+export const isRunning = ({ pendingTriggers = [] }: Pick<Automation, "pendingTriggers">): boolean =>
+  pendingTriggers.some(({ status }) => status === "running");
+
 interface ScheduleSummary {
   summary: string;
   /** All of it, where the summary only counts. */
