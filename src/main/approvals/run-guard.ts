@@ -99,6 +99,14 @@ export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], port
     emit({ type: "plan_mode_changed", sessionId, active, source });
   }
 
+  function keepMode(kept: PermissionMode): void {
+    try {
+      ports.storeMode(sessionId, kept);
+    } catch (error) {
+      console.error(`[Agent 权限] 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
+    }
+  }
+
   function setMode(wanted: PermissionMode): PermissionMode {
     mode = capped(wanted);
     if (isPlanning !== (mode === "plan")) setPlanning(mode === "plan", "permission");
@@ -259,16 +267,15 @@ export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], port
       const told = waiting.settle(requestId, { behavior: "allow", updatedInput: toolInput, targetMode });
       if (told?.behavior !== "allow") return;
       setMode(targetMode);
-      try {
-        if (!isForTurn) ports.storeMode(sessionId, targetMode);
-      } catch (error) {
-        console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
-      }
+      if (!isForTurn) keepMode(targetMode);
       emit({ type: "permission_mode_changed", mode: targetMode });
       console.info(`[IPC] ExitPlanMode 权限模式切换: ${targetMode}`);
     },
 
     close() {
+      // The turn may end with a question about the plan, and an answer to that approves nothing.
+      const isAttended = !run.isUnattended && !run.asksInReply;
+      if (!isClosed && isAttended && mode !== "plan" && modeNow() === "plan") keepMode("plan");
       isClosed = true;
       waiting.refuseAll(ABORTED);
     },

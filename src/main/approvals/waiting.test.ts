@@ -123,13 +123,18 @@ test("an approval that the ledger cannot follow changes no mode", async () => {
 });
 
 test("while the agent plans of its own accord nothing is changed, until the person approves the plan", async () => {
-  const { run, approvals } = startTestApprovals();
+  const { run, approvals, storeMode } = startTestApprovals();
   const { call, guard } = run("auto");
   const edit = ["Edit", { file_path: "src/a.ts", old_string: "", new_string: "x" }] as const;
   const waiting = await call(...touch("a"));
   expect((await call("EnterPlanMode", {})).outcome).toBe("allow");
   expect([(await waiting.decision).behavior, (await call(...edit)).outcome]).toEqual(["deny", "deny"]);
   expect(guard.permissionMode()).toBe("plan");
+  // Its turn may end before that, with a question.
+  const asking = run("auto");
+  await asking.call("EnterPlanMode", {});
+  asking.guard.close();
+  expect(storeMode.mock.calls).toEqual([["one", "plan"]]);
 
   const { ids, decision } = await call("ExitPlanMode", { plan: "改一行" });
   approvals.answerPlan({ ...ids, action: "approve_edit" });

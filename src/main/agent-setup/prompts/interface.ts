@@ -30,6 +30,8 @@ export interface TurnToPrompt {
   /** Where the files lie that the person has sent to the session. */
   storageDir: string;
   planDirectory: string;
+  /** The person has chosen plan mode, or the agent has, and no plan is approved yet. */
+  isPlanning: boolean;
   /** The session's and the request's, together. */
   additionalDirectories: readonly string[];
   attachedFiles: readonly string[];

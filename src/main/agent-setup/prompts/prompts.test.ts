@@ -48,6 +48,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     cwd,
     storageDir: join(root, "sessions/one"),
     planDirectory: join(cwd, ".context/plan"),
+    isPlanning: false,
     additionalDirectories: [],
     attachedFiles: [],
     workspace: {
@@ -98,7 +99,7 @@ test("the preset shapes the prompt", async () => {
 });
 
 test("a turn's mode, and whether somebody is there, are said with its message", async () => {
-  const [usual, planning] = await Promise.all([turnOf(), turnOf({ initiator: "goal" }, { permissionMode: "plan" })]);
+  const [usual, planning] = await Promise.all([turnOf(), turnOf({ initiator: "goal", isPlanning: true })]);
   const tools = ["ExitPlanMode", "AskUserQuestion"];
   expect(planning.promptsFor(tools)).toEqual(usual.promptsFor(tools));
   expect(await usual.promptOf({ memory: "kept" })).not.toMatch(/没有人在场|<plan_mode>/);

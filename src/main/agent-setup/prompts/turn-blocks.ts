@@ -26,7 +26,7 @@ function buildGlobalMemoryIndexBlock(indexText: string): string {
 
 type UserServer = ForeignTool["server"];
 
-interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd" | "initiator" | "planDirectory" | "policy"> {
+interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd" | "initiator" | "planDirectory" | "isPlanning"> {
   /** Those whose tools the agent has. */
   servers: readonly UserServer[];
   globalMemoryIndex: string;

@@ -109,8 +109,8 @@ export function buildPlanModeSection(context: PromptContext): string {
   );
 }
 
-export function buildPlanModeBlock(turn: Pick<TurnToPrompt, "planDirectory" | "workspace" | "policy">): string {
-  if (turn.policy.permissionMode !== "plan") return "";
+export function buildPlanModeBlock(turn: Pick<TurnToPrompt, "planDirectory" | "workspace" | "isPlanning">): string {
+  if (!turn.isPlanning) return "";
   return lines(
     "<plan_mode>",
     "当前处于计划模式：你只能调研和规划，只能写下面所说的计划文件，不改动其他任何东西，也不执行计划。规则：",
