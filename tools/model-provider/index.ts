@@ -27,6 +27,8 @@ export interface ModelProvider {
   play(...scripts: readonly Script[]): void;
   /** For who asks so much that it would fill the memory. */
   forgetRequests(): void;
+  /** Nobody reaches it, until what this answers has been called. */
+  goAway(): Promise<() => Promise<void>>;
   close(): Promise<void>;
 }
 
@@ -52,7 +54,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
   const { key, port = 0, models = MODELS, onRequest } = options;
   const requests: RecordedRequest[] = [];
   const waiting: Script[] = [];
-  const { url, close } = await startLoopbackServer(answer, { port });
+  const { url, server, close } = await startLoopbackServer(answer, { port });
 
   function takeScript(question: Question): Script | undefined {
     const place = waiting.findIndex((script) => script.when?.(question) ?? true);
@@ -114,6 +116,10 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
     requests,
     play: (...scripts) => void waiting.push(...scripts),
     forgetRequests: () => void (requests.length = 0),
+    async goAway() {
+      await close();
+      return () => new Promise((resolve) => server.listen(Number(new URL(url).port), "127.0.0.1", resolve));
+    },
     close,
   };
 }

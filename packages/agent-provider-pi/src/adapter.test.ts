@@ -124,7 +124,9 @@ describe.each(WIRES)("over $wire", ({ wire, ...channel }) => {
     const bench = await openBench(channel);
     const credentials = { ...bench.credentials, baseUrl: `http://models.invalid${channel.suffix}` };
     bench.provider.play(say("到了"));
-    const messages = await bench.turn("你好", { credentials: { ...credentials, proxyUrl: bench.provider.url } });
+    const messages = await bench.turn("你好", {
+      credentials: { ...credentials, currentProxy: async () => bench.provider.url },
+    });
     expect(outline(messages)).toEqual(["say 到了", "result success"]);
   });
 });

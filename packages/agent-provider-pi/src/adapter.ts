@@ -1,7 +1,8 @@
 import { EventEmitter, on } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
-import type { AgentQueryRequest, AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, AgentRuntimeAdapter, RunCredentials } from "@riziro/agent-core/contract";
 import { errorHelpers } from "@riziro/agent-core/errors";
+import { outlastOutage, patientClient } from "@riziro/agent-core/patience";
 import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
@@ -40,32 +41,42 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
   const compactionGuard = createManualCompactionGuard();
   const transcripts = createTranscripts();
   /** By proxy. They keep connections open from turn to turn. */
-  const httpClients = new Map<string | undefined, HttpClient>();
+  const httpClients = new Map<RunCredentials["currentProxy"], HttpClient>();
 
-  function httpThrough(proxy: string | undefined): HttpClient {
+  function httpThrough(currentProxy: RunCredentials["currentProxy"]): HttpClient {
     const userAgent = productUserAgent(productVersion);
-    if (!httpClients.has(proxy)) httpClients.set(proxy, createHttpClient({ proxyUrl: async () => proxy, userAgent }));
-    return httpClients.get(proxy)!;
+    const proxyUrl = currentProxy ?? (async () => undefined);
+    if (!httpClients.has(currentProxy)) httpClients.set(currentProxy, createHttpClient({ proxyUrl, userAgent }));
+    return httpClients.get(currentProxy)!;
   }
 
   async function* query(request: AgentQueryRequest): AsyncGenerator<SDKMessage> {
-    const { sessionId, credentials, executionEnv, abortSignal } = request;
+    const { sessionId, executionEnv, abortSignal, onRetry } = request;
     if (abortSignal.aborted) return;
     const output = new EventEmitter();
     const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage]>;
     const loop = createTurnLoop(request);
     const scope = request.processes.openScope();
 
+    const { currentKey } = request.credentials;
+    const credentials = {
+      ...request.credentials,
+      ...(currentKey && { currentKey: () => outlastOutage(currentKey, { signal: abortSignal, onRetry }) }),
+    };
+
     let failure: { error: unknown } | undefined;
-    const conducted = conductQuery(request, {
-      loop,
-      shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
-      transcripts,
-      compactionGuard,
-      http: httpThrough(credentials.proxyUrl),
-      productVersion,
-      emit: (message) => void output.emit("message", message),
-    })
+    const conducted = conductQuery(
+      { ...request, credentials },
+      {
+        loop,
+        shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
+        transcripts,
+        compactionGuard,
+        http: patientClient(httpThrough(credentials.currentProxy), onRetry),
+        productVersion,
+        emit: (message) => void output.emit("message", message),
+      },
+    )
       .catch((error: unknown) => void (failure = { error }))
       .finally(() => {
         loop.close();

@@ -3,7 +3,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import { createServer } from "node:net";
 import type { Api, AuthPrompt, Model } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import type { HttpClient } from "@riziro/desktop/network";
+import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import type { ChannelLoginPrompt } from "@riziro/shared/messages";
 import type { OAuthCredentials, SubscriptionProvider } from "@riziro/shared/providers";
 import { loadCatalog, loadSubscriptionProvider } from "./library/load";
@@ -60,7 +60,14 @@ export function createSubscriptionServices(http: HttpClient, productVersion: str
 
     async renew(provider, login) {
       const oauth = await oauthOf(provider);
-      return withFetch(fetch, () => oauth.refresh({ type: "oauth", ...login }, AbortSignal.timeout(TIME_LIMIT_MS)));
+      /** The library makes a failure of its own of it, which does not say whether anybody was reached. */
+      let failure: unknown;
+      const own = createHostFetch(http, { timeoutMs: TIME_LIMIT_MS, explain: (error) => (failure = error) });
+      return withFetch(own, () => oauth.refresh({ type: "oauth", ...login }, AbortSignal.timeout(TIME_LIMIT_MS))).catch(
+        (error: unknown) => {
+          throw failure instanceof HttpFailure ? failure : error;
+        },
+      );
     },
 
     async models(provider) {

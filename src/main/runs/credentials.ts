@@ -1,5 +1,6 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { describeFailure } from "@riziro/agent-core/errors";
+import { HttpFailure } from "@riziro/desktop/network";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
@@ -16,7 +17,7 @@ export async function resolveChannelRunCredentials(
 ): Promise<RunCredentials> {
   const { provider, apiProtocol } = channel;
   const subscription = subscriptionOf(channel);
-  let access: Omit<RunCredentials, "proxyUrl">;
+  let access: Omit<RunCredentials, "currentProxy">;
   try {
     const route = routeOf(channel.id, "root");
     access = route?.apiKey
@@ -26,6 +27,10 @@ export async function resolveChannelRunCredentials(
         : { provider, baseUrl: runEndpointOf(channel, runtime), apiKey: keyOf(channel.id), apiProtocol, ...route };
   } catch (error) {
     if (accountRefusalIn(messageOf(error))) throw new AgentRuntimeError(describeFailure(messageOf(error)));
+    // The login could not be renewed, and that is not for the person to mend.
+    if (error instanceof HttpFailure) {
+      throw new AgentRuntimeError({ ...describeFailure("Connection error."), message: error.message });
+    }
     const isWaiting = error instanceof KeychainWaiting;
     throw new AgentRuntimeError({
       code: "api_key_decrypt_failed",
@@ -35,7 +40,7 @@ export async function resolveChannelRunCredentials(
       canRetry: false,
     });
   }
-  return { ...access, proxyUrl: await proxyAddress() };
+  return { ...access, currentProxy: proxyAddress };
 }
 
 /** A channel may have an address of its own for Anthropic's protocol, the only one that Claude speaks. */

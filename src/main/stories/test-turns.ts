@@ -106,6 +106,20 @@ const scenarios: Record<string, Scenario> = {
     expect(failuresIn(host)).toMatchObject([{ error: expect.stringMatching(/再试/) }]);
   },
 
+  async "a turn outlasts a network that is away for a while"(host, expect) {
+    host.provider.play(say("在"), bash("touch asked; until [ -e away ]; do sleep 0.05; done"), say("又通了"));
+    await host.turn("在吗");
+    const turn = await host.send("接着做");
+    await until(() => existsSync(join(host.cwd, "asked")));
+    const back = await host.provider.goAway();
+    writeFileSync(join(host.cwd, "away"), "");
+    await until(() => host.events("retry").length > 2);
+    expect(host.events("retry")[0]).toMatchObject({ reason: expect.stringContaining("恢复后会自动继续") });
+    await back();
+    const { outcomeStatus, messages } = await turn.end();
+    expect([outcomeStatus, wordsIn(messages), errorsIn(messages)]).toEqual(["completed", ["又通了"], []]);
+  },
+
   async "the limit on replies ends a turn after its calls, and the next one knows them"(host, expect) {
     await host.page.call("settings:update", { agentMaxTurns: 2 });
     host.provider.play(bash("echo 甲"), bash("echo 乙$((1 + 1))"));

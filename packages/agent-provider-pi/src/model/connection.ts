@@ -1,6 +1,7 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { LONGEST_WAIT_MS } from "@riziro/agent-core/patience";
 import { serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import {
@@ -96,7 +97,8 @@ export function createConnection(
         const forced = forceResponsesReasoningEffort(body, entry.id, reasoning.level);
         return credentials.isFastMode ? { ...(forced as object), service_tier: "priority" } : forced;
       },
-      timeoutMs,
+      // That of the makers' clients. Ours has limits of its own, and may wait for the network.
+      timeoutMs: timeoutMs + LONGEST_WAIT_MS,
       // A WebSocket would go around `fetch`, and so around the proxy.
       transport: "sse",
     },

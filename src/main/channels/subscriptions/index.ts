@@ -4,6 +4,8 @@
  */
 import { setTimeout as wait } from "node:timers/promises";
 import type { SubscriptionServices } from "@riziro/agent-provider-pi";
+import { isUnreached } from "@riziro/agent-core/patience";
+import { HttpFailure } from "@riziro/desktop/network";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { CoreResourceScope } from "@riziro/shared/core-target";
 import { codedError } from "@riziro/shared/failures";
@@ -104,8 +106,11 @@ export function createSubscriptions({ store, services, openAddress, coreHasData 
         login = { ...login, ...checkedLogin(provider, await services.renew(provider, login)) };
       } catch (error) {
         const failure = describeLoginFailure(provider, error);
+        const isExpired = login.expires <= Date.now();
+        // Who waits for the network can ask again: nothing was used up.
+        if (isExpired && isUnreached(error)) throw new HttpFailure("unreachable", failure);
         // eslint-disable-next-line preserve-caught-error -- the cause may quote a token
-        if (login.expires <= Date.now()) throw new Error(failure);
+        if (isExpired) throw new Error(failure);
         console.warn(`[${TEXTS[provider].name} OAuth] 续期失败，继续使用当前凭据: ${failure}`);
       }
     }

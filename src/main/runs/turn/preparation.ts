@@ -33,7 +33,7 @@ export async function prepareProviderQuery(
     sessionId: session.id,
     cwd,
     runtime,
-    proxyUrl: credentials.proxyUrl,
+    proxyUrl: await ports.channels.proxyAddress(),
   });
   const { directories, files } = ports.attachedTo(session.id);
   const additionalDirectories = [...new Set([...directories, ...(request.additionalDirectories ?? [])])];
@@ -46,6 +46,7 @@ export async function prepareProviderQuery(
     cwd,
     storageDir,
     planDirectory: plansDir,
+    isPlanning: guard.permissionMode() === "plan",
     additionalDirectories,
     attachedFiles: files,
     shellPath: executionEnv.shellPath,

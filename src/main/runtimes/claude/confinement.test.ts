@@ -111,7 +111,9 @@ test("requests go through the person's proxy", async () => {
     response.writeHead(402).end('{"error":{"message":"Payment required"}}');
   });
   onTestFinished(close);
-  const { replies } = await turn({ credentials: { ...credentials, baseUrl: "http://models.invalid", proxyUrl } });
+  const { replies } = await turn({
+    credentials: { ...credentials, baseUrl: "http://models.invalid", currentProxy: async () => proxyUrl },
+  });
   expect(addresses).toEqual(["http://models.invalid/v1/messages?beta=true"]);
   expect(provider.requests).toEqual([]);
   expect(replies).toMatchObject([{ _errorCode: "billing_error" }]);

@@ -16,6 +16,7 @@ interface RequestFailure {
 /** Where the library's own sentence would send the person to a terminal or to its maker. */
 const OWN_WORDS: readonly (readonly [sentence: RegExp, kind: string, words: string])[] = [
   [/Connection to the API was lost/, "network", "回复在传输途中断开了，请检查网络后重试"],
+  [/Stream idle timeout/i, "network", "模型的回复中途停住了，请检查网络后重试"],
   [/without receiving any events/, "network", "模型服务没有按 Anthropic 协议回答，请检查渠道的 Base URL"],
   [/issue with the selected model/, "model", "模型服务找不到所选的模型，请检查渠道的 Base URL 和模型名称"],
   [/can't help with this/, "invalid request", "模型拒绝回答这个请求，请换一种说法，或在新会话中继续"],

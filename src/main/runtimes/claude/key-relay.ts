@@ -11,6 +11,7 @@ import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret } from "@riziro/desktop/network";
+import { patientClient } from "@riziro/agent-core/patience";
 import { serviceLine } from "@riziro/model-client";
 import {
   anthropicRequestHeaders,
@@ -41,14 +42,17 @@ const REFUSAL_BYTES = 256 * 1024;
 const SHORTEST_SECRET = 8;
 
 export async function openKeyRelay(
-  { credentials, allowance }: Pick<AgentQueryRequest, "credentials" | "allowance">,
+  { credentials, allowance, onRetry }: Pick<AgentQueryRequest, "credentials" | "allowance" | "onRetry">,
   productVersion: string,
 ): Promise<KeyRelay> {
-  const { baseUrl, apiKey, proxyUrl } = credentials;
+  const { baseUrl, apiKey, currentProxy } = credentials;
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
   const ownHeaders = credentialHeaders(credentials, productVersion);
-  const client = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
-  const http = serviceLine(credentials.through?.(client) ?? client);
+  const client = createHttpClient({
+    proxyUrl: currentProxy ?? (async () => undefined),
+    userAgent: productUserAgent(productVersion),
+  });
+  const http = patientClient(serviceLine(credentials.through?.(client) ?? client), onRetry);
   const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;

@@ -1,0 +1,55 @@
+/**
+ * While there is no way to a service, a request has reached nobody, and nothing is lost by waiting: a turn outlasts some
+ * minutes without a network, whatever its runtime's library makes of a failed request.
+ */
+import { setTimeout as wait } from "node:timers/promises";
+import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { startWatch } from "@riziro/shared";
+import type { RetryStatus } from "@riziro/shared/messages";
+import { firstRetryMs } from "../errors";
+
+/** Claude's program gives up on a request after ten. */
+export const LONGEST_WAIT_MS = 8 * 60_000;
+const MOST_ATTEMPTS = 36;
+const LONGEST_PAUSE = 16;
+
+/** Whose address is right. Whoever has never answered may not exist. */
+const answered = new Set<string>();
+
+/** Nothing was connected to: neither the service, nor the proxy on the way to it. */
+export const isUnreached = (error: unknown): error is HttpFailure =>
+  error instanceof HttpFailure &&
+  (error.kind === "unreachable" || (error.kind === "proxy" && (error.cause as { code?: string })?.code !== undefined));
+
+export async function outlastOutage<Result>(
+  attempt: () => Promise<Result>,
+  { signal, onRetry }: { signal?: AbortSignal | undefined; onRetry?: ((status: RetryStatus) => void) | undefined } = {},
+): Promise<Result> {
+  const elapsed = startWatch();
+  for (let count = 1; ; count++) {
+    try {
+      const result = await attempt();
+      if (count > 1) onRetry?.({ status: "cleared" });
+      return result;
+    } catch (error) {
+      if (!isUnreached(error) || signal?.aborted || count === MOST_ATTEMPTS || elapsed() > LONGEST_WAIT_MS) throw error;
+      const pause = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
+      const reason = `${error.message}。恢复后会自动继续`;
+      onRetry?.({ status: "starting", attempt: count, maxAttempts: MOST_ATTEMPTS, delaySeconds: pause / 1000, reason });
+      await wait(pause, undefined, { signal });
+    }
+  }
+}
+
+export function patientClient(http: HttpClient, onRetry?: (status: RetryStatus) => void): HttpClient {
+  return {
+    ...http,
+    async send(request) {
+      const { origin } = new URL(request.url);
+      const send = () => http.send(request);
+      const answer = await (answered.has(origin) ? outlastOutage(send, { signal: request.signal, onRetry }) : send());
+      answered.add(origin);
+      return answer;
+    },
+  };
+}
