@@ -206,6 +206,12 @@ test("the file changes only when a person changes a task, and what others have c
   };
   change("a", { updatedAt: now + 5, runCount: 9, active: false });
   expect(text()).toBe(before);
+  // Another branch has an older version of it.
+  put({ ...copy, prompt: "写", updatedAt: 1 }, other);
+  const older = text();
+  merge();
+  change("a", { runCount: 10 });
+  expect(text()).toBe(older);
 
   // A colleague's edit arrives while the program runs, and was made before the last run here.
   put({ ...copy, prompt: "写得短一些", updatedAt: now - 3 }, other, { ...copy, id: "c" });

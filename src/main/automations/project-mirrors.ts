@@ -140,12 +140,22 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
   const ownOf = ({ automations }: AutomationIndex, { id }: AgentWorkspace) =>
     automations.filter(({ workspaceId }) => workspaceId === id);
 
-  /** What was made here while the project was away, or has had no file yet, is still to be written. */
-  function agreedOn(index: AutomationIndex, workspace: AgentWorkspace, copies: readonly Copy[] | undefined) {
-    const held = new Map(copies?.map((copy) => [copy.id, copy]));
-    // One that is missing there was deleted by somebody else, who does not want it back.
-    const settled = ownOf(index, workspace).filter(({ id, createdAt }) => held.has(id) || createdAt < startedAt);
-    return new Map(copies ? settled.map((one) => [one.id, workOf(held.get(one.id) ?? one)]) : []);
+  /** What was changed here while the project could not be written. */
+  const pendingIn = (index: AutomationIndex, workspace: AgentWorkspace, before: KnownProject | undefined) =>
+    ownOf(index, workspace).flatMap((one) => {
+      const isSettled = before ? before.agreed.get(one.id) === workOf(one) : (one.editedAt ?? 0) < startedAt;
+      return isSettled ? [] : [one.id];
+    });
+
+  /**
+   * All else is as it should be: what is missing in the file was deleted by somebody else, who does not want it back, and
+   * what is older there belongs to the branch.
+   */
+  function agreedOn(index: AutomationIndex, workspace: AgentWorkspace, copies: readonly Copy[], pending: string[]) {
+    const works = new Map(ownOf(index, workspace).map((one) => [one.id, workOf(one)]));
+    for (const id of pending) works.delete(id);
+    for (const copy of copies) if (pending.includes(copy.id)) works.set(copy.id, workOf(copy));
+    return works;
   }
 
   return {
@@ -157,14 +167,18 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
         .map((workspace) => ({ workspace, stamp: stampOf(workspace), before: known.get(keyOf(workspace)) }))
         .filter(({ stamp, before }) => !before || before.stamp !== stamp);
       if (unread.length === 0) return false;
-      const found = unread.map((one) => ({ ...one, copies: read(one.workspace) }));
+      const found = unread.map((one) => ({
+        ...one,
+        copies: read(one.workspace),
+        pending: pendingIn(file.read(), one.workspace, one.before),
+      }));
       const copies = found.flatMap(({ workspace, copies }) => copies?.map((copy) => ({ copy, workspace })) ?? []);
       try {
         const count = file.change((index) => copies.filter((each) => merge(index, each)).length || undefined);
-        for (const { workspace, stamp, before, copies } of found) {
+        for (const { workspace, stamp, before, copies, pending } of found) {
           // A branch without the file says nothing about what is in it.
-          const agreed = before && !copies ? before.agreed : agreedOn(file.read(), workspace, copies);
-          known.set(keyOf(workspace), { stamp, agreed });
+          const agreed = copies ? agreedOn(file.read(), workspace, copies, pending) : before?.agreed;
+          known.set(keyOf(workspace), { stamp, agreed: agreed ?? new Map() });
         }
         return count !== undefined;
       } catch (error) {

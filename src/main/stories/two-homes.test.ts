@@ -35,6 +35,7 @@ test("each side has everything in the end, and nothing has changed that nobody h
   };
   const say = async (host: AgentHost, sessionId: string, userMessage: string) => {
     const ends = endsHeardBy(host.page).length;
+    host.provider.play({ steps: [{ say: "好" }] });
     const { channelId } = host;
     await host.page.call("agent:send-message", {
       sessionId,
@@ -80,6 +81,7 @@ test("each side has everything in the end, and nothing has changed that nobody h
   // Tuesday: the task runs in the office, after it was changed at home.
   await home.page.call("automation:update", { id: taskId, prompt: "数一数，写短一些" });
   share(home, "任务");
+  office.provider.play({ steps: [{ say: "42" }] });
   await office.page.call("automation:run-now", taskId);
   await until(async () => (await office.page.call("automation:list"))[0]!.runHistory.length === 1);
   expect(office.git("status", "--porcelain")).toBe("");
@@ -87,8 +89,8 @@ test("each side has everything in the end, and nothing has changed that nobody h
   expect((await lookAround(office)).tasks).toEqual([["清点", "数一数，写短一些"]]);
 
   // Wednesday to Friday: one conversation goes on here and there, and each side has others of its own.
-  await office.turn("周三在办公室");
-  await home.turn("家里的另一件事");
+  await say(office, office.sessionId, "周三在办公室");
+  await say(home, home.sessionId, "家里的另一件事");
   const { id: chatId } = await office.page.call("chat:create-conversation", "闲聊", MODEL, office.channelId);
   await chat(office, chatId, "周三");
   const backup = async (from: AgentHost, to: AgentHost, name: string) => {
@@ -101,6 +103,7 @@ test("each side has everything in the end, and nothing has changed that nobody h
   await chat(home, chatId, "周四");
   await backup(home, office, "thursday.riziro-backup");
   await say(office, office.sessionId, "周五在办公室");
+  expect(office.asked().findLast((body) => body.includes("周五在办公室"))).toContain("周四在家里");
   const { restored } = await backup(office, home, "friday.riziro-backup");
   expect(restored).toContain("Agent 会话");
 

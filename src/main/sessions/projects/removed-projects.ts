@@ -32,37 +32,36 @@ export function createRemovedProjects(workspacesDir: string, index: SessionIndex
     }
   }
 
-  /** The folder is an older copy of the project that this session was left with. */
-  function isNewerElsewhere(
-    { id, workspaceId }: Pick<StoredAgentSession, "id" | "workspaceId">,
-    root: string,
-  ): boolean {
-    if (!workspaceId || workspaces.get(workspaceId)) return false;
-    const project = workspaces
-      .slugsOnDisk()
-      .flatMap(read)
-      .find((one) => one.id === workspaceId);
-    if (!project || project.rootPath === root) return false;
-    const [there, here] = [project.rootPath!, root].map((folder) =>
+  const removedProjects = () => workspaces.slugsOnDisk().flatMap(read);
+
+  /** The folder is an older copy of the project, as far as this session goes. */
+  function isBehind(root: string, { rootPath }: RemovedProject, { id }: StoredAgentSession): boolean {
+    const [here, there] = [root, rootPath!].map((folder) =>
       statSync(join(folder, PROJECT_FOLDER, "sessions", id, PROJECT_LOG), { throwIfNoEntry: false }),
     );
     return (there?.size ?? 0) > (here?.size ?? 0);
   }
 
   return {
-    isNewerElsewhere,
+    /** Its removed project is still there, and the session went on in it. */
+    isNewerElsewhere(session: StoredAgentSession, root: string): boolean {
+      const { workspaceId } = session;
+      if (!workspaceId || workspaces.get(workspaceId)) return false;
+      const project = removedProjects().find(({ id }) => id === workspaceId);
+      return project !== undefined && isBehind(root, project, session);
+    },
     remember({ id, slug, rootPath }: AgentWorkspace): void {
       atomicWriteFileSync(noteOf(slug), JSON.stringify({ id, rootPath }));
     },
 
     /** It is known by its sessions. Only one that had none is known by its place. */
     findAt(root: string): RemovedProject | undefined {
-      const removed = workspaces.slugsOnDisk().flatMap(read);
+      const removed = removedProjects();
       const sessionsOf = ({ id }: RemovedProject) => index.list(true).filter(({ workspaceId }) => workspaceId === id);
-      const isHeld = ({ id, workspaceId }: StoredAgentSession) =>
-        isFolder(join(root, PROJECT_FOLDER, "sessions", id)) && !isNewerElsewhere({ id, workspaceId }, root);
+      const isHeld = (project: RemovedProject) => (session: StoredAgentSession) =>
+        isFolder(join(root, PROJECT_FOLDER, "sessions", session.id)) && !isBehind(root, project, session);
       return (
-        removed.find((project) => sessionsOf(project).some(isHeld)) ??
+        removed.find((project) => sessionsOf(project).some(isHeld(project))) ??
         removed.find((project) => project.rootPath === root && sessionsOf(project).length === 0)
       );
     },

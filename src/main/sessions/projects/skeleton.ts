@@ -66,8 +66,11 @@ export function keepFromGit(root: string): void {
   const path = join(projectPath(root), ".gitignore");
   if (entryAt(path)) addMissingLines(path, IGNORED);
   ignoreInEveryBranch(root);
-  const isWanted = entryAt(path) && /^!/m.test(readFileSync(path, "utf8"));
-  if (!isWanted) for (const name of ["sessions", "blobs"]) keepFromCleaning(root, name);
+  const text = entryAt(path) ? readFileSync(path, "utf8") : "";
+  for (const name of ["sessions", "blobs"]) {
+    // Git refuses to add a folder that looks like a repository without commits.
+    if (!new RegExp(`^!/?${name}/?\\s*$`, "m").test(text)) keepFromCleaning(root, name);
+  }
 }
 
 /** `git clean -fdx` passes over repositories, so the folder looks like one. */
