@@ -1,11 +1,15 @@
 /** A delegation as the parent's agent sees it. */
+import { writeTime } from "@riziro/shared/written-times";
 import type { DelegationPorts } from "./ports";
 import { isOpen, isRunning, type BlockedEvent, type Delegation } from "./records";
 import { lastWordsIn } from "./outcome";
 import { NOTHING_LEFT } from "./texts";
 
-export function blockedEventView({ id, runId: _, ...event }: BlockedEvent, { id: delegationId, childId }: Delegation) {
-  return { id, delegationId, childSessionId: childId, ...event };
+export function blockedEventView(
+  { id, runId: _run, toldAt: _told, createdAt, ...event }: BlockedEvent,
+  { id: delegationId, childId }: Delegation,
+) {
+  return { id, delegationId, childSessionId: childId, createdAt: writeTime(createdAt), ...event };
 }
 
 export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
@@ -38,8 +42,8 @@ export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
       cancelRequested,
       stoppedByUser: isStoppedByPerson || undefined,
       canContinue: !isRunning(delegation),
-      startedAt,
-      completedAt,
+      startedAt: writeTime(startedAt),
+      completedAt: completedAt && writeTime(completedAt),
       error,
       resultSummary,
       pendingBlockedEvents: blockedEvents.filter(isOpen).map((event) => blockedEventView(event, delegation)),
