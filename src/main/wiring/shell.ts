@@ -7,6 +7,7 @@ import { recordEvent } from "../shell/log/events";
 import { tellPersonOfDamage } from "../shell/damage-notices";
 import { createDraftStore } from "../shell/drafts/draft-store";
 import { registerDraftHandlers } from "../shell/drafts/handlers";
+import { createHeldFiles } from "../shell/drafts/held-files";
 import { registerNoticeHandler } from "../shell/notices/handler";
 import { createPersonNotices } from "../shell/notices/person-notices";
 import { createPageFiles } from "../shell/page-files";
@@ -65,7 +66,11 @@ export function wireShell(base: Base) {
       systemRoot: process.env.SystemRoot,
     }),
   );
-  registerDraftHandlers(desktop.messages, createDraftStore(layout.draftsDir));
+  registerDraftHandlers(
+    desktop.messages,
+    createDraftStore(layout.draftsDir),
+    createHeldFiles(join(layout.draftsDir, "held-files")),
+  );
   registerScratchPadHandlers(
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),

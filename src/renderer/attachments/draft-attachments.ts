@@ -1,49 +1,54 @@
+import { openKeptDrafts } from "../state/drafts/kept-drafts";
 import { createAttachmentTray, type AttachmentTray, type TrayEntry } from "./attachment-tray";
 import { conversationKeeper } from "./file-keeper";
 
-const trays = new Map<string, AttachmentTray>();
-const storageKeyOf = (conversationId: string) => `riziro-draft-attachments:${conversationId}`;
+interface DraftTray {
+  tray: AttachmentTray;
+  /** Another window has changed the list. */
+  take(entries: readonly TrayEntry[]): void;
+}
+
+const kept = openKeptDrafts<readonly TrayEntry[]>("attachments", "草稿的附件");
+const trays = new Map<string, DraftTray>();
+let isFollowing = false;
 
 /** The files of a conversation's or a session's draft: the same in every window, and after a restart. */
 export function draftTrayOf(conversationId: string, keeperOf = conversationKeeper): AttachmentTray {
   const known = trays.get(conversationId);
-  if (known) return known;
-  const key = storageKeyOf(conversationId);
-  const tray = createAttachmentTray(keeperOf(conversationId), readEntries(key));
+  if (known) return known.tray;
+  followOthers();
+  const tray = createAttachmentTray(keeperOf(conversationId), []);
+  let saved = "[]";
+
+  function take(stored: readonly TrayEntry[], isOwn: (entry: TrayEntry) => boolean): void {
+    saved = JSON.stringify(stored);
+    tray.update((entries) => [...stored, ...entries.filter(isOwn)]);
+  }
+  trays.set(conversationId, { tray, take: (entries) => take(entries, ({ attachment }) => !attachment) });
+  kept.read(conversationId).then(
+    // Somebody may have been quicker than the disk.
+    (stored) => stored && take(stored, ({ key }) => !stored.some((entry) => entry.key === key)),
+    (error: unknown) => console.error("[附件] 读取草稿的附件失败:", error),
+  );
   tray.subscribe(() => {
-    const saved = tray.entries().filter(({ attachment }) => attachment);
-    try {
-      if (saved.length > 0) localStorage.setItem(key, JSON.stringify(saved));
-      else localStorage.removeItem(key);
-    } catch (error) {
-      console.warn("[ChatView] 保存草稿附件失败:", error);
-    }
+    const entries = tray.entries().filter(({ attachment }) => attachment);
+    const text = JSON.stringify(entries);
+    if (text === saved) return;
+    saved = text;
+    kept.write([[conversationId, entries.length > 0 ? entries : null]]);
   });
-  trays.set(conversationId, tray);
   return tray;
 }
 
-/** Follows what other windows do to drafts, for as long as the page lives. */
-addEventListener("storage", ({ key }) => {
-  for (const [conversationId, tray] of trays) {
-    if (key !== storageKeyOf(conversationId)) continue;
-    tray.update((entries) => [...readEntries(key), ...entries.filter(({ attachment }) => !attachment)]);
-  }
-});
+/** For as long as the page lives. */
+function followOthers(): void {
+  if (isFollowing) return;
+  isFollowing = true;
+  kept.follow((changes) => changes.forEach(([id, entries]) => trays.get(id)?.take(entries ?? [])));
+}
 
 /** The conversation is deleted, and its files with it. */
 export function forgetDraftAttachments(conversationId: string): void {
   trays.delete(conversationId);
-  localStorage.removeItem(storageKeyOf(conversationId));
-}
-
-function readEntries(key: string): TrayEntry[] {
-  try {
-    return (JSON.parse(localStorage.getItem(key) ?? "[]") as TrayEntry[]).filter(
-      ({ key, filename, attachment, problem = "" }) =>
-        [key, filename, problem, attachment?.localPath, attachment?.mediaType].every((one) => typeof one === "string"),
-    );
-  } catch {
-    return [];
-  }
+  kept.forget([conversationId]).catch((error: unknown) => console.warn("[附件] 清理失败:", error));
 }

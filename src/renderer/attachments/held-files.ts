@@ -1,20 +1,29 @@
 /**
- * Files for an agent stay in the browser's database until their message is sent: what lies in the session's folder
- * the agent can read, and the person may still take a file back.
+ * Files for an agent stay with the host until their message is sent: what lies in the session's folder the agent can read,
+ * and the person may still take a file back.
  */
 import { isCoreSessionId } from "@riziro/shared/core-target";
-import { createStore, del, get, set } from "idb-keyval";
+import type { HeldFile } from "@riziro/shared/messages";
 import { nameOf } from "../lib/paths";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
 import { toast } from "../lib/toast";
+import { emptyDatabase } from "../state/drafts/earlier-drafts";
 import type { FileKeeper } from "./file-keeper";
 import { uploadFolder } from "./upload-folder";
 
-const database = createStore("held-files", "files");
-const prefixOf = (sessionId: string) => `held:${sessionId}/`;
+const PREFIX = "held:";
 
-export const isHeld = (localPath: string) => localPath.startsWith("held:");
+export const isHeld = (localPath: string) => localPath.startsWith(PREFIX);
+
+function heldFileAt(localPath: string): HeldFile {
+  const end = localPath.lastIndexOf("/");
+  return { sessionId: localPath.slice(PREFIX.length, end), id: localPath.slice(end + 1) };
+}
+
+/** The bytes as they are now: a `File` only points at the disk. */
+const hold = async (localPath: string, file: Blob) =>
+  desktopAPI.holdFile(heldFileAt(localPath), new Uint8Array(await file.arrayBuffer()));
 
 /** The id of a large file says whether the session was given it for this message, or has had it before. */
 const NEWLY_ATTACHED = "attached:";
@@ -22,9 +31,8 @@ const NEWLY_ATTACHED = "attached:";
 export const sessionKeeper = (sessionId: string): FileKeeper => ({
   async save(file, mediaType) {
     const id = crypto.randomUUID();
-    const localPath = prefixOf(sessionId) + id;
-    // The bytes as they are now: a `File` only points at the disk.
-    await set(localPath, new Blob([await file.arrayBuffer()]), database);
+    const localPath = `${PREFIX}${sessionId}/${id}`;
+    await hold(localPath, file);
     return { id, filename: file.name, mediaType, localPath, size: file.size };
   },
   async delete({ id, localPath }) {
@@ -69,16 +77,24 @@ export async function attachFolder(sessionId: string, directoryPath: string): Pr
   toast.success(`已附加目录: ${nameOf(directoryPath)}`);
 }
 
+let takeover: Promise<void> | undefined;
+
+/** Those of an earlier version, once somebody misses one. */
+const takeEarlierFiles = () =>
+  (takeover ??= emptyDatabase("held-files", "files", async (files) => {
+    for (const [localPath, file] of files) await hold(localPath, file as Blob);
+  }));
+
 /** As base64. */
 export async function readHeldFile(localPath: string): Promise<string> {
-  const file = await get<Blob>(localPath, database);
-  if (!file) throw new Error("附件已丢失，请移除后重新添加");
-  return base64Of(file);
+  const read = () => desktopAPI.readHeldFile(heldFileAt(localPath));
+  const bytes = (await read()) ?? (await takeEarlierFiles().then(read));
+  if (!bytes) throw new Error("附件已丢失，请移除后重新添加");
+  return base64Of(new Blob([bytes as Uint8Array<ArrayBuffer>]));
 }
 
-export const forgetHeldFile = (localPath: string) => del(localPath, database);
-
-export async function forgetHeldFiles(sessionId: string): Promise<void> {
-  const prefix = prefixOf(sessionId);
-  await database("readwrite", (table) => table.delete(IDBKeyRange.bound(prefix, `${prefix}\uffff`)));
+export async function forgetHeldFile(localPath: string): Promise<void> {
+  if (isHeld(localPath)) await desktopAPI.forgetHeldFile(heldFileAt(localPath));
 }
+
+export const forgetHeldFiles = (sessionId: string): Promise<void> => desktopAPI.forgetHeldFiles(sessionId);

@@ -9,7 +9,7 @@ test.each([
   ["dingtalk-bindings-1f0c.json.bak", "joined", "IM 接入"],
   ["agent-sessions/a.jsonl", "joined", "Agent 会话"],
   ["application/log-indexes/a", "remade", "程序缓存"],
-  ["application/browser/Default/IndexedDB", "machine", "窗口数据与草稿"],
+  ["application/browser/Default/IndexedDB", "machine", "窗口数据"],
   ["agent-workspaces/default/sessions/1/a.txt", "joined", "Agent 会话文件"],
   ["agent-workspaces/default/.riziro/memory/MEMORY.md", "own", "工作区记忆"],
   ["agent-workspaces/default/notes", "own", "工作区文件"],

@@ -143,8 +143,7 @@ export const rootPlaces = {
 
   /** What belongs to the program and not to the user's work. It can be deleted without loss. */
   applicationDir: withKeys(remade("程序缓存", "application")),
-  /** Drafts that nobody has sent yet lie here. */
-  browserProfileDir: machine("窗口数据与草稿", "application/browser"),
+  browserProfileDir: machine("窗口数据", "application/browser"),
   certificateBlacklistPath: remade("程序缓存", "application/certificate-blacklist.json"),
   /** Of which damaged files the person knows. */
   toldDamagePath: remade("程序缓存", "application/told-damage.json"),

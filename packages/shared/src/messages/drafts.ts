@@ -1,5 +1,5 @@
 import { push, request, synchronous } from "./row";
-import type { DraftChange, DraftKind } from "./types/draft";
+import type { DraftChange, DraftKind, HeldFile } from "./types/draft";
 
 /** What people have written and not handed over yet. The host keeps it, whoever serves the window. */
 export const draftMessages = {
@@ -17,6 +17,12 @@ export const draftMessages = {
   ),
   /** What another window has written. */
   "drafts:changed": push<[kind: DraftKind, changes: readonly DraftChange[]]>().as("onDraftsChanged"),
+
+  /** Files for an agent, until their message is sent: what lies in the session's folder the agent can read. */
+  "drafts:hold-file": request<[file: HeldFile, bytes: Uint8Array], void>().as("holdFile"),
+  "drafts:read-held-file": request<[file: HeldFile], Uint8Array | null>().as("readHeldFile"),
+  "drafts:forget-held-file": request<[file: HeldFile], void>().as("forgetHeldFile"),
+  "drafts:forget-held-files": request<[sessionId: string], void>().as("forgetHeldFiles"),
 
   /** Earlier versions kept all of this in the browser's database, from which it is taken over once. */
   "drafts:wants-earlier": request<[kind: DraftKind], boolean>().as("wantsEarlierDrafts"),

@@ -2,9 +2,11 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
+import type { HeldFile } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDraftStore } from "./draft-store";
 import { registerDraftHandlers } from "./handlers";
+import { createHeldFiles } from "./held-files";
 
 let root: string;
 beforeEach(() => {
@@ -19,7 +21,7 @@ afterEach(() => {
 /** Two windows of one start. */
 async function start() {
   const desktop = createMemoryDesktop();
-  registerDraftHandlers(desktop.messages, createDraftStore(root));
+  registerDraftHandlers(desktop.messages, createDraftStore(root), createHeldFiles(join(root, "held-files")));
   const open = async () => (await desktop.windows.open({ address: "app:///" })).page;
   return [await open(), await open()] as const;
 }
@@ -91,6 +93,20 @@ test("drafts of an earlier version are taken over once, and never over newer one
   expect(await later.call("drafts:wants-earlier", "chat")).toBe(false);
   await later.call("drafts:take-earlier", "chat", earlier);
   expect(await later.call("drafts:read-all", "chat")).toEqual([["a", "新的"]]);
+});
+
+test("files wait with their messages, until these are sent or their session is deleted", async () => {
+  const [page] = await start();
+  const bytes = new Uint8Array([0, 255]);
+  const [a, b] = ["a", "b"].map((id) => ({ sessionId: "core:x:s", id })) as [HeldFile, HeldFile];
+  for (const file of [a, b]) await page.call("drafts:hold-file", file, bytes);
+  await page.call("drafts:forget-held-file", a);
+  const [later] = await start();
+  expect(await later.call("drafts:read-held-file", a)).toBeNull();
+  expect([...(await later.call("drafts:read-held-file", b))!]).toEqual([0, 255]);
+  await later.call("drafts:forget-held-files", "core:x:s");
+  expect(await later.call("drafts:read-held-file", b)).toBeNull();
+  await expect(later.call("drafts:read-held-file", { sessionId: "s", id: "../a" })).rejects.toThrow("附件信息不完整");
 });
 
 test("a page decides no path", async () => {

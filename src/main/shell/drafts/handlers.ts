@@ -1,10 +1,11 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { DraftChange, DraftKind } from "@riziro/shared/messages";
 import type { DraftStore } from "./draft-store";
+import type { HeldFiles } from "./held-files";
 
-const kinds: readonly DraftKind[] = ["chat", "agent", "waiting-messages", "edited-files"];
+const kinds: readonly DraftKind[] = ["chat", "agent", "attachments", "waiting-messages", "edited-files"];
 
-export function registerDraftHandlers(messages: PageMessages, store: DraftStore): void {
+export function registerDraftHandlers(messages: PageMessages, store: DraftStore, files: HeldFiles): void {
   function checked(kind: DraftKind, changes: readonly DraftChange[] = []): DraftKind {
     if (!kinds.includes(kind)) throw new Error("没有这种草稿");
     if (!changes.every(([key]) => typeof key === "string")) throw new Error("草稿不完整");
@@ -43,4 +44,9 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore)
   });
   messages.handle("drafts:wants-earlier", (_, kind) => store.wantsEarlier(checked(kind)));
   messages.handle("drafts:take-earlier", (_, kind, drafts) => store.takeEarlier(checked(kind, drafts), drafts));
+
+  messages.handle("drafts:hold-file", (_, { sessionId, id }, bytes) => files.write(sessionId, id, bytes));
+  messages.handle("drafts:read-held-file", async (_, { sessionId, id }) => (await files.read(sessionId, id)) ?? null);
+  messages.handle("drafts:forget-held-file", (_, { sessionId, id }) => files.forget(sessionId, id));
+  messages.handle("drafts:forget-held-files", (_, sessionId) => files.forgetSession(sessionId));
 }

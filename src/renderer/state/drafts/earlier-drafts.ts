@@ -1,31 +1,46 @@
+/**
+ * Earlier versions kept drafts in the browser's own stores. The host takes them over once, for a damaged database goes on
+ * bringing back what was deleted from it.
+ */
 import type { DraftChange, DraftKind } from "@riziro/shared/messages";
 import { createStore, entries } from "idb-keyval";
 import { desktopAPI } from "../../lib/desktop-api";
 
-const databases: Record<DraftKind, readonly [name: string, table: string]> = {
-  chat: ["chat-drafts", "drafts"],
-  agent: ["agent-drafts", "drafts"],
-  "waiting-messages": ["agent-queues", "queues"],
-  "edited-files": ["preview-drafts", "drafts"],
+type Take = (found: readonly DraftChange[]) => Promise<unknown>;
+
+const sources: Record<DraftKind, (take: Take) => Promise<void>> = {
+  chat: (take) => emptyDatabase("chat-drafts", "drafts", take),
+  agent: (take) => emptyDatabase("agent-drafts", "drafts", take),
+  "waiting-messages": (take) => emptyDatabase("agent-queues", "queues", take),
+  "edited-files": (take) => emptyDatabase("preview-drafts", "drafts", take),
+  attachments: (take) => emptyLocalStorage("riziro-draft-attachments:", take),
 };
 
-/**
- * Earlier versions kept drafts in the browser's database. The host takes them over once, for a damaged database goes
- * on bringing back what was deleted from it.
- */
 export async function readEarlierDrafts(kind: DraftKind): Promise<readonly DraftChange[]> {
-  const [name, table] = databases[kind];
+  let drafts: readonly DraftChange[] = [];
   try {
     if (!(await desktopAPI.wantsEarlierDrafts(kind))) return [];
-    const isThere = (await indexedDB.databases()).some((database) => database.name === name);
-    const database = isThere ? createStore(name, table) : undefined;
-    const drafts = database ? await entries<string, unknown>(database) : [];
-    await desktopAPI.takeEarlierDrafts(kind, drafts);
-    await database?.("readonly", ({ transaction }) => transaction.db.close());
-    if (isThere) indexedDB.deleteDatabase(name);
-    return drafts;
+    await sources[kind](async (found) => {
+      await desktopAPI.takeEarlierDrafts(kind, found);
+      drafts = found;
+    });
   } catch (error) {
     console.error("[草稿] 没能接管浏览器里的草稿:", error);
-    return [];
   }
+  return drafts;
+}
+
+export async function emptyDatabase(name: string, table: string, take: Take): Promise<void> {
+  const isThere = (await indexedDB.databases()).some((database) => database.name === name);
+  if (!isThere) return void (await take([]));
+  const database = createStore(name, table);
+  await take(await entries<string, unknown>(database));
+  await database("readonly", ({ transaction }) => transaction.db.close());
+  indexedDB.deleteDatabase(name);
+}
+
+async function emptyLocalStorage(prefix: string, take: Take): Promise<void> {
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(prefix));
+  await take(keys.map((key) => [key.slice(prefix.length), JSON.parse(localStorage.getItem(key)!) as unknown]));
+  for (const key of keys) localStorage.removeItem(key);
 }

@@ -30,11 +30,18 @@ export function openKeptDrafts<Value>(kind: DraftKind, what: string): KeptDrafts
   const underWay = new Map<string, number>();
   let order = 0;
   const noticeId = `drafts-${kind}`;
-  let earlier: Promise<readonly DraftChange[]> | undefined;
+  let takeover: Promise<readonly DraftChange[]> | undefined;
+  let isTakenOver = false;
   let failures = 0;
   let heldAt = -Infinity;
 
-  const takeEarlier = () => (earlier ??= readEarlierDrafts(kind));
+  /** Those of an earlier version, for who asks the host before it has them. */
+  async function earlierDrafts(): Promise<readonly DraftChange[]> {
+    if (isTakenOver) return [];
+    const drafts = await (takeover ??= readEarlierDrafts(kind));
+    isTakenOver = true;
+    return drafts;
+  }
 
   function confirm(changes: readonly Change[]): void {
     for (const [key, value] of changes) if (unconfirmed.get(key) === value) unconfirmed.delete(key);
@@ -93,14 +100,15 @@ export function openKeptDrafts<Value>(kind: DraftKind, what: string): KeptDrafts
   window.addEventListener("riziro:closing", saveBeforeClosing);
 
   return {
+    // The host is asked first: what is written from now on is newer.
     async readAll() {
-      // Asked first: what is written from now on is newer.
       const kept = desktopAPI.readDrafts(kind);
-      return new Map([...(await takeEarlier()), ...(await kept)] as [string, Value][]);
+      return new Map([...(await earlierDrafts()), ...(await kept)] as [string, Value][]);
     },
     async read(key) {
-      await takeEarlier();
-      return ((await desktopAPI.readDraft(kind, key)) ?? undefined) as Value | undefined;
+      const kept = desktopAPI.readDraft(kind, key);
+      const earlier = new Map(await earlierDrafts()).get(key);
+      return ((await kept) ?? earlier ?? undefined) as Value | undefined;
     },
     write(changes) {
       for (const [key, value] of changes) unconfirmed.set(key, value);

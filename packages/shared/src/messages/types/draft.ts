@@ -1,5 +1,14 @@
-/** Drafts of chats and of agent sessions, messages that wait for a turn to end, and changed texts of previewed files. */
-export type DraftKind = "chat" | "agent" | "waiting-messages" | "edited-files";
+/**
+ * Drafts of chats and of agent sessions, and the names of what is attached to them; messages that wait for a turn to end;
+ * changed texts of previewed files.
+ */
+export type DraftKind = "chat" | "agent" | "attachments" | "waiting-messages" | "edited-files";
 
 /** Null when there is nothing any more. */
 export type DraftChange = readonly [key: string, value: unknown];
+
+/** A file that waits with its message. Its id is the page's. */
+export interface HeldFile {
+  sessionId: string;
+  id: string;
+}
