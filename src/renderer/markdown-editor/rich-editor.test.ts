@@ -186,6 +186,20 @@ test("a long text comes in pieces, is never cut off, and lasts through a change 
   expect(told.at(-1)).toBe(other.replace("* 新", "* 新的"));
 });
 
+test("a line through words that end with a full-width sign leaves the next letter as it is", () => {
+  show("原价100元，现价");
+  go("原价100元，", true);
+  rich.editor.commands.toggleMark("strike");
+  expect(told.at(-1)).toBe("<del>原价100元，</del>现价");
+  show(told.at(-1)!);
+  go("现价");
+  rich.editor.commands.insertContent("80元");
+  expect(told.at(-1)).toBe("<del>原价100元，</del>现价80元");
+  go("原价100元", true);
+  rich.editor.commands.toggleMark("strike");
+  expect(told.at(-1)).not.toContain("&#");
+});
+
 test.each([
   ["甲\n\n乙", "甲", "甲\n\n![图](data:image/png;base64,YQ==)\n\n新乙"],
   ["- 甲\n- 乙", "甲", "- 甲\n- 乙\n\n![图](data:image/png;base64,YQ==)\n\n新"],

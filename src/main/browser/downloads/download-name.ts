@@ -1,12 +1,10 @@
+import { fittingName } from "@riziro/session-store/files";
 import { withoutHiddenMarks } from "../hidden-marks";
 
 /** A name for a file that a page gives: whatever it suggests, only a name in the folder that the person chooses. */
 export function downloadName(address: string, suggestedName = ""): string {
-  const name = withoutHiddenMarks((suggestedName || lastSegment(address)).replace(/^.*[/\\]/s, ""))
-    .replace(/[<>:"|?*]/g, "_")
-    .trim()
-    .slice(0, 120)
-    .replace(/[. ]+$/, "");
+  const given = withoutHiddenMarks((suggestedName || lastSegment(address)).replace(/^.*[/\\]/s, ""));
+  const name = fittingName(given.replace(/[<>:"|?*]/g, "_").trim()).replace(/[. ]+$/, "");
   const isDevice = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³])(\.|$)/i.test(name);
   return name === "" || isDevice ? "download" : name;
 }

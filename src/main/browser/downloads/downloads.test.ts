@@ -22,7 +22,7 @@ test.each([
   ["https://a.example/", "com².a", "download"],
   ["https://a.example/", " a. . ", "a"],
   ["https://a.example/", "..", "download"],
-  ["https://a.example/", "长".repeat(300), "长".repeat(120)],
+  ["https://a.example/", `${"长".repeat(300)}.docx`, `${"长".repeat(78)}.docx`],
 ])("%s as %o is saved as %s", (address, suggested, expected) => {
   expect(downloadName(address, suggested)).toBe(expected);
 });

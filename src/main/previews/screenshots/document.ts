@@ -60,5 +60,9 @@ export function sanitizeScreenshotHtml(html: string): string {
     .replace(new RegExp(`<${framing}\\b[^>]*>[\\s\\S]*?</${framing}\\s*>`, "gi"), "")
     .replace(new RegExp(`<${framing}\\b[^>]*>`, "gi"), "")
     .replace(/<meta\b[^>]*http-equiv\s*=\s*["']?\s*refresh[^>]*>/gi, "")
-    .replace(/\son[\w-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>]+)/gi, "");
+    .replace(tag, (found) => found.replace(handlerOrText, (_, text: string | undefined) => text ?? ""));
 }
+
+/** Only what stands in one can act: the words of a document may be about ` onload=` as well. */
+const tag = /<[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi;
+const handlerOrText = /\son[\w-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>]+)|("[^"]*"|'[^']*')/gi;

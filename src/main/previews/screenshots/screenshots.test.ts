@@ -81,8 +81,8 @@ test("parts that do not fit are refused", async () => {
 });
 
 test("what acts stays out of the document", () => {
-  const html = `<p onclick="a()" ONLOAD=b title="on=1">文</p><script>x</script><iframe src=a>b</iframe><base href=x><meta http-equiv="refresh" content="0">`;
-  expect(sanitizeScreenshotHtml(html)).toBe(`<p title="on=1">文</p>`);
+  const html = `<p onclick="a()" ONLOAD=b title="an on=1">设 on=1 即可</p><script>x</script><iframe src=a>b</iframe><base href=x><meta http-equiv="refresh" content="0">`;
+  expect(sanitizeScreenshotHtml(html)).toBe(`<p title="an on=1">设 on=1 即可</p>`);
   const content = { html: "", css: "a{}</style ><script>", themeClass: `dark"><b>`, isDark: true };
   const document = buildScreenshotDocument(content, []);
   expect(document).toContain(`class="darkb"`);

@@ -305,10 +305,11 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
             found.push(schema.node("hardBreak", { written: node.value }, [], marks));
             break;
           }
-          const end = node.value === "<u>" ? nodes.findIndex((other, at) => at > place && isClosingU(other)) : -1;
-          if (end < 0) verbatim("html", node);
+          const tag = markedByTags[node.value];
+          const end = tag ? nodes.findIndex((other, at) => at > place && isTag(other, tag.end)) : -1;
+          if (!tag || end < 0) verbatim("html", node);
           else {
-            found.push(...inline(nodes.slice(place + 1, end), mark("underline")));
+            found.push(...inline(nodes.slice(place + 1, end), mark(tag.mark)));
             place = end;
           }
           break;
@@ -329,4 +330,8 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
   return { blocks };
 }
 
-const isClosingU = (node: PhrasingContent) => node.type === "html" && node.value === "</u>";
+const markedByTags: Partial<Record<string, { mark: string; end: string }>> = {
+  "<u>": { mark: "underline", end: "</u>" },
+  "<del>": { mark: "strike", end: "</del>" },
+};
+const isTag = (node: PhrasingContent, tag: string) => node.type === "html" && node.value === tag;

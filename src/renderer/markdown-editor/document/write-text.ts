@@ -1,5 +1,6 @@
 import type { Mark, Node, Schema } from "@tiptap/pm/model";
-import type { Paragraph, PhrasingContent, Root, RootContent } from "mdast";
+import type { Delete, Paragraph, PhrasingContent, Root, RootContent } from "mdast";
+import type { Handle } from "mdast-util-to-markdown";
 import { writeTree } from "./parser";
 import { plainWritings } from "./plain-text";
 import { readBlock } from "./read-document";
@@ -28,8 +29,18 @@ export function writeTextBlock(block: Node, { schema, definitions }: WritingCont
   return writings(root).find(isRight) ?? writeTree(root);
 }
 
-const writings = (root: Root) =>
-  plainWritings.map((write) => writeTree(root, { text: ({ value }: { value: string }) => write(value) }));
+/**
+ * Between a full-width sign and a letter "~~" does not count, and the library would write that letter as a number to make
+ * it count. No person could read that, so there the line through words is a pair of tags.
+ */
+function writings(root: Root): string[] {
+  const handlers = plainWritings.map((write) => ({ text: ({ value }: { value: string }) => write(value) }));
+  const plain = handlers.map((each) => writeTree(root, each)).filter((text) => !/~~&#x|&#x[\dA-F]+;~~/.test(text));
+  return [...plain, ...handlers.map((each) => writeTree(root, { ...each, delete: writeTags }))];
+}
+
+const writeTags: Handle = (node: Delete, _, state, info) =>
+  `<del>${state.containerPhrasing(node, { ...info, before: ">", after: "<" })}</del>`;
 
 export function writeCell(cell: Node, { schema, definitions }: WritingContext): string {
   const lines = cell.children.flatMap((paragraph, place) => [
