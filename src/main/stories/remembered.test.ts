@@ -52,12 +52,15 @@ test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, o
 
   /** Asks the next question, and compares what its request tells with what the conversation shows. */
   async function compare(after: string, number: number, id = sessionId): Promise<void> {
-    await host.page.call("agent:send-message", { sessionId: id, userMessage: `问${number}`, uuid: randomUUID() });
+    const uuid = randomUUID();
+    const request = { sessionId: id, uuid, userMessage: `问${number}（附说明）`, rawUserMessage: `问${number}` };
+    await host.page.call("agent:send-message", request);
     const log = await until(async () => {
       const messages = await logOf(id);
       return messages.some((message) => textOf(message) === `答${number}`) && messages;
     });
     await until(async () => !(await host.page.call("agent:get-session-activity", id)));
+    expect(log.find((message) => message.uuid === uuid)?._promptText).toBe(request.userMessage);
     const { messages: told } = JSON.parse(host.asked().at(-1)!) as { messages: unknown };
     const seen = wordsIn(log.map(textOf).join()).filter((word) => word !== `答${number}`);
     expect([after, ...wordsIn(JSON.stringify(told))]).toEqual([after, ...seen]);

@@ -5,6 +5,7 @@ import { buildModelOptions, mergeOfficialModels, type ModelOption } from "../mod
 import { answerText, noAnswer, withRowChosen } from "./banners/question-answers";
 import { agentModelBindingStatus } from "./binding";
 import { findCurrentPreset } from "./controls/session-presets";
+import { promptAgain } from "./sending/own-prompts";
 
 vi.mock("../../lib/desktop-api", () => ({ desktopAPI: {} }));
 
@@ -34,6 +35,15 @@ test.for([
     expect(agentModelBindingStatus(channels, ids, { runtime, channelId, modelId })).toBe(status);
   },
 );
+
+test.each([
+  [undefined, undefined, "搜索：甲", undefined],
+  ["只读这些会话", undefined, "只读这些会话", "搜索：甲"],
+  ["只读这些会话", "搜索：乙", "只读这些会话\n\n用户后来改写了这条消息，以改写后的为准：\n搜索：乙", "搜索：乙"],
+])("a prompt for which the agent was told %j is sent again, as %j", async (_promptText, words, text, shownText) => {
+  const message = { type: "user", message: { content: "搜索：甲" }, _promptText } as const;
+  expect(await promptAgain("s", message, words)).toMatchObject({ text, ...(shownText && { shownText }) });
+});
 
 test("a model that the engine cannot use stays in the list and says why", () => {
   expect(buildModelOptions(channels, "claude").map((each) => [each.channelId, each.runtimeUnavailableReason])).toEqual([

@@ -5,7 +5,7 @@ import { agentStateOf } from "../../../state/agents";
 import type { PromptControlProps } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { bindingAtomOf } from "../binding";
-import { wholePromptOf } from "../sending/own-prompts";
+import { promptAgain, wholePromptOf } from "../sending/own-prompts";
 import { splitPrompt } from "./prompt-text";
 import { startRewind } from "./rewind-commands";
 import { rewindStateOf } from "./rewind-state";
@@ -27,9 +27,10 @@ export function PromptEditor({ sessionId, message }: PromptControlProps) {
     if (!canSend) return;
     if (store.get(bindingAtomOf(sessionId)).status !== "ok") throw new Error("该会话绑定的模型不可用，请重新选择模型");
     const draft = text.trim();
-    const resendText = splitPrompt(await wholePromptOf(sessionId, message)).preservedPrefix + draft;
+    const { preservedPrefix } = splitPrompt(await wholePromptOf(sessionId, message));
+    const resend = await promptAgain(sessionId, message, preservedPrefix + draft);
     const target = { kind: "before-turn", turnId: message.uuid } as const;
-    await startRewind(store, sessionId, { intent: "edit-resend", target, resendText, draft });
+    await startRewind(store, sessionId, { intent: "edit-resend", target, resend, draft });
   });
   const cancel = () => void (submit.isBusy || store.set(editedUuid, undefined));
 

@@ -6,7 +6,7 @@ import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import type { PromptControlProps, TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
-import { isOwnPrompt, lastCause, wholePromptOf } from "../sending/own-prompts";
+import { isOwnPrompt, lastCause, promptAgain, wholePromptOf } from "../sending/own-prompts";
 import { splitPrompt } from "./prompt-text";
 import { startRewind } from "./rewind-commands";
 import { rewindStateOf } from "./rewind-state";
@@ -33,7 +33,7 @@ export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnContr
     await startRewind(store, sessionId, {
       intent: "retry",
       target,
-      resendText: await wholePromptOf(sessionId, prompt),
+      resend: await promptAgain(sessionId, prompt),
     });
   });
   if (useAtomValue(isBusy) || !isShown) return null;

@@ -9,7 +9,6 @@ import { refreshHistory } from "../../../state/agents";
 import { markCore } from "../../../state/core-target/core-target-atoms";
 import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
-import { newMessage } from "../sending/agent-message";
 import { returnToComposer, submitAgentMessage } from "../sending/send-draft";
 import { rewindStateOf, shownFilesOf, type Rewinding, type RewindOrder } from "./rewind-state";
 
@@ -114,9 +113,8 @@ async function execute(store: Store, sessionId: string, { order, plan }: Rewindi
     store.set(rewindStateOf(sessionId).editedUuid, undefined);
     await showEnd(store, sessionId);
   }
-  if (result.conversation && order.resendText !== undefined) {
-    const message = newMessage(order.resendText);
-    if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
+  if (result.conversation && order.resend) {
+    if (!(await submitAgentMessage(store, sessionId, order.resend))) returnToComposer(store, sessionId, order.resend);
   }
   await readRecords(store, sessionId);
   return result;

@@ -36,7 +36,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const [heldHeight, holdHeight] = useState<number>();
   const { order, plan, work, result, error } = rewinding;
   const intent = intents[order.intent];
-  const isResend = order.resendText !== undefined;
+  const isResend = order.resend !== undefined;
   const close = () => void (work || store.set(rewindStateOf(sessionId).dialog, null));
   const doneTitle = plan.mode === "files" ? "已回退文件" : result?.items?.length ? "已回退对话和文件" : "已回退对话";
   const hasUnwritten = result?.items?.some(({ reason }) => reason === "write-failed");
@@ -131,7 +131,7 @@ const isTouched = ({ action }: { action: string }) => action !== "keep";
 
 function footnoteOf({ order, plan, work, result }: Rewinding): string {
   if (work) return work === "checking" ? "正在检查…" : "正在回退…";
-  if (order.resendText !== undefined) return result ? "" : "发送之后不能撤销";
+  if (order.resend !== undefined) return result ? "" : "发送之后不能撤销";
   const isUndoable = result ? result.undoable : plan.capability.supportsUndo;
   return isUndoable ? "发送下一条消息之前可以撤销" : "这次回退不能撤销";
 }

@@ -8,13 +8,14 @@ import type {
 } from "@riziro/shared/messages";
 import { withIncluded } from "@riziro/shared/sessions";
 import { atom } from "jotai";
+import type { AgentMessage } from "../sending/agent-message";
 
 /** What the person has asked for. */
 export interface RewindOrder {
   intent: "rewind" | "edit-resend" | "retry";
   target: RewindTarget;
   /** Sent when the conversation has been taken back. */
-  resendText?: string;
+  resend?: AgentMessage;
   /** The part of it that the person has just written. */
   draft?: string;
   mode?: RewindMode;

@@ -1,6 +1,7 @@
 import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { resolveMessageAuthorForDisplay } from "@riziro/shared/provenance";
 import { wholeMessageOf } from "../../../state/agents";
+import { newMessage, type AgentMessage } from "./agent-message";
 
 /** What other agents, programs and the host have said must never be said again in the person's name. */
 const foreignAuthors = ["agent", "system", "external"];
@@ -14,8 +15,22 @@ export const lastCause = (messages: readonly SDKMessage[]): SDKMessage | undefin
   messages.findLast((message) => isTaskEnd(message) || promptTextOf(message) !== undefined || message._goalIteration);
 
 /** Of a long prompt a page holds only the beginning, and that must never be sent in its place. */
-export async function wholePromptOf(sessionId: string, message: SDKMessage): Promise<string> {
+async function wholeOf(sessionId: string, message: SDKMessage): Promise<SDKMessage> {
   const whole = message._riziroBlobs?.length ? await wholeMessageOf(sessionId, message) : message;
   if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
-  return promptTextOf(whole) ?? "";
+  return whole;
+}
+
+export const wholePromptOf = async (sessionId: string, message: SDKMessage): Promise<string> =>
+  promptTextOf(await wholeOf(sessionId, message)) ?? "";
+
+/** The prompt once more, maybe in other words: with all that the agent was told beside what the person sees. */
+export async function promptAgain(sessionId: string, message: SDKMessage, words?: string): Promise<AgentMessage> {
+  const whole = await wholeOf(sessionId, message);
+  const before = promptTextOf(whole) ?? "";
+  const shownText = words ?? before;
+  const { _promptText: told } = whole;
+  if (told === undefined) return newMessage(shownText);
+  const change = `用户后来改写了这条消息，以改写后的为准：\n${shownText}`;
+  return { ...newMessage(shownText.trim() === before.trim() ? told : `${told}\n\n${change}`), shownText };
 }

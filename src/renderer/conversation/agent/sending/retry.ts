@@ -6,8 +6,8 @@ import { markCore, openSession, type Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { retryGoal } from "../goal/goal-command";
-import { newMessage } from "./agent-message";
-import { isOwnPrompt, lastCause, wholePromptOf } from "./own-prompts";
+import { newMessage, type AgentMessage } from "./agent-message";
+import { isOwnPrompt, lastCause, promptAgain } from "./own-prompts";
 import { returnToComposer, submitAgentMessage } from "./send-draft";
 
 export async function retry(store: Store, sessionId: string): Promise<void> {
@@ -16,16 +16,16 @@ export async function retry(store: Store, sessionId: string): Promise<void> {
   if (goal && last?._goalIteration) return retryGoal(goal);
   // The prompt before a background task's end has been carried out, and must not be a second time.
   const isOwn = last && isOwnPrompt(last);
-  const prompt = isOwn
-    ? await wholeTextOf(sessionId, last)
-    : `${last && isTaskEnd(last) ? `${last.message}。` : ""}请接着处理。`;
-  if (prompt) await submitAgentMessage(store, sessionId, newMessage(prompt));
+  const message = isOwn
+    ? await again(sessionId, last)
+    : newMessage(`${last && isTaskEnd(last) ? `${last.message}。` : ""}请接着处理。`);
+  if (message) await submitAgentMessage(store, sessionId, message);
 }
 
 /** With the names of its files, which lie where they lay. */
-async function wholeTextOf(sessionId: string, prompt: SDKMessage): Promise<string | undefined> {
+async function again(sessionId: string, prompt: SDKMessage): Promise<AgentMessage | undefined> {
   try {
-    return await wholePromptOf(sessionId, prompt);
+    return await promptAgain(sessionId, prompt);
   } catch (error) {
     toast.error("没能重试", { description: failureText(error) });
     return undefined;
@@ -36,7 +36,7 @@ async function wholeTextOf(sessionId: string, prompt: SDKMessage): Promise<strin
 export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
   const last = store.get(agentStateOf(sessionId).messages).findLast(isOwnPrompt);
   if (!last) return void toast.info("这里还没有你发过的消息", { description: "可以直接新建会话，写下要做的事。" });
-  const prompt = await wholeTextOf(sessionId, last);
+  const prompt = await again(sessionId, last);
   if (!prompt) return;
   const isSameCore = markCore(store);
   try {
@@ -45,7 +45,7 @@ export async function retryInNewSession(store: Store, sessionId: string): Promis
     showAgentSession(store, session);
     const { id, title } = session;
     if ((await openSession(store, { type: "agent", sessionId: id, title })) !== "local") return;
-    const message = { ...newMessage(prompt), mentionedSessionIds: [sessionId] };
+    const message = { ...prompt, mentionedSessionIds: [sessionId] };
     if (!(await submitAgentMessage(store, id, message))) returnToComposer(store, id, message);
   } catch (error) {
     toast.error("没能新建会话，消息还没有发出", { description: failureText(error) });
