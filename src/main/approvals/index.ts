@@ -9,14 +9,11 @@
 import type { ApprovalListener, ApprovalPorts, Approvals, ToolNotice } from "./interface";
 import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
-import type { Grant } from "./verdict";
 
 export type * from "./interface";
 
 export function createApprovals(ports: ApprovalPorts): Approvals {
   const runs = new Set<GuardedRun>();
-  /** What the person has allowed for a session. It ends with the host. */
-  const grantsOfSessions = new Map<string, Grant[]>();
   const listeners = new Set<ApprovalListener>();
   const notices: ToolNotice[] = [];
 
@@ -31,12 +28,6 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
     }
   };
 
-  function grantsOf(sessionId: string): Grant[] {
-    const grants = grantsOfSessions.get(sessionId) ?? [];
-    grantsOfSessions.set(sessionId, grants);
-    return grants;
-  }
-
   function close(run: GuardedRun): void {
     runs.delete(run);
     run.close();
@@ -50,9 +41,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
     },
     addNotice: (notice) => void notices.push(notice),
     guard(toGuard) {
-      const { sessionId, parentId } = toGuard;
-      const grants = [sessionId, ...(parentId ? [parentId] : [])].map(grantsOf);
-      const run = createRunGuard(toGuard, grants, { ...ports, emit, notices });
+      const run = createRunGuard(toGuard, { ...ports, emit, notices });
       runs.add(run);
       return {
         offer: run.offer,
@@ -65,7 +54,6 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
     pendingRequests: () => pendingRequestsOf(runs),
     answerAsParent: (...answer) => answerAsParent(runs, ...answer),
     forgetSession(sessionId) {
-      grantsOfSessions.delete(sessionId);
       for (const run of runs) {
         if (run.sessionId !== sessionId) continue;
         run.waiting.refuseAll("会话已结束");

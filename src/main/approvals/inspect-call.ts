@@ -29,7 +29,8 @@ import {
 } from "./protected-paths";
 import { hasQuietNpmSettings } from "./npm-settings";
 import { matchesOf } from "./real-path";
-import type { CallFacts, Grant } from "./verdict";
+import type { AgentGrant } from "@riziro/shared/sessions";
+import type { CallFacts } from "./verdict";
 
 export interface CallPlace {
   cwd: string;
@@ -142,8 +143,11 @@ async function inspectWrite(
  * What must have been allowed to write there: nothing for ordinary files of these folders, elsewhere the file's folder, and
  * the file alone when programs run or obey it. Undefined when that cannot be allowed for more than once.
  */
-async function grantsOfWriting(reals: readonly string[], folders: readonly string[]): Promise<Grant[] | undefined> {
-  const grants: Grant[] = [];
+async function grantsOfWriting(
+  reals: readonly string[],
+  folders: readonly string[],
+): Promise<AgentGrant[] | undefined> {
+  const grants: AgentGrant[] = [];
   for (const real of new Set(reals)) {
     const ordinary = await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)));
     if (ordinary.includes(true)) continue;
@@ -203,7 +207,7 @@ async function inspectCommand(command: string, place: CallPlace, paths: Protecte
   }
   if (looks.concern) return { effect: "acts", concern: looks.concern };
 
-  const grants: Grant[] = [];
+  const grants: AgentGrant[] = [];
   for (const one of line.acting) {
     const { concern, grants: needed } = await inspectActing(one, place, paths);
     if (concern) return { effect: "acts", concern };
@@ -214,7 +218,7 @@ async function inspectCommand(command: string, place: CallPlace, paths: Protecte
 }
 
 /** A line that is allowed as it stands, and no other. */
-const exactGrant = (line: string): Grant => ({ toolName: "Bash", command: line.trim(), isExact: true });
+const exactGrant = (line: string): AgentGrant => ({ toolName: "Bash", command: line.trim(), isExact: true });
 
 async function inspectActing(
   command: ActingCommand,

@@ -10,6 +10,7 @@ import type {
 } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
+import type { AgentGrant } from "@riziro/shared/sessions";
 
 export interface ApprovalPorts {
   /** The configuration root. */
@@ -19,6 +20,11 @@ export interface ApprovalPorts {
   environmentHoldsSecret: () => Promise<boolean>;
   /** To the pages. A call that they cannot be told of is refused. */
   emit: ApprovalListener;
+  /** What the person always allows in a session. It goes with the session. */
+  grants: {
+    of(sessionId: string): readonly AgentGrant[];
+    store(sessionId: string, grants: readonly AgentGrant[]): void;
+  };
   /** The person approved a plan: the session goes on in this mode, as one that they chose. */
   storeMode(sessionId: string, mode: PermissionMode): void;
 }
@@ -108,6 +114,6 @@ export interface Approvals extends AnswersOfPerson {
    * An agent answers for a session that it has handed work to. It can allow only what it may do itself without asking.
    */
   answerAsParent(parentSessionId: string, asked: AskedRequest, answer: ParentAnswer): ParentAnswerOutcome;
-  /** The session is deleted: its requests are refused, and what was always allowed is forgotten. */
+  /** The session is deleted: its requests are refused. */
   forgetSession(sessionId: string): void;
 }

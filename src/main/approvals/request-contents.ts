@@ -5,7 +5,8 @@ import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
 import { isShell, pathOf, type ToolCall } from "./input-guards";
-import type { CallFacts, Grant } from "./verdict";
+import type { AgentGrant } from "@riziro/shared/sessions";
+import type { CallFacts } from "./verdict";
 
 const MAX_PREVIEW_LENGTH = 10_000;
 
@@ -45,7 +46,7 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 
-function scopeOf({ command, isExact, folder, file }: Grant, action: string): string {
+function scopeOf({ command, isExact, folder, file }: AgentGrant, action: string): string {
   if (!command) return file ? `写入 ${basename(file)}` : folder ? `写入 ${folder} 里的文件` : action;
   const what = isExact ? `一字不差的「${shortened(command)}」` : `${command} 命令`;
   return folder ? `在 ${basename(folder)} 里运行的 ${what}` : what;

@@ -16,11 +16,12 @@ import {
   type PermissionMode,
 } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
+import type { AgentGrant } from "@riziro/shared/sessions";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall } from "./inspect-call";
 import { describeCall, parseAllowedPrompts, parseQuestions, withDistinctQuestions } from "./request-contents";
-import { READS_ONLY, verdictOn, type CallFacts, type Grant } from "./verdict";
+import { READS_ONLY, verdictOn, type CallFacts } from "./verdict";
 import { ABORTED, createWaitingCalls, refuse, type WaitingCalls } from "./waiting-calls";
 
 export interface GuardedRun extends RunGuard {
@@ -47,9 +48,10 @@ interface GuardPorts extends ApprovalPorts {
   notices: readonly ToolNotice[];
 }
 
-/** `grants` outlive the run: the session's own come first, then those of the session for which it works. */
-export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], ports: GuardPorts): GuardedRun {
+export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   const { sessionId, runId, cwd, planDirectory, policy, readsOnly } = run;
+  /** The sessions whose grants hold here. */
+  const holders = run.parentId ? [sessionId, run.parentId] : [sessionId];
   const emit = (event: ApprovalEvent) => ports.emit(sessionId, event);
   const waiting = createWaitingCalls(run.ledger, emit);
   const factsOfRequests = new Map<string, CallFacts>();
@@ -68,7 +70,7 @@ export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], port
   /** The person reads that nothing is carried out, so that holds for a plan of the agent's own accord too. */
   const modeNow = () => (isPlanning && mode === "auto" ? "plan" : mode);
   const judge = (toolName: string, facts: CallFacts) =>
-    verdictOn(toolName, facts, { mode: modeNow(), grants: grants.flat(), planDirectory, readsOnly });
+    verdictOn(toolName, facts, { mode: modeNow(), grants: holders.flatMap(ports.grants.of), planDirectory, readsOnly });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
   const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
   async function inspect(call: ToolCall): Promise<CallFacts> {
@@ -78,11 +80,18 @@ export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], port
     return facts.sends && !facts.concern && run.secrets.areKnown() ? { ...facts, concern: "leak" } : facts;
   }
 
+  function changeGrants(id: string, change: (grants: readonly AgentGrant[]) => AgentGrant[]): void {
+    try {
+      ports.grants.store(id, change(ports.grants.of(id)));
+    } catch (error) {
+      console.error(`[Agent 权限] 总是允许的范围没能保存: sessionId=${id}`, error);
+    }
+  }
+
   /** What may run unasked could send them. What is allowed from now on, is allowed by somebody who knows of them. */
   function noteSecretsRead(): void {
     if (!run.secrets.areKnown()) {
-      for (const given of grants)
-        given.splice(0, given.length, ...given.filter(({ toolName }) => writesFiles(toolName)));
+      for (const id of holders) changeGrants(id, (grants) => grants.filter(({ toolName }) => writesFiles(toolName)));
     }
     run.secrets.areRead();
   }
@@ -257,7 +266,7 @@ export function createRunGuard(run: RunToGuard, grants: readonly Grant[][], port
     permit({ requestId, toolInput }, isForSession) {
       const needed = factsOfRequests.get(requestId)?.grants;
       if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !needed) return;
-      grants[0]!.push(...needed);
+      changeGrants(sessionId, (grants) => [...grants, ...needed]);
       judgeWaitingCalls();
     },
 

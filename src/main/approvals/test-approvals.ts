@@ -5,6 +5,7 @@ import type { AgentTool, ToolEffect, ToolInput } from "@riziro/agent-core/contra
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
+import type { AgentGrant } from "@riziro/shared/sessions";
 import { onTestFinished, vi } from "vitest";
 import * as z from "zod";
 import { removeFolder } from "../../../tools/testing/remove-folder";
@@ -55,10 +56,12 @@ export function startTestApprovals() {
   const storeMode = vi.fn();
   const proxy = { hasPassword: false };
   let areKnown = false;
+  const grants = new Map<string, readonly AgentGrant[]>();
   const approvals = createApprovals({
     configDir,
     homeDir,
     storeMode,
+    grants: { of: (id) => grants.get(id) ?? [], store: (id, given) => void grants.set(id, given) },
     environmentHoldsSecret: async () => proxy.hasPassword,
     emit(_, event) {
       events.push(event);

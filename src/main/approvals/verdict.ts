@@ -1,21 +1,7 @@
 /** Whether a tool call may run. A call that waits is judged again whenever the mode or the session's grants change. */
 import { isDeepStrictEqual } from "node:util";
 import type { PermissionMode } from "@riziro/shared/permissions";
-
-/** What "always allow" covers. */
-export interface Grant {
-  toolName: string;
-  /** Of the shell one program, with the words that say what it is to do. */
-  command?: string;
-  /** The command is allowed as it stands, and no other. */
-  isExact?: true;
-  /** Where that program runs, when the line has gone there first. Of the tools that write, the folder of their files. */
-  folder?: string;
-  /** Of the tools that write, this file alone when programs run or obey it. */
-  file?: string;
-  /** How a person's own server has described the tool. It can make another one of it at any time. */
-  description?: string;
-}
+import type { AgentGrant } from "@riziro/shared/sessions";
 
 export interface CallFacts {
   /**
@@ -32,7 +18,7 @@ export interface CallFacts {
   /** The part of a command that is dangerous. */
   culprit?: string;
   /** The call runs when all of them have been given. Absent when it can only be allowed once. */
-  grants?: readonly Grant[];
+  grants?: readonly AgentGrant[];
   planFile?: string;
 }
 
@@ -40,7 +26,7 @@ export type Verdict = { kind: "allow" } | { kind: "ask" } | { kind: "refuse"; me
 
 export interface Circumstances {
   mode: PermissionMode;
-  grants: readonly Grant[];
+  grants: readonly AgentGrant[];
   planDirectory: string;
   readsOnly?: boolean | undefined;
 }

@@ -297,8 +297,6 @@ test("always allow holds for the session, and only for what is of the same kind 
   expect(await outcomeOf("touch a", run("plan"))).toBe("deny");
   expect(await outcomeOf("touch a", run("auto", { sessionId: "child", parentId: "one" }))).toBe("allow");
   expect(await outcomeOf("touch a", run("auto", { sessionId: "two" }))).toBe("ask");
-  approvals.forgetSession("one");
-  expect(await outcomeOf("touch a")).toBe("ask");
 });
 
 test("always allow holds for a program however the agent looks at what it says, and only where it ran", async () => {

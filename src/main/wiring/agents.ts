@@ -28,6 +28,10 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     homeDir: homedir(),
     environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
     emit: (sessionId, event) => runs.emitEvent(sessionId, event),
+    grants: {
+      of: (sessionId) => sessions.getSession(sessionId)?.grants ?? [],
+      store: (sessionId, grants) => void sessions.updateSession(sessionId, { grants }, { inPassing: true }),
+    },
     storeMode: (sessionId, permissionMode) =>
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
   });
