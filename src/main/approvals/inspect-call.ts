@@ -248,9 +248,10 @@ async function inspectActing(
   ]);
   if (!ofWriting || onlyLooks || edits) return ofWriting ? { grants: ofWriting } : {};
 
+  // The scripts of a Skill are allowed together.
   const scope = scopeOf({
     ...command,
-    words: words.map((word) => ({ ...word, text: word.text.replace(copyOfSkills, "") })),
+    words: words.map((word) => ({ ...word, text: word.text.replace(scriptOfSkill, "$1") })),
   });
   if (!scope) return {};
   // What only moves files about would be free to do so on the whole disk.
@@ -260,8 +261,8 @@ async function inspectActing(
   return { grants: [...ofWriting, { ...allowed, ...(folder !== cwd && { folder }) }] };
 }
 
-/** Each turn has another one. */
-const copyOfSkills = /^.*[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/](?=skills[\\/](?!.*\.\.))/;
+/** Each turn has another copy of them. */
+const scriptOfSkill = /^.*[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/](skills[\\/][^\\/]+)[\\/](?!.*\.\.).*$/;
 const movesFiles = /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir)$/;
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 

@@ -248,7 +248,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "touch b && git add src",
     "git -C . add src",
     "npm test",
-    `python3 ${copies}/fedcba9876543210/skills/a/b.py c`,
+    `python3 ${copies}/fedcba9876543210/skills/a/scripts/c.py d`,
     "X=1 ./a 'b c'",
     "for f in *; do ./a $f; done",
   ] as Call[]) {
@@ -277,7 +277,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     `cp a ${skills}/a/b.py`,
     `python3 ${skills}/../../../mcp.json`,
     `python3 a.py ${skills}/a/b.py`,
-    `python3 ${skills}/a/c.py`,
+    `python3 ${skills}/b/b.py`,
     "X=2 ./a 'b c'",
     "tar -xf a.tar -C ~/work",
     "cp -r ~ .",

@@ -36,6 +36,8 @@ test.each([
   ["git stash", "git stash"],
   ["git stash pop", "git stash pop"],
   ["curl -s localhost:3000/api/a", "curl http://localhost:3000"],
+  ["curl -X POST localhost:3000/a -H 'Content-Type: application/json' -d '{}'", "curl http://localhost:3000"],
+  ["curl localhost:3000 -o a", "=curl localhost:3000 -o a"],
   ["npm run dev > /tmp/log 2>&1 & sleep 3", "npm run dev"],
   // These are only as good as all of their words.
   ["psql -c 'select 1'", "=psql -c 'select 1'"],

@@ -1,6 +1,6 @@
 /** What a person should see before it runs, however often it was allowed: it cannot be taken back. */
 import { shellText } from "../shell-text";
-import { commandWords, interpreter, programName, unwrapped } from "./program-words";
+import { addressesIn, commandWords, interpreter, programName, unwrapped } from "./program-words";
 import { readShellScript } from "./shell-script";
 
 type Test = (words: readonly string[]) => boolean;
@@ -34,7 +34,7 @@ const endsThings =
 const isOwnMachine = /^(https?:\/\/)?(localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\]|[\w-]+\.localhost)([:/?]|$)/i;
 /** A request to somebody else's machine that carries more than its address. */
 const sends = (words: readonly string[]) => {
-  const addresses = words.filter((word) => /^https?:\/\/|^[\w.-]+\.[a-z]{2,}(:\d+)?(\/|$)|^localhost/i.test(word));
+  const addresses = addressesIn(words);
   if (addresses.length > 0 && addresses.every((word) => isOwnMachine.test(word))) return false;
   const method = /(?:^| )(?:-X|--request|--method)[ =]?(\w+)/.exec(words.join(" "))?.[1];
   return (

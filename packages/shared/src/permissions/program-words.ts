@@ -109,3 +109,11 @@ export function commandWords([program = "", ...rest]: readonly string[]):
   }
   return { words, rest: rest.slice(at) };
 }
+
+/** The addresses among a request's words. Headers and types only look like some. */
+export const addressesIn = (words: readonly string[]): string[] =>
+  words
+    .filter((word) =>
+      /^https?:\/\/|^localhost\b|^\d+\.\d+\.\d+\.\d+\b|^[\w-]+(\.[\w-]+)*\.[a-z]{2,}(:\d+)?(\/|$)/i.test(word),
+    )
+    .map((word) => (word.includes("://") ? word : `http://${word}`));

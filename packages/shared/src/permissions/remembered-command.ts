@@ -1,9 +1,8 @@
 /** For which commands "always allow" holds. It must not cover more than the person had in mind. */
-import { parseUrl } from "../parse-url";
 import { shellText } from "../shell-text";
 import type { ActingCommand } from "./command-line";
 import { hasOption, type RefusedOptions } from "./options";
-import { commandWords, interpreter, programName, unwrapped } from "./program-words";
+import { addressesIn, commandWords, interpreter, programName, unwrapped } from "./program-words";
 import type { Argument } from "./shell-expansion";
 
 export interface CommandScope {
@@ -96,12 +95,8 @@ function wordsOfScript([program = "", ...rest]: readonly string[]): string[] {
 
 /** To the same machine, at the same port, without writing a file. */
 function scopeOfRequest(program: string, words: readonly string[]): string | undefined {
-  const addresses = words.flatMap(
-    (word) => parseUrl(/^[\w.]+(:\d+)?(\/|$)/.test(word) ? `http://${word}` : word) ?? [],
-  );
-  const origins = new Set(addresses.map(({ protocol, host }) => `${protocol}//${host}`));
-  const writes = words.some((word) =>
-    /^-[a-zA-Z]*[oOKTcD]|^--(output|remote-name|config|upload-file|cookie-jar|dump-header)/.test(word),
-  );
-  return origins.size === 1 && !writes && programName(program) === "curl" ? `${program} ${[...origins][0]}` : undefined;
+  const origins = new Set(addressesIn(words).map((address) => /^https?:\/\/[^/?#]*/i.exec(address)![0]));
+  const writes = /(^| )(-[a-zA-Z]*[oOKTcD]|--(output|remote-name|config|upload-file|cookie-jar|dump-header))\b/;
+  const isQuiet = !writes.test(words.join(" ").replaceAll(/(-o|--output) \/dev\/null\b/g, ""));
+  return origins.size === 1 && isQuiet ? `${program} ${[...origins][0]}` : undefined;
 }
