@@ -177,14 +177,14 @@ async function concernOfChange(
   return undefined;
 }
 
-/**
- * A turn has copies of its Skills among our files, made of plain files alone. To run a script of theirs is no change of
- * ours; to write there is.
- */
+/** A turn has copies of its Skills among our files, and an agent can install what their scripts need beside the originals. */
+const inSkill =
+  /^.*[\\/](?:runtime-skills[\\/][0-9a-f]{16}[\\/]skills|global-skills|agent-workspaces[\\/][^\\/]+[\\/]skills)[\\/]([^\\/]+)[\\/](?!.*\.\.).*$/;
+
+/** To run a script of theirs is no change of ours; to write there is. */
 function withoutSkillScript(words: readonly string[]): readonly string[] {
   const place = /^(sh|bash|zsh|python[\d.]*|node|deno|bun|ruby|perl|pwsh)$/.test(words[0] ?? "") ? 1 : 0;
-  const isSkills = /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]/.test(words[place] ?? "");
-  return isSkills && !words[place]!.includes("..") ? words.toSpliced(place, 1) : words;
+  return inSkill.test(words[place] ?? "") ? words.toSpliced(place, 1) : words;
 }
 
 const dangerOf = (command: string): CallFacts | undefined => {
@@ -251,7 +251,7 @@ async function inspectActing(
   // The scripts of a Skill are allowed together.
   const scope = scopeOf({
     ...command,
-    words: words.map((word) => ({ ...word, text: word.text.replace(scriptOfSkill, "$1") })),
+    words: words.map((word) => ({ ...word, text: word.text.replace(inSkill, "skills/$1") })),
   });
   if (!scope) return {};
   // What only moves files about would be free to do so on the whole disk.
@@ -261,8 +261,6 @@ async function inspectActing(
   return { grants: [...ofWriting, { ...allowed, ...(folder !== cwd && { folder }) }] };
 }
 
-/** Each turn has another copy of them. */
-const scriptOfSkill = /^.*[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/](skills[\\/][^\\/]+)[\\/](?!.*\.\.).*$/;
 const movesFiles = /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir)$/;
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
