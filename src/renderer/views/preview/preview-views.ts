@@ -1,6 +1,6 @@
 /**
  * What shows which files, in tabs, in windows, and as `viewer.html` in the tabs of the browser. Only what is in sight
- * of a long text or comparison is drawn. Changed text waits in the browser's database until it is saved, and a save
+ * of a long text or comparison is drawn. Changed text waits with the host until it is saved, and a save
  * names the text that it began from.
  */
 import type { PreviewViewer } from "@riziro/shared/preview";
