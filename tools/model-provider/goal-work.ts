@@ -27,9 +27,10 @@ const turns: ScriptStep[][][] = [
 ];
 
 /** Undefined outside the turns of a goal. */
-export function nextGoalSteps({ text, toolNames, results }: Question): ScriptStep[] | undefined {
-  if (!toolNames.includes(REPORT)) return undefined;
-  const turn = Number(/这是第 (\d+) 轮/.exec(text)?.[1] ?? 1);
+export function nextGoalSteps({ text, results }: Question): ScriptStep[] | undefined {
+  // The tool for its report is there in every turn.
+  const turn = Number(/你正在持续推进一个目标，这是第 (\d+) 轮/.exec(text)?.[1]);
+  if (!turn) return undefined;
   const replies = turns[Math.min(turn, turns.length) - 1]!;
   return replies[results.length] ?? replies.at(-1);
 }
