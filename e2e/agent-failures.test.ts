@@ -25,6 +25,7 @@ test.for(["pi", "claude"] as const)(
     provider.play(...everyTime({ refusal: { status: 529, message: "Overloaded" } }));
     await askAgent(page, "再看一次");
     await expect.poll(() => lastReply.innerText()).toMatch(/服务繁忙[^]*稍后再试/);
+    await page.getByText("官方服务繁忙").waitFor();
 
     provider.play(...everyTime(reply({ say: "这个文件夹里" }, "cut")));
     await askAgent(page, "第三次");

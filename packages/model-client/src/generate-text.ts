@@ -36,6 +36,9 @@ export async function generateText(http: HttpClient, model: OpenedModel, questio
     apiKey,
     request: { ...request, body: JSON.stringify(limited(JSON.parse(request.body) as object, model, maxTokens)) },
     signal: AbortSignal.any([signal, tooLong.signal]),
+    // Who asks has set a limit for the whole.
+    answerTimeoutMs: 0,
+    silenceTimeoutMs: 0,
     onEvent(event) {
       if (event.type === "text") text += event.delta;
       if (text.length > mostText) tooLong.abort(new Error("回答过长"));

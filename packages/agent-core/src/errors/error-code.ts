@@ -1,5 +1,6 @@
 import { accountRefusalIn } from "@riziro/shared/account";
 import { isThinkingSignatureError } from "@riziro/shared/agent-messages";
+import { isEmptyAccount } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import {
   extractHttpStatus,
@@ -40,9 +41,8 @@ const RULES = [
   // "API Error" is how a library begins every failure; it says nothing of a key.
   ["invalid_api_key", says(/api(?! error).*key|unauthorized|authentication|invalid.*credential/i)],
   ["invalid_api_key", ({ said, status }) => status === 401 || said.includes(SIGN_IN_AGAIN)],
-  ["billing_error", says(/billing|quota|credit|balance(?!r)|payment|subscription/i)],
-  // Some providers say this with status 429.
-  ["billing_error", ({ text, status }) => /余额不足|额度不足|欠费/.test(text) || status === 402],
+  // Many providers say this with status 429.
+  ["billing_error", ({ text, status }) => isEmptyAccount(text) || status === 402],
   ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || PLAN_USED_UP.test(text) || status === 429],
   ["prompt_too_long", ({ text }) => isPromptTooLongError(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],

@@ -1,5 +1,7 @@
 /** What the text of a failed request tells. Providers, gateways and libraries all have wordings of their own. */
 
+import { isPromptTooLong } from "@riziro/shared/failures";
+
 type Texts = (string | undefined)[];
 
 const STREAM_INTERRUPTED =
@@ -24,10 +26,8 @@ const NETWORK_FAILURES = [
 
 export type NetworkFailureKind = (typeof NETWORK_FAILURES)[number][0] | "unknown";
 
-const PROVIDER_BUSY = /服务繁忙|请求量较大|暂时无法及时响应|请稍后重试|请稍后再试/;
+const PROVIDER_BUSY = /insufficient_system_resource|服务繁忙|请求量较大|暂时无法及时响应|请稍后重试|请稍后再试/;
 const SERVICE_ERROR = /internal (?:server |service )?error|server had an error|服务器?内部错误/i;
-const PROMPT_TOO_LONG =
-  /prompt is too long|prompt_too_long|input is too long|context_length_exceeded|context length|context window|maximum context|token limit|too many tokens|exceeds? the model/i;
 
 const STATUS_FORMS = [
   /API Error:\s*(\d{3})/i,
@@ -45,7 +45,7 @@ const joined = (texts: Texts) => texts.filter(Boolean).join("\n");
 export const isNetworkFailureText = (...texts: Texts): boolean => NETWORK_ERROR_PATTERN.test(joined(texts));
 export const isProviderBusyText = (...texts: Texts): boolean => PROVIDER_BUSY.test(joined(texts));
 export const isServiceErrorText = (...texts: Texts): boolean => SERVICE_ERROR.test(joined(texts));
-export const isPromptTooLongError = (...texts: Texts): boolean => PROMPT_TOO_LONG.test(joined(texts));
+export const isPromptTooLongError = (...texts: Texts): boolean => isPromptTooLong(joined(texts));
 
 export function classifyNetworkFailure(...texts: Texts): NetworkFailureKind {
   const text = joined(texts);

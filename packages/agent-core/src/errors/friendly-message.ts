@@ -14,6 +14,7 @@ const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
     /no user query found in messages/i,
     "Ollama 在工具结果回传时中断了流式请求。当前多见于 Qwen3.8 + Ollama 0.32/0.33 的兼容性问题，请更新 Ollama 或暂时关闭思考模式后重试；普通对话不受影响。",
   ],
+  [/finish_reason: (?:content_filter|sensitive)/, "回复被模型服务的内容过滤中断，请换一种说法"],
   [/not logged in|please run \/login|api key|unauthorized|invalid.*key|authentication/i, CHECK_CHANNEL],
   [/validation|schema/i, "API 请求格式校验失败，请重试或开启新会话"],
 ];

@@ -22,6 +22,7 @@ import {
   outputLimitField,
   resolveAgentTransport,
   resolveGeminiRoot,
+  takesCacheMarks,
   type WireProtocol,
 } from "@riziro/shared/providers";
 import { hasQwenSwitch, isMistralEffortModel, isMistralReasoningModel } from "@riziro/shared/reasoning";
@@ -166,7 +167,7 @@ function compatOfOpenAiSpeakers(provider: string, baseUrl: string, id: string) {
         supportsStore: false,
       }),
     // The library knows it by the name of its provider, which here is ours.
-    ...(isOpenRouter && /^~?anthropic\//.test(id) && { cacheControlFormat: "anthropic" as const }),
+    ...(takesCacheMarks(baseUrl, id) && { cacheControlFormat: "anthropic" as const }),
     ...(hasQwenSwitch(provider, baseUrl, id) && { thinkingFormat: "qwen" as const, supportsReasoningEffort: false }),
   };
 }

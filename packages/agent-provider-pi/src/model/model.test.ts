@@ -24,6 +24,20 @@ it.each([
     { compat: expect.not.objectContaining({ supportsStore: false }) as object },
   ],
   ["custom", "https://c.test/v1", "gpt-4o", { contextWindow: 128_000, reasoning: false }],
+  [
+    "custom",
+    "https://openrouter.ai/api/v1",
+    "anthropic/claude-opus-5",
+    { compat: { cacheControlFormat: "anthropic", maxTokensField: "max_tokens" } },
+  ],
+  ["custom", "https://relay.test/v1", "gpt-6-sol", { compat: { maxTokensField: "max_completion_tokens" } }],
+  [
+    "qwen",
+    "https://dashscope.aliyuncs.com/compatible-mode/v1",
+    "qwen3-32b",
+    { compat: { thinkingFormat: "qwen", supportsReasoningEffort: false } },
+  ],
+  ["anthropic-compatible", "https://relay.test", "claude-opus-5-5", { compat: { supportsMidConvoEffort: false } }],
 ])("describes %s at %s with %j", async (provider, baseUrl, model, expected) => {
   expect((await describeModel({ model, credentials: { provider, baseUrl } })).entry).toMatchObject(expected);
 });

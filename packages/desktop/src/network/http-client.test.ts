@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { afterEach, expect, test } from "vitest";
 import { asElsewhere, startLoopbackProxy } from "../../../../tools/loopback-proxy";
 import { startModelProvider, type ModelProvider } from "../../../../tools/model-provider";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { createHttpClient, HttpFailure, type HttpClient } from ".";
 
 const releases: (() => unknown)[] = [];
@@ -47,6 +48,21 @@ test("an answer comes whole, in part, or in pieces; a redirect is not followed",
   const redirect = await client.send({ url: `${url}/redirect/v1/models`, headers });
   expect([redirect.status, redirect.headers["location"]]).toEqual([307, `${url}/v1/models`]);
   expect(requests).toHaveLength(3);
+});
+
+test("a text is read in the encoding that it names", async () => {
+  const bytes = Buffer.from([0xd6, 0xd0, 0xce, 0xc4]);
+  const read = async (type: string) => {
+    const { url, close } = await startLoopbackServer((_, response) =>
+      response.writeHead(200, { "content-type": type }).end(bytes),
+    );
+    releases.push(close);
+    return (await (await clientThrough().send({ url })).readText(100)).text;
+  };
+  expect([await read("text/plain; charset=GBK"), await read("text/plain; charset=nobody-knows")]).toEqual([
+    "中文",
+    new TextDecoder().decode(bytes),
+  ]);
 });
 
 test("a request ends when it is cancelled or when the other side says nothing, and others go on", async () => {

@@ -5,6 +5,7 @@ import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
 import { version } from "../../../../package.json";
 import type { EndReason, ReplyEvent } from "../stream/reply";
 import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
+import { withCacheMark, type FormedMessage } from "./cache-mark";
 
 interface MessageEvent {
   type?: unknown;
@@ -40,7 +41,10 @@ export const anthropicMessages: ProtocolAdapter = {
     post(request, {
       model: request.modelId,
       ...thinkingOf(request),
-      messages: [...request.messages.map(formMessage), ...request.steps.flatMap((step) => formStep(step, request))],
+      messages: withCacheMark([
+        ...request.messages.map(formMessage),
+        ...request.steps.flatMap((step) => formStep(step, request)),
+      ]),
       stream: true,
       ...(request.systemMessage && { system: request.systemMessage }),
       ...(request.tools.length > 0 && {
@@ -155,7 +159,7 @@ function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): objec
   }
 }
 
-function formMessage({ role, content, images }: ModelMessage): object {
+function formMessage({ role, content, images }: ModelMessage): FormedMessage {
   if (images.length === 0) return { role, content };
   return {
     role,
@@ -169,7 +173,7 @@ function formMessage({ role, content, images }: ModelMessage): object {
   };
 }
 
-function formStep(step: ModelRequest["steps"][number], { thinkingEnabled }: ModelRequest): object[] {
+function formStep(step: ModelRequest["steps"][number], { thinkingEnabled }: ModelRequest): FormedMessage[] {
   const { content, reasoning, thinkingBlocks, toolCalls, results } = step;
   const thoughts = thinkingBlocks.length > 0 ? thinkingBlocks : reasoning ? [{ thinking: reasoning }] : [];
   return [

@@ -1,8 +1,14 @@
 import { asText } from "@riziro/shared";
-import { openAiRequestHeaders, outputLimitField, resolveChatCompletionsUrl } from "@riziro/shared/providers";
+import {
+  openAiRequestHeaders,
+  outputLimitField,
+  resolveChatCompletionsUrl,
+  takesCacheMarks,
+} from "@riziro/shared/providers";
 import { hasQwenSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import type { EndReason, ReplyEvent } from "../stream/reply";
 import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
+import { withCacheMark, type FormedMessage } from "./cache-mark";
 
 interface Completion {
   choices?: ({ delta?: Delta | null; message?: { content?: unknown }; finish_reason?: unknown } | null)[];
@@ -96,10 +102,11 @@ function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
   };
 }
 
-function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] {
+function messagesOf({ systemMessage, messages, steps, baseUrl, modelId }: ModelRequest): object[] {
+  const history = messages.map(formMessage);
   return [
     ...(systemMessage ? [{ role: "system", content: systemMessage }] : []),
-    ...messages.map(formMessage),
+    ...(takesCacheMarks(baseUrl, modelId) ? withCacheMark(history) : history),
     ...steps.flatMap(({ content, reasoning, reasoningField, toolCalls, results }) => [
       {
         role: "assistant",
@@ -117,7 +124,7 @@ function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] 
   ];
 }
 
-function formMessage({ role, content, images }: ModelMessage): object {
+function formMessage({ role, content, images }: ModelMessage): FormedMessage {
   if (images.length === 0) return { role, content };
   return {
     role,

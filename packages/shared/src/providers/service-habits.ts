@@ -9,6 +9,10 @@ export const isOpenRouterAddress = (address: string): boolean => isHostBelow(add
 export const isAnthropicAddress = (address: string): boolean => isHostBelow(address, "anthropic.com");
 export const isDashScopeAddress = (address: string): boolean => isHostBelow(address, "aliyuncs.com");
 
+/** Claude reads again only what a request marks, also behind this gateway, which finds out the same of all others itself. */
+export const takesCacheMarks = (address: string, modelId: string): boolean =>
+  isOpenRouterAddress(address) && /^~?anthropic\//.test(modelId);
+
 const OPENAI_MODELS_THAT_THINK: readonly ModelRule[] = [
   { prefix: "gpt-", minVersion: 5 },
   { matches: (name) => /^o[1-9](?:-|$)/.test(name) },

@@ -1,13 +1,15 @@
 /** Which descriptions of a tool can be used. They come from pages and from a file that people edit. */
 import { isRecord } from "@riziro/shared";
 import type { ChatToolMeta } from "@riziro/shared/messages";
+import { builtInTools } from "./built-in-tools";
 import { checkedMethod } from "./http-tool";
 import { assertFixedHost } from "./templates";
-import { webSearchDefinition, webSearchMeta } from "./web-search";
+
+const taken = new Set([...builtInTools].flatMap(([{ id }, { name }]) => [id, name]));
 
 /** What every protocol accepts as the name of a function, and no built-in tool has taken. */
 export const isCustomToolId = (id: unknown): id is string =>
-  isText(id) && /^[A-Za-z_][\w-]{0,63}$/.test(id) && id !== webSearchMeta.id && id !== webSearchDefinition.name;
+  isText(id) && /^[A-Za-z_][\w-]{0,63}$/.test(id) && !taken.has(id);
 
 /** It can be shown and offered. Whether its request can be made turns out when it is called. */
 export function isCustomTool(value: unknown): value is ChatToolMeta {

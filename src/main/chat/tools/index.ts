@@ -12,14 +12,15 @@ import type { Pictures, PictureSettings } from "../../pictures";
 import type { WebSearch } from "../../web-search";
 import type { ChatToolPorts } from "../service";
 import type { ToolOutcome } from "../service/turn";
-import { recommendAgentMode, recommendationDefinition, recommendationMeta } from "./agent-recommendation";
+import { recommendAgentMode, recommendationMeta } from "./agent-recommendation";
+import { builtInTools } from "./built-in-tools";
 import { checkedNewTool, isCustomToolId } from "./custom-tool";
-import { generatePicture, pictureDefinition, pictureMeta, type PictureToolPorts } from "./generate-image";
+import { generatePicture, pictureMeta, type PictureToolPorts } from "./generate-image";
 import { defineHttpTool, runHttpTool } from "./http-tool";
 import { formPictureCredentials, pictureAccountIn, pictureSettingsIn } from "./picture-settings";
 import { checkedServiceAddress } from "./service-address";
 import { createToolSettings, type ToolSettings } from "./settings";
-import { webSearchDefinition, webSearchMeta } from "./web-search";
+import { webSearchMeta } from "./web-search";
 
 export interface ChatTools extends ChatToolPorts {
   list(): ChatToolInfo[];
@@ -48,12 +49,6 @@ export interface ChatToolsPorts {
   pictures: Pick<Pictures, "make" | "test" | "hasAccount" | "services">;
   attachments: PictureToolPorts["attachments"];
 }
-
-const builtIn = new Map([
-  [webSearchMeta, webSearchDefinition],
-  [recommendationMeta, recommendationDefinition],
-  [pictureMeta, pictureDefinition],
-]);
 
 export function createChatTools(ports: ChatToolsPorts): ChatTools {
   const { webSearch, pictures } = ports;
@@ -88,7 +83,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
     const { name, arguments: args } = call;
     const settings = store.read();
     const tool =
-      [...builtIn].find(([, definition]) => definition.name === name)?.[0] ??
+      [...builtInTools].find(([, definition]) => definition.name === name)?.[0] ??
       settings.customTools.find(({ id }) => id === name);
     if (!tool && isCustomToolId(name)) throw new Error(`自定义工具未找到: ${name}`);
     if (!tool) {
@@ -136,7 +131,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
         .map(({ meta }) => meta);
       const instructions = chosen.flatMap(({ systemPromptAppend }) => systemPromptAppend || []).join("\n");
       return {
-        tools: chosen.map((tool) => builtIn.get(tool) ?? defineHttpTool(tool)),
+        tools: chosen.map((tool) => builtInTools.get(tool) ?? defineHttpTool(tool)),
         ...(instructions && { instructions }),
       };
     },

@@ -194,6 +194,7 @@ test("a picture is made with the key of the chosen provider, from the question's
 
 test.each([
   [ownTool("web_search", echo("http://a.test")), "工具 ID"],
+  [ownTool("generate_image", echo("http://a.test")), "工具 ID"],
   [ownTool("own"), "缺少 HTTP 配置"],
   [ownTool("own", echo("http://{{host}}")), "主机名中不能有参数"],
   [ownTool("own", { ...echo("http://a.test"), method: "TRACE" }), "不支持的请求方法"],

@@ -57,6 +57,9 @@ export function networkOperations({ http, credentials }: NetworkPorts): Operatio
             method,
             headers,
             staysOutside: true,
+            // The request has a time limit as a whole, and the plugin learns that this has ended it.
+            answerTimeoutMs: 0,
+            silenceTimeoutMs: 0,
             ...(body !== undefined && { body }),
             signal: AbortSignal.any([signal, done.signal]),
           });

@@ -7,9 +7,9 @@ import { promptChoiceOf } from "./prompt-choice";
 export function systemMessageFor(store: Store, conversationId: string): string | undefined {
   const config = store.get(systemPromptConfigAtom);
   const { content } = chosenPrompt(config, store.get(promptChoiceOf(conversationId)));
-  // At the end, where it changes least of what a provider has cached.
   const { userName } = store.get(userProfileAtom);
-  const now = config.appendDateTimeAndUserName && `当前日期时间：${describeMoment(new Date())}`;
+  // Without the time: whatever changes here makes the provider read, and the person pay for, the whole history anew.
+  const now = config.appendDateTimeAndUserName && `当前日期：${describeDay(new Date())}`;
   const name = config.appendDateTimeAndUserName && userName && `用户名：${userName}`;
   return [content.trim(), [name, now].filter(Boolean).join("\n")].filter(Boolean).join("\n\n") || undefined;
 }
@@ -22,10 +22,10 @@ export function keepPromptChoice(store: Store, conversationId: string): void {
 }
 
 /** Written out by hand: the first use of `Intl` would cost the first question a frame or more. */
-function describeMoment(now: Date): string {
+function describeDay(now: Date): string {
   const clock = (minutes: number) =>
     [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, "0")).join(":");
   const offset = -now.getTimezoneOffset();
   const day = `${now.getFullYear()}年${now.getMonth() + 1}月${now.getDate()}日 星期${"日一二三四五六"[now.getDay()]}`;
-  return `${day} ${clock(now.getHours() * 60 + now.getMinutes())}（UTC${offset < 0 ? "-" : "+"}${clock(Math.abs(offset))}）`;
+  return `${day}（UTC${offset < 0 ? "-" : "+"}${clock(Math.abs(offset))}）`;
 }

@@ -2,10 +2,14 @@ import type { RetryAttempt } from "@riziro/shared/messages";
 import { TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 import type { AgentRetryState } from "../../../state/agents";
+import { Badge } from "../../../ui/badge";
 import { Disclosure } from "../../../ui/disclosure";
 import { Spinner } from "../../../ui/spinner";
 import { Arrow } from "../../message/step-line";
 import { useClock } from "./use-clock";
+
+/** In the words of both runtimes. */
+const SERVICE_IS_BUSY = /繁忙|服务暂时不可用|HTTP (?:503|529)\b/;
 
 /** The provider is being asked again: which attempt it is, when it begins, and why the others failed. */
 export function RetryStatus({
@@ -20,10 +24,11 @@ export function RetryStatus({
   const isCounting = !failed && last !== undefined;
   const now = useClock(isCounting);
   const countdown = isCounting ? Math.ceil(last.delaySeconds - Math.max(0, now - last.timestamp) / 1000) : 0;
+  const isBusy = last !== undefined && SERVICE_IS_BUSY.test(last.reason);
   const heading = [
     `${failed ? "重试失败" : "重试"} ${currentAttempt}/${maxAttempts}`,
     countdown > 0 && `${countdown}秒后继续`,
-    last?.reason,
+    !isBusy && last?.reason,
   ];
   return (
     <section className="rounded-md border border-warning/20 bg-warning-soft text-control text-warning tabular-nums">
@@ -36,8 +41,16 @@ export function RetryStatus({
       >
         {failed ? <TriangleAlert aria-hidden /> : <Spinner />}
         <span className="min-w-0 flex-1 truncate">{heading.filter(Boolean).join(" · ")}</span>
+        {isBusy && <Badge tone="warning">官方服务繁忙</Badge>}
         {last && <Arrow isOpen={isOpen} />}
       </button>
+      {isBusy && (
+        <p className="px-3 pb-2.5 text-caption">
+          模型服务商现在请求过多，与你的网络和设置无关。
+          {failed ? "请稍后再发送，" : "Riziro 会自动重试；急用时可以停止，"}
+          换一个模型或渠道。
+        </p>
+      )}
       {isOpen && last && (
         <div className="flex flex-col gap-1.5 border-t border-warning/20 px-3 py-2.5 text-caption select-text">
           尝试历史：
