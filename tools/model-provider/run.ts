@@ -1,6 +1,6 @@
 import { parseArgs } from "node:util";
 import { behaviours } from "./behaviours";
-import { startModelProvider } from "./index";
+import { services, startModelProvider } from "./index";
 
 const { values } = parseArgs({
   args: process.argv.slice(3),
@@ -20,6 +20,12 @@ console.log(`模型服务已启动，按 Ctrl+C 结束。
 
   服务端点   ${provider.url}/v1        （Anthropic、Gemini、Ollama 填 ${provider.url}）
   API Key    ${values.key}
+
+扮演真实的服务：在设置里把代理设为 ${provider.url}，渠道的服务端点以 http:// 开头，例如
+  ${services
+    .slice(0, 4)
+    .map(({ baseUrl, model }) => `${baseUrl}（模型 ${model}）`)
+    .join("\n  ")}
 
 让它出错：在地址中加上一段，例如 ${provider.url}/html/v1
   ${Object.keys(behaviours).filter(Boolean).join("  ")}

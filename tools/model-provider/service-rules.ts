@@ -102,6 +102,13 @@ export const responsesItems: Rule = ({ body: { input, max_output_tokens: limit =
   return lonely && `Item '${lonely.id}' of type 'function_call' was provided without its required 'reasoning' item.`;
 };
 
+export const responsesRelay: Rule = ({ body: { input } }) => {
+  const known = /^(message|reasoning|function_call|function_call_output)$/;
+  const items = typeof input === "string" ? [] : (input ?? []);
+  const strange = items.find(({ type = "message" }) => !known.test(type));
+  return strange && `Invalid value: '${strange.type}'. Supported values are: 'message', 'function_call', 'reasoning'.`;
+};
+
 /** DeepSeek's models go on thinking between their calls. */
 export const thoughtsWithCalls: Rule = ({ wire, body: { messages = [], thinking } }) =>
   wire === "openai-chat" &&

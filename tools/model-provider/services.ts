@@ -14,6 +14,7 @@ import {
   refusesFields,
   refusesInMessages,
   responsesItems,
+  responsesRelay,
   thoughtsWithCalls,
   thinksOnlyInStreams,
   window32k,
@@ -67,6 +68,12 @@ export const services: readonly Service[] = [
     baseUrl: "http://responses.openai.com/v1",
     model: "gpt-6-sol",
     rules: [responsesItems],
+  },
+  {
+    provider: "openai-responses",
+    baseUrl: "http://gateway.example/v1",
+    model: "gpt-6-sol",
+    rules: [responsesItems, responsesRelay],
   },
   {
     provider: "deepseek",

@@ -44,19 +44,6 @@ export interface DescribedModel {
   hasOpenEnd: boolean;
 }
 
-/**
- * What Anthropic tries out with its own newest models, and only under its own address: gateways refuse a request with
- * system messages between the others, or with fields that the published protocol does not have.
- */
-const WITHOUT_TRIALS = {
-  supportsMidConvoSystemMessages: false,
-  supportsMidConvoToolChanges: false,
-  supportsMidConvoEffort: false,
-  supportsStrictTools: false,
-  supportsEagerToolInputStreaming: false,
-  supportsMessageThreads: false,
-  allowedFallbackModels: [],
-};
 const LONGEST_OUTPUT = 131_072;
 
 const FREE = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
@@ -85,9 +72,9 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
     thinkingLevelMap: thinks ? (reasoning.encoding?.effortMap ?? known?.thinkingLevelMap) : undefined,
     compat: {
       // What the catalog says of one protocol means nothing in another.
-      ...(known?.api === api && known.compat),
+      ...(known?.api === api && compatAt(baseUrl, known)),
       ...(api === "openai-completions" && compatOfOpenAiSpeakers(provider, baseUrl, id)),
-      ...(api === "anthropic-messages" && !isAnthropicAddress(baseUrl) && WITHOUT_TRIALS),
+      ...(api === "anthropic-messages" && !isAnthropicAddress(baseUrl) && { supportsEagerToolInputStreaming: false }),
       ...(reasoning.encoding && COMPAT_OF_ENCODINGS[reasoning.encoding.kind]),
     },
     input: known?.input ?? ["text", "image"],
@@ -153,6 +140,17 @@ function contextWindowOf({ model, credentials, context1m }: ModelChoice, known =
 function canThink(id: string, transport: WireProtocol, known: Model<Api> | undefined): boolean {
   if (transport === "mistral-conversations" && !isMistralReasoningModel(id)) return isMistralEffortModel(id);
   return known?.reasoning ?? true;
+}
+
+/**
+ * What makers try out with their newest models they take only under their own address: system messages between the
+ * others, tools that come later, an effort for each message. Gateways refuse it. The rest is about the model.
+ */
+function compatAt(baseUrl: string, { api, baseUrl: home, compat = {} }: Model<Api>): object {
+  const hasTrials = api === "anthropic-messages" || api === "openai-responses";
+  if (!hasTrials || new URL(home).host === new URL(baseUrl).host) return compat;
+  const ofModel = ["forceAdaptiveThinking", "supportsTemperature"];
+  return Object.fromEntries(Object.entries(compat).filter(([name]) => ofModel.includes(name)));
 }
 
 /** Most who speak OpenAI's protocol refuse a request with its newer words. */

@@ -37,7 +37,12 @@ it.each([
     "qwen3-32b",
     { compat: { thinkingFormat: "qwen", supportsReasoningEffort: false } },
   ],
-  ["anthropic-compatible", "https://relay.test", "claude-opus-5-5", { compat: { supportsMidConvoEffort: false } }],
+  [
+    "anthropic-compatible",
+    "https://relay.test",
+    "claude-opus-5-5",
+    { compat: expect.not.objectContaining({ supportsMidConvoEffort: true }) as object },
+  ],
 ])("describes %s at %s with %j", async (provider, baseUrl, model, expected) => {
   expect((await describeModel({ model, credentials: { provider, baseUrl } })).entry).toMatchObject(expected);
 });
