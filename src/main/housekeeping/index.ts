@@ -7,6 +7,7 @@ import { createSingleFlight } from "@riziro/session-store/work";
 import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/messages";
 import { createArchived, type ArchivedPorts } from "./archived";
 import { archiveIdle, type AutoArchivePorts } from "./auto-archive";
+import { clockIsSteady } from "./clock";
 import { createCleanup, megabytes, type CleanupPorts } from "./cleanup";
 import { readCleanupOptions } from "./cleanup-options";
 import { createStorage, type StoragePorts } from "./storage";
@@ -31,17 +32,18 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   const looks = createSingleFlight<StorageOverview>();
   const compactions = createSingleFlight<SessionCompactionStats>();
   let timer: NodeJS.Timeout | undefined;
+  let isSteady = false;
 
   /** As the settings ask. It can take long, and a Core may take the data over meanwhile. */
   async function cleanAtStart(): Promise<void> {
     const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = ports.settings();
     try {
-      if (!coreHasData()) await ports.compaction.removeOldCompactionBackups();
+      if (!coreHasData() && isSteady) await ports.compaction.removeOldCompactionBackups();
       if (!coreHasData() && autoCleanupTempOnStart !== false) {
         const { freedBytes } = await cleanup.cleanTemporary();
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
       }
-      if (!coreHasData() && archivedBeforeDays > 0) {
+      if (!coreHasData() && isSteady && archivedBeforeDays > 0) {
         const categories = ["agent-sessions", "sdk-config"];
         const { freedBytes } = await cleanup.run({ categories, orphansOnly: false, archivedBeforeDays });
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 归档数据`);
@@ -52,7 +54,9 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   }
 
   function archive(): void {
-    if (!coreHasData()) archiveIdle(ports);
+    if (coreHasData()) return;
+    isSteady = clockIsSteady(ports.layout);
+    if (isSteady) archiveIdle(ports);
   }
 
   function assertOwn(): void {

@@ -1,6 +1,15 @@
 /** Rewinds, forks and handoffs on the whole host, with both real runtimes: what counts is what the provider is told. */
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { describe, test } from "vitest";
@@ -146,6 +155,27 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtim
     const fallback = await host.page.call("agent:create-handoff-session", { sessionId: id });
     expect(fallback.handoffSource).toBe("transcript");
     expect(read(fallback.handoffPath)).toMatch(/- added\.txt[^]*问10[^]*答10/);
+  });
+
+  test("turns that a power cut took from the runtime's own record are told again", async ({
+    expect,
+    onTestFinished,
+  }) => {
+    const { host, id, turn } = await begin(onTestFinished);
+    await turn(id, 1);
+    const [record] = readdirSync(host.layout.sdkConfigDir, { recursive: true, encoding: "utf8" })
+      .map((name) => join(host.layout.sdkConfigDir, name))
+      .filter((path) => path.endsWith(".jsonl") && read(path).includes("答1"));
+    const flushed = readFileSync(record!);
+    await turn(id, 2);
+    await turn(id, 3);
+    await host.restart();
+    writeFileSync(record!, Buffer.concat([flushed, Buffer.alloc(300)]));
+    expect((await turn(id, 4)).knew).toBe("问1 答1 问2 答2 问3 答3 问4");
+    expect((await turn(id, 5)).knew).toBe("问1 答1 问2 答2 问3 答3 问4 答4 问5");
+    await host.restart();
+    const { knew, body } = await turn(id, 6);
+    expect([knew.slice(-8), body.split("conversation_history").length]).toEqual(["问5 答5 问6", 3]);
   });
 
   test("a fork in a project outlives its source, and knows of a reply that was stopped", async ({

@@ -8,6 +8,7 @@ import { createApprovals } from "../approvals";
 import { createContextUsage } from "../context-usage";
 import { callableServerName } from "../mcp-servers/tools/tool-names";
 import { createSessionProcesses } from "../processes";
+import { createConversationWriter } from "../forks";
 import { createRuns, type Runs } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { With } from "./areas";
@@ -65,6 +66,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     approvals,
     contextUsage,
     adapters,
+    completeMemory: createConversationWriter(sessions).completeMemory,
     executionEnv: environment.executionEnv,
     processes,
     reasoningCapability: adapters.pi.reasoningCapability,

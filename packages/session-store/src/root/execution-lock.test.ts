@@ -1,6 +1,7 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -61,6 +62,25 @@ test.runIf(process.platform === "linux")("a clock that was set forward takes the
   release();
   expect(readdirSync(root)).toEqual([]);
 });
+
+test("a copy of a root that is in use can be used itself", async () => {
+  const release = acquireCoreExecutionLock(root);
+  const copy = `${root}-copy`;
+  cpSync(root, copy, { recursive: true });
+  const copiedOwner = join(copy, ".core-execution-lock", "owner");
+  const lately = new Date(Date.now() - 3000);
+  // This very process would not stand in its own way.
+  const other = String(process.ppid);
+  writeFileSync(copiedOwner, other);
+  writeFileSync(`${join(copy, ".core-execution-lock")}.json`, readIdentity().replace(own, other));
+  utimesSync(copiedOwner, lately, lately);
+  acquireCoreExecutionLock(copy)();
+  expect(readdirSync(copy)).toEqual([]);
+  rmSync(copy, { recursive: true });
+  expect(() => acquireCoreExecutionLock(root)).toThrow("同一配置根已有 Core 执行进程");
+  release();
+});
+const readIdentity = () => readFileSync(`${lock}.json`, "utf8");
 
 test.each<[name: string, files: () => Record<string, string>, time?: Date]>([
   ["a dead process", () => ({ owner: deadPid() })],

@@ -1,6 +1,7 @@
 /**
  * One process at a time executes agent sessions of a root. The lock is the folder `.core-execution-lock` with a file
- * `owner` that holds the number of its process. What a dead process left behind is taken over.
+ * `owner` that holds the number of its process. What a dead process left behind is taken over, and so is the lock in a
+ * copy of a root that was in use.
  */
 import { randomUUID } from "node:crypto";
 import {
@@ -77,14 +78,35 @@ function claim(lock: string): boolean {
   }
 }
 
+/** Beside the lock, since other programs know what lies in that: which file its owner has written. */
+const identityPathOf = (lock: string) => `${lock}.json`;
+
+function identityOf(pid: number, lock: string): string {
+  const { dev, ino } = statSync(join(lock, "owner"), { bigint: true });
+  return JSON.stringify({ pid, file: `${dev}:${ino}` });
+}
+
+/** Then the same number stands in another file. Without an identity it is another program's lock. */
+function isCopied(pid: number, lock: string): boolean {
+  try {
+    const written = readFileSync(identityPathOf(lock), "utf8");
+    return (JSON.parse(written) as { pid?: unknown }).pid === pid && written !== identityOf(pid, lock);
+  } catch {
+    return false;
+  }
+}
+
 function releaseOnce(lock: string): () => void {
   let isReleased = false;
+  writeFileSync(identityPathOf(lock), identityOf(process.pid, lock), { mode: 0o600 });
   const held = process.platform === "linux" ? openSync(join(lock, "owner"), "r") : undefined;
   return () => {
     if (isReleased) return;
     isReleased = true;
     if (held !== undefined) closeSync(held);
-    if (readFileSync(join(lock, "owner"), "utf8") === String(process.pid)) removeWhole(lock);
+    if (readFileSync(join(lock, "owner"), "utf8") !== String(process.pid)) return;
+    rmSync(identityPathOf(lock), { force: true });
+    removeWhole(lock);
   };
 }
 
@@ -144,7 +166,9 @@ function readHolder(lock: string, name: string): Holder | undefined {
   try {
     const file = join(lock, name);
     const pid = Number(readFileSync(file, "utf8"));
-    return { pid: Number.isSafeInteger(pid) && pid >= 1 ? pid : undefined, writtenAt: statSync(file).mtimeMs };
+    const writtenAt = statSync(file).mtimeMs;
+    if (name === "owner" && !isRecent(writtenAt) && isCopied(pid, lock)) return { pid: undefined, writtenAt: 0 };
+    return { pid: Number.isSafeInteger(pid) && pid >= 1 ? pid : undefined, writtenAt };
   } catch {
     return undefined;
   }

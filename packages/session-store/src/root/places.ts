@@ -140,6 +140,7 @@ export const rootPlaces = {
   /** The form of all that lies here. */
   dataFormatPath: machine("数据格式", "data-format"),
   executionLockDir: machine("运行锁", ".core-execution-lock"),
+  executionLockIdentityPath: machine("运行锁", ".core-execution-lock.json"),
 
   /** What belongs to the program and not to the user's work. It can be deleted without loss. */
   applicationDir: withKeys(remade("程序缓存", "application")),

@@ -1,9 +1,10 @@
 /** Takes a conversation back to one of its messages, in the log and in the runtime's memory. No working file is touched. */
+import { readFile } from "node:fs/promises";
 import { createLineLog } from "@riziro/session-store/files";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionPatch, Sessions, StoredAgentSession } from "../../sessions";
 import { timeOfCut } from "./cut-point";
-import { findTranscript, NO_MEMORY, plant, recall } from "./runtime-memory";
+import { findTranscript, nameOfReply, NO_MEMORY, plant, recall } from "./runtime-memory";
 
 export interface ConversationWriter {
   /**
@@ -11,6 +12,11 @@ export interface ConversationWriter {
    * the number of messages left. When it fails, the log is as it was and the model will know all of it.
    */
   cutConversation(sessionId: string, keepThroughUuid: string): Promise<number>;
+  /**
+   * Before the first turn of this run: nobody flushes a runtime's own record, so after a power cut it may lack turns that
+   * the log has. Then it is taken back to where it is whole, and the next prompt tells the rest.
+   */
+  completeMemory(sessionId: string): Promise<void>;
   /** The one file of the runtime's that a cut may rewrite. */
   transcriptFileOf(sessionId: string): Promise<string | undefined>;
 }
@@ -19,6 +25,9 @@ export type ConversationSessions = Pick<
   Sessions,
   "getSession" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages"
 >;
+
+/** The lines of a log among which its last finished turn is looked for. */
+const LATELY = 1000;
 
 /** They speak of a turn that is no longer there. */
 const NO_INTERRUPTION = {
@@ -57,7 +66,28 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
     }
   }
 
+  const complete = new Set<string>();
+
+  /** Only of a turn that has come to its end: what a runtime keeps of another is its own affair. */
+  async function lastFinishedReply(sessionId: string): Promise<SDKAssistantMessage | undefined> {
+    const { messages } = await sessions.readPage(sessionId, { tail: LATELY });
+    const end = messages.findLastIndex((message) => message.type === "result" && message.subtype === "success");
+    return messages.slice(0, Math.max(0, end)).findLast((one) => isMainReply(one) && !one.error) as SDKAssistantMessage;
+  }
+
   return {
+    async completeMemory(sessionId) {
+      if (complete.has(sessionId)) return;
+      complete.add(sessionId);
+      const session = known(sessionId);
+      const file = !session.resumeAtMessageUuid && (await findTranscript(session, sessions.foldersOf(sessionId)));
+      const reply = file && (await lastFinishedReply(sessionId));
+      const name = reply && nameOfReply(session, reply);
+      if (!file || !name || (await readFile(file)).includes(name)) return;
+      console.warn(`[Agent 会话] 内核的会话记录缺少已完成的轮次，下一轮补上: session=${sessionId}`);
+      await cutMemory(session, await readLog(sessions, sessionId));
+    },
+
     transcriptFileOf: (sessionId) => findTranscript(known(sessionId), sessions.foldersOf(sessionId)),
 
     async cutConversation(sessionId, uuid) {

@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import { createLineLog, errorCode } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
-import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../sessions";
 import { claudeTranscript } from "./claude-transcript";
@@ -29,6 +29,8 @@ export const NO_MEMORY = {
 
 export const isPi = ({ agentRuntime }: StoredAgentSession) => normalizeAgentRuntime(agentRuntime) === "pi";
 const formOf = (session: StoredAgentSession) => (isPi(session) ? piTranscript : claudeTranscript);
+
+export const nameOfReply = (session: StoredAgentSession, reply: SDKAssistantMessage) => formOf(session).nameOf(reply);
 
 export async function findTranscript(session: StoredAgentSession, folders: SessionFolders) {
   return session.sdkSessionId ? formOf(session).find(folders, session.sdkSessionId, session.piSessionFile) : undefined;

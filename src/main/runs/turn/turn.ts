@@ -278,7 +278,9 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   }
 
   async function work(): Promise<AttemptEnd> {
-    const prepared = await prepare(order);
+    await Promise.race([ports.completeMemory(sessionId).catch(logFailedCheck), stopped]);
+    binder.catchUp();
+    const prepared = await prepare({ ...order, session: sessions.getSession(sessionId) ?? session });
     // Also when it was stopped this early, the person has said what they said.
     start();
     let end = endAtLimit(request) ?? (await ask(request, prepared, startedAt));
@@ -385,3 +387,5 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     setPermissionMode: (mode) => void guard.setMode(mode),
   };
 }
+
+const logFailedCheck = (error: unknown) => console.warn("[Agent 编排] 无法核对内核的会话记录:", error);

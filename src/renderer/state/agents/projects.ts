@@ -96,6 +96,7 @@ export const relocateProject = (store: Store, id: string) =>
     success: ({ workspace: { name, rootPath } }) => ["项目已重新定位", `「${name}」现在位于 ${rootPath}`],
   });
 
+const LOOKS_FOR_FOLDER_MS = 3000;
 const UNEVENTFUL: ProjectStatus = { isAway: false, claims: [] };
 
 /** People move folders and pull changes in other programs, so it is looked at anew when they come back. */
@@ -113,5 +114,12 @@ export function useProjectStatus(workspace: AgentWorkspace | undefined): Project
     ];
     return () => releases.forEach((release) => release());
   }, [id, reload]);
-  return value && value.id === id ? value.status : UNEVENTFUL;
+  const status = value && value.id === id ? value.status : UNEVENTFUL;
+  // Nobody tells when a disk is back.
+  useEffect(() => {
+    if (!status.isAway) return undefined;
+    const timer = setInterval(reload, LOOKS_FOR_FOLDER_MS);
+    return () => clearInterval(timer);
+  }, [status.isAway, reload]);
+  return status;
 }
