@@ -63,6 +63,7 @@ test.each([
   [message(`a) "; rm x; "(b`), undefined],
   ["python3 - <<E\n$(rm x)\nE", undefined],
   ["cat <<E\nx", undefined],
+  ["cat > a <<'E'\n\u2028E\ncat > b <<'F'\nE\nmake\nF", "undefined + make + F"],
   ["ls; cd a; make", undefined],
   ["npm run ${X}", "undefined"],
 ])("what is remembered of %s: %s", (line, scopes) => expect(scopesOf(line)).toBe(scopes));

@@ -107,7 +107,8 @@ export function readShellTokens(line: string): ShellToken[] | undefined {
   function readDocuments(): boolean {
     return announced.splice(0).every(({ token, end, isQuoted }) => {
       const rest = line.slice(at);
-      const length = new RegExp(`^${end}$`, "m").exec(rest)?.index;
+      // Only "\n" ends a line for a shell; with the flag "m", other signs would too.
+      const length = new RegExp(`(?<=^|\\n)${end}(?=\\n|$)`).exec(rest)?.index;
       if (length === undefined) return false;
       token.document = rest.slice(0, length);
       at += length + end.length;
