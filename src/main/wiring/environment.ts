@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { createProcessGuard } from "@riziro/agent-core/processes";
+import { createProcessGuard, endLeftRunning } from "@riziro/agent-core/processes";
 import { createEnvironment } from "../environment";
 import { registerEnvironmentHandlers } from "../environment/handlers";
 import { createInstallers } from "../installers";
@@ -7,7 +7,7 @@ import type { With } from "./areas";
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */
 export function wireEnvironment(areas: With<"services">) {
-  const { layout, isPackaged, desktop, settings, addresses, builtDirectory, services, workUnderWay } = areas;
+  const { layout, isPackaged, desktop, settings, addresses, builtDirectory, services, workUnderWay, startup } = areas;
   const { channels } = services;
   const environment = createEnvironment({
     paths: layout,
@@ -16,7 +16,9 @@ export function wireEnvironment(areas: With<"services">) {
     found: (status) => desktop.messages.sendToAll("runtime:status-changed", status),
   });
   registerEnvironmentHandlers(desktop.messages, environment);
-  const processes = createProcessGuard({ watcherProgram: join(builtDirectory, "process-watcher.js") });
+  const recordsFolder = layout.runningProcessesDir;
+  const processes = createProcessGuard({ program: join(builtDirectory, "process-watcher.js"), recordsFolder });
+  startup.push({ label: "endLeftRunning", kind: "after-start", run: () => endLeftRunning(recordsFolder) });
   const installers = createInstallers({
     http: () => channels.http,
     folder: layout.installersDir,

@@ -77,13 +77,14 @@ async function describeFromProcFolder(pids: readonly number[]): Promise<ProcessD
 
   async function describe(pid: number): Promise<ProcessDetails | []> {
     const [stat, words] = await Promise.all([read(`${pid}/stat`), read(`${pid}/cmdline`)]);
-    if (!stat) return [];
+    const [state, ...fields] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+    if (!state || state === "Z") return [];
     const handles = await readdir(`/proc/${pid}/fd`).catch((): string[] => []);
     const opened = await Promise.all(handles.map((name) => readlink(`/proc/${pid}/fd/${name}`).catch(() => "")));
     return {
       pid,
       command: words.replaceAll("\0", " ").trim(),
-      startTime: bootTime! + Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[19]) * MS_PER_TICK,
+      startTime: bootTime! + Number(fields[18]) * MS_PER_TICK,
       ports: sorted(opened.flatMap((target) => portsOfSockets.get(target) ?? [])),
     };
   }

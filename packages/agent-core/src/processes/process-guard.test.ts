@@ -1,12 +1,12 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { build } from "esbuild";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createProcessGuard, type ProcessScope } from ".";
+import { createProcessGuard, endLeftRunning, type ProcessScope } from ".";
 import { parsePsListing, parseWindowsListing } from "./process-table";
 import { membersOf } from "./sweep";
 
@@ -67,23 +67,49 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test("no process outlives a host that is killed", async () => {
+test("no process outlives a host that is killed; with its watcher killed too, the next start ends them", async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-guard-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const [watcherProgram, hostProgram] = [join(folder, "watcher.mjs"), join(folder, "host.mjs")];
+  const [program, hostProgram, recordsFolder] = ["watcher.mjs", "host.mjs", "records"].map((name) =>
+    join(folder, name),
+  );
   const contents = `
     import { createProcessGuard } from ".";
-    const scope = createProcessGuard({ watcherProgram: process.argv[2] }).openScope();
+    const scope = createProcessGuard(JSON.parse(process.argv[2])).openScope();
     (await scope.start("bash", ["-c", process.argv[3]])).stdout.pipe(process.stdout);`;
   const forNode = { bundle: true, platform: "node", format: "esm" } as const;
-  await build({ ...forNode, entryPoints: [join(import.meta.dirname, "watcher.ts")], outfile: watcherProgram });
-  await build({ ...forNode, stdin: { contents, resolveDir: import.meta.dirname }, outfile: hostProgram });
+  await build({ ...forNode, entryPoints: [join(import.meta.dirname, "watcher.ts")], outfile: program! });
+  await build({ ...forNode, stdin: { contents, resolveDir: import.meta.dirname }, outfile: hostProgram! });
 
-  const host = spawn(process.execPath, [hostProgram, watcherProgram, UNRULY]);
-  const pids = await pidsFrom(host.stdout);
+  async function startHost() {
+    const host = spawn(process.execPath, [hostProgram!, JSON.stringify({ program, recordsFolder }), UNRULY]);
+    const pids = await pidsFrom(host.stdout);
+    expect(pids.filter(isRunning)).toHaveLength(5);
+    const record = await vi.waitFor(() => join(recordsFolder!, readdirSync(recordsFolder!)[0]!));
+    return { host, pids, record };
+  }
+  const first = await startHost();
+  first.host.kill("SIGKILL");
+  await vi.waitFor(() => expect(first.pids.filter(isRunning)).toEqual([]));
+  await vi.waitFor(() => expect(readdirSync(recordsFolder!)).toEqual([]));
+
+  const { host, pids, record } = await startHost();
+  // Whoever starts with a copy of data that is in use leaves the other's processes alone.
+  await endLeftRunning(recordsFolder!);
   expect(pids.filter(isRunning)).toHaveLength(5);
+
+  const noted = JSON.parse(readFileSync(record, "utf8")) as { watcher: { pid: number }; roots: object[] };
+  host.kill("SIGSTOP"); // It would start another watcher.
+  process.kill(noted.watcher.pid, "SIGKILL");
   host.kill("SIGKILL");
-  await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]));
+  await vi.waitFor(() => expect(isRunning(String(noted.watcher.pid))).toBe(false));
+  const other = spawn("sleep", ["600"]);
+  onTestFinished(() => void other.kill());
+  const itsFormerOwner = { pid: other.pid, startedAt: Date.now() - 60_000 };
+  writeFileSync(record, JSON.stringify({ ...noted, roots: [...noted.roots, itsFormerOwner] }));
+  await endLeftRunning(recordsFolder!);
+  expect([...pids, String(other.pid)].filter(isRunning)).toEqual([String(other.pid)]);
+  expect(readdirSync(recordsFolder!)).toEqual([]);
 });
 
 test("on macOS the mark stands behind the command", () => {

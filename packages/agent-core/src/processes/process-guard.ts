@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
+import path from "node:path";
 import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
 import { startWatch } from "@riziro/shared";
 import { withLimitMark } from "./limit-mark";
@@ -29,9 +30,17 @@ const SOUND_LIFE_MS = 1000;
 /** The outermost scope. It ends with the host, also when that is killed. */
 export type ProcessGuard = Pick<ProcessScope, "openScope" | "end">;
 
-/** `watcherProgram` is the built form of watcher.ts. Without it nothing is ended after the host has been killed. */
-export function createProcessGuard({ watcherProgram }: { watcherProgram?: string } = {}): ProcessGuard {
-  const hostMark = `${randomUUID()}/`;
+export interface WatcherOptions {
+  /** The built form of watcher.ts. */
+  program: string;
+  /** Where it notes what is running, for `endLeftRunning`. */
+  recordsFolder: string;
+}
+
+/** Without a watcher nothing is ended after the host has been killed. */
+export function createProcessGuard(watcherOptions?: WatcherOptions): ProcessGuard {
+  const hostId = randomUUID();
+  const hostMark = `${hostId}/`;
   const marks = new Map<Root, string>();
   let watcher: Socket | undefined;
 
@@ -40,9 +49,10 @@ export function createProcessGuard({ watcherProgram }: { watcherProgram?: string
   }
 
   function ensureWatcher(): void {
-    if (watcher || !watcherProgram) return;
+    if (watcher || !watcherOptions) return;
+    const { program, recordsFolder } = watcherOptions;
     // Not one of the host's own processes, which end when it does. Nor one of the host that may have started this one.
-    const child = spawn(process.execPath, [watcherProgram, hostMark], {
+    const child = spawn(process.execPath, [program, hostMark, path.join(recordsFolder, hostId)], {
       env: { ...process.env, [MARK_VARIABLE]: undefined },
       stdio: ["pipe", "ignore", "ignore"],
       detached: true,

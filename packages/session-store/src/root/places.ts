@@ -154,6 +154,8 @@ export const rootPlaces = {
   logsDir: remade("日志", "application/logs"),
   runtimeCachePath: remade("程序缓存", "application/runtime-cache.json"),
   turnSuggestionsDir: remade("程序缓存", "application/turn-suggestions"),
+  /** What agents have running. Who starts after a crash ends it. */
+  runningProcessesDir: remade("程序缓存", "application/running-processes"),
   shellSnapshotsDir: remade("程序缓存", "application/shell-snapshots"),
   diagnosticsDir: remade("日志", "application/diagnostics"),
   installersDir: remade("安装文件", "application/riziro-installers"),
