@@ -1,10 +1,10 @@
 /** Sessions that come from another computer join the list, all at once, when the files of each are in their place. */
 import { existsSync, statSync } from "node:fs";
-import { compareLogs } from "@riziro/session-store/files";
+import { compareLogs, fileStamp } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "./announcements";
 import type { Folders } from "./folders";
-import type { AdoptedSessions, ForeignSession, PlaceSession, StoredAgentSession } from "./interface";
+import type { AdoptedSessions, ForeignSession, PlaceSession, SessionRuns, StoredAgentSession } from "./interface";
 import type { SessionsPorts } from "./ports";
 import { isNewer, isSessionId, timeOf, type HeldSession } from "./projects/held-sessions";
 import { withoutRuntime } from "./record-rules";
@@ -19,6 +19,16 @@ interface AdoptionParts extends Pick<SessionsPorts, "presets"> {
   /** Where its messages lie or should lie, as long as nobody works in it and its project is there. */
   logAtRest(id: string): string | undefined;
   logWasExchanged(id: string): void;
+  withSessionLock: SessionRuns["withSessionLock"];
+}
+
+const LOCK = { running: "会话正在运行", meanwhile: "正在导入这个会话的新内容，请稍候再试" };
+
+interface Behind {
+  session: StoredAgentSession;
+  record: HeldSession;
+  /** Of its log here, when it was compared. */
+  stamp: string | undefined;
 }
 
 export async function adoptSessions(
@@ -35,18 +45,19 @@ export async function adoptSessions(
   const held = given.filter(isHeld).filter(({ record: { id } }) => !parts.isBeingDeleted(id));
   const wanted = held.filter(({ record: { id } }) => !known.has(id.toLowerCase()));
   const comeAlong = new Set(wanted.map(({ record }) => record.id));
-  const behind: [StoredAgentSession, HeldSession][] = [];
+  const behind: Behind[] = [];
   const partedTitles: string[] = [];
   for (const { record, log, isOwn } of held) {
     const session = known.get(record.id.toLowerCase());
     const own = session && parts.logAtRest(session.id);
     if (!own || statSync(log).size === 0) continue;
-    if (!existsSync(own)) behind.push([session, record]);
+    const stamp = fileStamp(own);
+    if (!existsSync(own)) behind.push({ session, record, stamp });
     else {
       const relation = await compareLogs(own, log);
       // What a rewind has taken back here is not what went on elsewhere.
       const wentOn = isNewer(record, { ...session }) || statSync(log).mtimeMs > statSync(own).mtimeMs;
-      if (relation === "behind" && wentOn && isOwn) behind.push([session, record]);
+      if (relation === "behind" && wentOn && isOwn) behind.push({ session, record, stamp });
       else if (relation !== "complete") partedTitles.push(session.title);
     }
   }
@@ -57,20 +68,34 @@ export async function adoptSessions(
 
   // The time in the archive begins anew, or what has just come would be cleaned away.
   const sinceNow = ({ archived }: Pick<StoredAgentSession, "archived">) => archived && { archivedAt: Date.now() };
-  const completed = new Map<string, (session: StoredAgentSession) => StoredAgentSession>();
+  const completed: string[] = [];
   const newcomers: StoredAgentSession[] = [];
 
-  async function placeAll(): Promise<void> {
-    for (const [session, record] of behind) {
-      // Somebody may have begun to work in it meanwhile.
-      if (!parts.logAtRest(session.id)) {
-        partedTitles.push(session.title);
-        continue;
-      }
+  /** False when somebody works in it, or has since it was compared. */
+  async function complete({ session, record, stamp }: Behind): Promise<boolean> {
+    const { id } = session;
+    let isHeld = false;
+    async function placeNews(): Promise<boolean> {
+      isHeld = true;
+      const own = parts.logAtRest(id);
+      const now = index.get(id);
+      if (!own || !now || fileStamp(own) !== stamp) return false;
       const memory = await place(session, folders.of(session), true);
-      parts.logWasExchanged(session.id);
+      parts.logWasExchanged(id);
       const news = isNewer(record, { ...session }) ? changeableFields(record, session.permissionMode) : {};
-      completed.set(session.id, (now) => ({ ...withoutRuntime(now), ...news, ...sinceNow(now), ...memory }));
+      index.put({ ...withoutRuntime(index.get(id) ?? now), ...news, ...sinceNow(now), ...memory });
+      return true;
+    }
+    return parts.withSessionLock(id, LOCK, placeNews).catch((error: unknown) => {
+      if (isHeld) throw error;
+      return false;
+    });
+  }
+
+  async function placeAll(): Promise<void> {
+    for (const one of behind) {
+      if (await complete(one)) completed.push(one.session.id);
+      else partedTitles.push(one.session.title);
     }
     for (const { record, workspaceId, attachedDirectories, attachedFiles } of wanted) {
       const preset = presetOf(record, presets(), workspaces.known(workspaceId).slug);
@@ -100,10 +125,9 @@ export async function adoptSessions(
     const list = index.read();
     const now = new Set(list.sessions.map(({ id }) => id.toLowerCase()));
     const added = newcomers.filter(({ id }) => !now.has(id.toLowerCase()));
-    const sessions = list.sessions.map((session) => completed.get(session.id)?.(session) ?? session);
-    index.write({ ...list, sessions: [...sessions, ...added] });
+    index.write({ ...list, sessions: [...list.sessions, ...added] });
     announce.manyChanged();
-    return [...completed.keys(), ...added.map(({ id }) => id)];
+    return [...completed, ...added.map(({ id }) => id)];
   }
 
   try {

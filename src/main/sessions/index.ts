@@ -253,6 +253,7 @@ export function createSessions(ports: SessionsPorts) {
         presets: ports.presets,
         logAtRest: (id) => (!isBusy(id) && messageFiles.isAtHand(id) ? messageFiles.messagePath(id) : undefined),
         logWasExchanged: store.wasExchanged,
+        withSessionLock,
       }),
     storageOf: folders.storageOf,
     prepareSharedFiles: folders.prepareSharedFiles,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -39,6 +39,13 @@ test("a cache that is made anew is no loss", () => {
   const started = start();
   tellDamage({ path: join(layoutOf(root).applicationDir, "turn-suggestions/a.json"), loss: "无法读取" });
   expect(started.told()).toEqual([]);
+});
+
+test("the person hears of it also when the disk does not take a note of that", () => {
+  const started = start();
+  mkdirSync(`${layoutOf(root).toldDamagePath}.tmp`, { recursive: true });
+  tellDamage({ path: layoutOf(root).settingsPath, loss: "无法读取" });
+  expect(started.told()).toEqual([expect.stringContaining("「应用设置」无法读取")]);
 });
 
 test("who loses todos, settings or a message to damage reads once what is missing and where the file lies", async () => {

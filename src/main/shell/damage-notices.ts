@@ -29,13 +29,25 @@ export function tellPersonOfDamage({ dialogs, layout }: DamageNoticesPorts): () 
 
   const placeAt = (path: string) => placeOf(relative(layout.configDir, path).split(sep).join("/"));
 
+  function toldBefore(): readonly string[] {
+    try {
+      return told.read().value;
+    } catch {
+      return [];
+    }
+  }
+
   function show(): void {
     timer = undefined;
-    const known = told.read().value;
+    const known = toldBefore();
     const news = waiting.filter((damage) => !known.includes(keyOf(damage)));
     waiting = [];
     if (news.length === 0) return;
-    told.write([...known, ...news.map(keyOf)]);
+    try {
+      told.write([...known, ...news.map(keyOf)]);
+    } catch (error) {
+      console.warn("[数据恢复] 下次启动时会再说一遍:", error); // the same disk may be full
+    }
     const named = news.slice(0, MOST_NAMED).map(({ path, loss }) => {
       const label = placeAt(path)?.label ?? "项目数据";
       return `「${label}」${loss}：\n${path}`;

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { answer, fileAt, prompt, startTestSessions, toolResult } from "./test-sessions";
 
 test("a session has its folder, its preset and its messages, also after a restart", async () => {
@@ -239,4 +239,25 @@ test("the Claude settings of a session keep what others wrote, and a broken file
   fileAt(path, "{ half");
   sessions.prepareFolders(id);
   expect(readFileSync(path, "utf8")).toBe("{ half");
+});
+
+test("what is said while the same session comes from another computer stays", async () => {
+  const { root, sessions, newSession } = await startTestSessions();
+  const created = [await newSession("一"), await newSession("二")];
+  for (const { id } of created) sessions.appendMessages(id, [prompt("问", `${id}-1`)]);
+  await sessions.flush(5_000);
+  const given = created.map(({ id, title, workspaceId }) => {
+    const messages = [prompt("问", `${id}-1`), answer("答", `${id}-2`)];
+    const log = fileAt(join(root, `${id}.jsonl`), messages.map((message) => `${JSON.stringify(message)}\n`).join(""));
+    const record = { id, title, updatedAt: Date.now() + 1_000 };
+    return { record, log, isOwn: true, workspaceId: workspaceId!, attachedDirectories: [], attachedFiles: [] };
+  });
+  const [first, second] = created.map(({ id }) => id) as [string, string];
+  const place = vi.fn(async () => {
+    sessions.appendMessages(second, [prompt("还有", "new")]);
+    await sessions.flush(5_000);
+    return {};
+  });
+  expect(await sessions.adoptSessions(given, place)).toEqual({ ids: [first], partedTitles: ["二"] });
+  expect(place).toHaveBeenCalledTimes(1);
 });

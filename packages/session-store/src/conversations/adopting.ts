@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { isSafePathSegment } from "@riziro/shared/paths";
-import { compareLogs, putInPlace } from "../files";
+import { compareLogs, fileStamp, putInPlace } from "../files";
 import type { ConversationFiles } from "./conversation-files";
 import { isConversation, type ConversationList } from "./conversation-list";
 import type { ConversationStorePorts } from "./ports";
@@ -62,12 +62,19 @@ export function createConversationAdoption(
           continue;
         }
         const known = list.find(meta.id);
-        const stand = known && (await standOf(meta, conversation));
-        if (stand === "parted") partedTitles.push(known!.title);
-        if (stand !== "lost" && stand !== "behind") continue;
-        await putInPlace(log, files.logPath(meta.id), { supersedes: true });
+        if (!known) continue;
+        const own = files.logPath(meta.id);
+        const stamp = fileStamp(own);
+        const stand = await standOf(meta, conversation);
+        if (stand === "complete") continue;
+        // Somebody may be writing there at this very moment.
+        const isOutdated = () => !list.find(meta.id) || fileStamp(own) !== stamp;
+        if (stand === "parted" || !(await putInPlace(log, own, { supersedes: true, isOutdated }))) {
+          partedTitles.push(known.title);
+          continue;
+        }
         // The branch that is shown ends with a message that was not here.
-        if (stand === "behind") list.change(meta.id, { ...meta, workspaceId: known!.workspaceId });
+        if (stand === "behind") list.change(meta.id, { ...meta, workspaceId: known.workspaceId });
         completed.push(meta.id);
       }
       const added = newcomers.filter(({ id }) => isNew(id));

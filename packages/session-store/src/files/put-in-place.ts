@@ -8,11 +8,16 @@ import { setAside } from "./set-aside";
 /**
  * Moves a finished file or folder to where it belongs; at no moment half of it is there. What has lain there without
  * belonging to anything keeps its bytes under another name, unless this is a file that has all of it. False when there
- * is nothing to move.
+ * is nothing to move, or it `isOutdated` in the last moment.
  */
-export async function putInPlace(source: string, target: string, { supersedes = false } = {}): Promise<boolean> {
+export async function putInPlace(
+  source: string,
+  target: string,
+  { supersedes = false, isOutdated }: { supersedes?: boolean; isOutdated?(): boolean } = {},
+): Promise<boolean> {
   if (!existsSync(onDisk(source))) return false;
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+  if (isOutdated?.()) return false;
   if (existsSync(onDisk(target)) && !supersedes) setAside(target);
   await moveEntry(source, target);
   return true;

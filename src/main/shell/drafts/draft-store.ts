@@ -8,7 +8,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import { parseJson } from "@riziro/shared";
+import { diskReason, parseJson } from "@riziro/shared";
 import type { DraftChange, DraftKind } from "@riziro/shared/messages";
 
 /** What is asked first is done first. */
@@ -68,7 +68,9 @@ export function createDraftStore(root: string): DraftStore {
       const paths = namesIn(join(root, kind))
         .filter((name) => name.endsWith(FILE_ENDING))
         .map((name) => join(root, kind, name));
-      const drafts = await Promise.all(paths.map((path) => queue.run(path, () => readDraft(path))));
+      const drafts = await Promise.all(
+        paths.map((path) => queue.run(path, () => readDraft(path).catch(passOver(path)))),
+      );
       return drafts.filter((draft) => draft !== undefined);
     },
     read(kind, key) {
@@ -105,6 +107,12 @@ export function createDraftStore(root: string): DraftStore {
     },
   };
 }
+
+/** One that the disk does not give takes no other with it, and may be read another time. */
+const passOver = (path: string) => (error: unknown) => {
+  tellDamage({ path, loss: `暂时无法读取（${diskReason(error)}），少了一段没有发送或保存的文字` });
+  return undefined;
+};
 
 async function readDraft(path: string): Promise<DraftChange | undefined> {
   let text: string;

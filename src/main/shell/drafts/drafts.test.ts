@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -63,6 +63,7 @@ test("a damaged draft is kept beside the others, and takes none of them with it"
   const [file] = readdirSync(join(root, "agent"));
   await page.call("drafts:write", "agent", [["b", "二"]], 2);
   writeFileSync(join(root, "agent", file!), "\0\0\0");
+  mkdirSync(join(root, "agent", "no file.json"));
   const [later] = await start();
   expect(await later.call("drafts:read-all", "agent")).toEqual([["b", "二"]]);
   expect(readdirSync(join(root, "agent"))).toContainEqual(expect.stringContaining(`${file}.damaged-`));
