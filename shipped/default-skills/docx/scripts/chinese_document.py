@@ -56,6 +56,15 @@ def new_document(layout="report"):
     indent.set(qn("w:firstLineChars"), "200")
     indent.set(qn("w:firstLine"), str(size * 2 * 20))
 
+    # 列表的样式以正文为基础，不写明就会带上首行缩进。项目符号与正文的首行对齐，每深一级再缩进一些。
+    for kind in ("List Bullet", "List Number"):
+        for level, name in enumerate((kind, f"{kind} 2", f"{kind} 3"), 1):
+            indent = document.styles[name].element.get_or_add_pPr().get_or_add_ind()
+            no_indent(document.styles[name])
+            indent.attrib.pop(qn("w:firstLine"))
+            indent.set(qn("w:left"), str(size * 2 * 20 + 420 * level))
+            indent.set(qn("w:hanging"), "420")
+
     set_font(document.styles["Title"], "方正小标宋简体" if layout == "official" else "黑体", latin, 22)
     center(document.styles["Title"])
     for level, (font, heading_size) in enumerate(rules["headings"], 1):
@@ -149,6 +158,8 @@ def add_table(document, rows, widths_cm=None, caption=None):
         title.paragraph_format.keep_with_next = True
     table = document.add_table(len(rows), len(rows[0]), style="Table Grid")
     table.autofit = widths_cm is None
+    for column, width in enumerate(widths_cm or ()):
+        table.columns[column].width = Cm(width)
     for row_number, values in enumerate(rows):
         row = table.rows[row_number]
         properties = row._tr.get_or_add_trPr()

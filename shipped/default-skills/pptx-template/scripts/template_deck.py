@@ -7,28 +7,46 @@
 
 [
   {"page": 1, "text": {"标题 1": "三季度复盘"}},
-  {"page": 4, "text": {"标题 1": "收入超目标 8%", "内容 2": ["华东贡献一半", "新客占三成"]}}
+  {"page": 4, "text": {"标题 1": "收入超目标 8%", "内容 2": ["华东贡献一半", "新客占三成"]},
+   "tables": {"表格 3": [["区域", "收入"], ["华东", "1,280"]]}, "notes": "先讲结论，再讲华东。"}
 ]
 
-没有提到的形状保持原文。计划里有模板中不存在的页或形状时，什么都不生成。
+表格按行给出，行数可以和原来不同，列数要相同；null 表示这一格保持原文。
+没有提到的形状、表格和图表保持原文，生成后会列出来。原来的备注和批注不会带过来。
+计划里有模板中不存在的页或形状时，什么都不生成。
 """
 
 import json
+import os
 import posixpath
 import re
 import sys
 import zipfile
 from xml.dom import minidom
+from xml.parsers.expat import ExpatError
 
 RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
 # 每页自己的部件；图片、版式和主题可以由多页共用。
-OWN_PARTS = ("ppt/charts/", "ppt/embeddings/", "ppt/diagrams/", "ppt/drawings/")
+OWN_PARTS = ("ppt/charts/", "ppt/embeddings/", "ppt/diagrams/", "ppt/drawings/", "ppt/notesSlides/")
+MAIN_TYPES = {
+    ".pptx": b"application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml",
+    ".potx": b"application/vnd.openxmlformats-officedocument.presentationml.template.main+xml",
+    ".ppsx": b"application/vnd.openxmlformats-officedocument.presentationml.slideshow.main+xml",
+    ".pptm": b"application/vnd.ms-powerpoint.presentation.macroEnabled.main+xml",
+    ".potm": b"application/vnd.ms-powerpoint.template.macroEnabled.main+xml",
+    ".ppsm": b"application/vnd.ms-powerpoint.slideshow.macroEnabled.main+xml",
+}
 
 
 class Package:
     def __init__(self, path):
+        with open(path, "rb") as file:
+            if file.read(4) == b"\xd0\xcf\x11\xe0":
+                sys.exit(f"{path} 是旧的 .ppt 格式，或设有打开密码。请先在 PowerPoint 或 WPS 里去掉密码，另存为 .pptx")
         with zipfile.ZipFile(path) as file:
             self.parts = {name: file.read(name) for name in file.namelist() if not name.endswith("/")}
+        if "ppt/presentation.xml" not in self.parts:
+            sys.exit(f"{path} 不是 PowerPoint 文件")
 
     def xml(self, name):
         return minidom.parseString(self.parts[name])
@@ -49,7 +67,7 @@ class Package:
                 found.append((node, target.lstrip("/")))
         return path, document, found
 
-    def copy(self, name):
+    def copy(self, name, owner=""):
         """复制一个部件和它独有的部件。两页共用一个图表时，改一处会改两处。"""
         folder, base = posixpath.split(name)
         stem, extension = re.fullmatch(r"(.*?)\d*(\.\w+)", base).groups()
@@ -71,15 +89,20 @@ class Package:
         _, document, relations = self.relations(name)
         if document:
             for node, target in relations:
-                if node.getAttribute("Type").endswith("/notesSlide"):
-                    node.parentNode.removeChild(node)
+                if node.getAttribute("Type").endswith("/slide") and name.startswith("ppt/notesSlides/"):
+                    node.setAttribute("Target", "/" + owner)
                 elif target.startswith(OWN_PARTS):
-                    node.setAttribute("Target", "/" + self.copy(target))
+                    node.setAttribute("Target", "/" + self.copy(target, new))
             self.store(f"{folder}/_rels/{stem}{number}{extension}.rels", document)
         return new
 
     def save(self, path):
         """只写还用得到的部件，删掉的页连同它的备注和图表一起消失。"""
+        wanted = MAIN_TYPES.get(os.path.splitext(path)[1].lower())
+        if not wanted:
+            sys.exit(f"新文件的名称应以 {'、'.join(MAIN_TYPES)} 之一结尾: {path}")
+        if "ppt/vbaProject.bin" in self.parts and b"macroEnabled" not in wanted:
+            sys.exit("模板带有宏，新文件的名称请用 .pptm 结尾")
         reachable, waiting = {"[Content_Types].xml"}, [""]
         while waiting:
             rels, document, relations = self.relations(waiting.pop())
@@ -92,6 +115,9 @@ class Package:
             if override.getAttribute("PartName").lstrip("/") not in reachable:
                 override.parentNode.removeChild(override)
         self.store("[Content_Types].xml", types)
+        # 模板存成演示文稿时，文件里记的类型也要改，否则 PowerPoint 打不开。
+        for known in MAIN_TYPES.values():
+            self.parts["[Content_Types].xml"] = self.parts["[Content_Types].xml"].replace(known, wanted)
         with zipfile.ZipFile(path, "w", zipfile.ZIP_DEFLATED) as file:
             for name, data in self.parts.items():
                 if name in reachable:
@@ -118,6 +144,38 @@ def text_shapes(slide):
                 name, number = f"{original} #{number}", number + 1
             shapes[name] = (shape, bodies[0])
     return shapes
+
+
+def tables_of(slide):
+    frames = slide.getElementsByTagName("p:graphicFrame")
+    found = ((frame, frame.getElementsByTagName("a:tbl")) for frame in frames)
+    return {frame.getElementsByTagName("p:cNvPr")[0].getAttribute("name"): tables[0] for frame, tables in found if tables}
+
+
+def rows_of(table):
+    """每行的单元格。"""
+    rows = [node for node in table.childNodes if node.nodeName == "a:tr"]
+    return [(row, [node for node in row.childNodes if node.nodeName == "a:tc"]) for row in rows]
+
+
+def words_in_row(cells):
+    return " | ".join(" ".join(paragraphs_of(cell)) for cell in cells)
+
+
+def notes_of(package, slide):
+    """备注页的部件，以及讲稿所在的文字部分。"""
+    for node, target in package.relations(slide)[2]:
+        if node.getAttribute("Type").endswith("/notesSlide"):
+            document = package.xml(target)
+            bodies = [body for shape, body in text_shapes(document).values() if place_of(shape) in ("body", "")]
+            return target, document, next(iter(bodies), None)
+    return None, None, None
+
+
+def place_of(shape):
+    """占位符的种类，文本框没有。"""
+    places = shape.getElementsByTagName("p:ph")
+    return places[0].getAttribute("type") if places else ""
 
 
 def paragraphs_of(body):
@@ -155,6 +213,25 @@ def set_text(body, texts):
         body.removeChild(paragraph)
 
 
+def set_table(table, values):
+    """第一行和最后一行沿用原来的首行和末行，它们常是表头和合计。"""
+    old = [row for row, _ in rows_of(table)]
+    for index, row_values in enumerate(values):
+        is_last = index > 0 and index == len(values) - 1
+        pattern = len(old) - 1 if is_last else min(index, max(len(old) - 2, 0))
+        row = old[pattern].cloneNode(True)
+        if index >= len(old):
+            for identity in [node for node in row.childNodes if node.nodeName == "a:extLst"]:
+                row.removeChild(identity)
+        table.insertBefore(row, old[0])
+        cells = [node for node in row.childNodes if node.nodeName == "a:tc"]
+        for cell, value in zip(cells, row_values):
+            if value is not None:
+                set_text(cell.getElementsByTagName("a:txBody")[0], str(value).split("\n"))
+    for row in old:
+        table.removeChild(row)
+
+
 def list_slides(path):
     package = Package(path)
     for number, name in enumerate(slides_of(package), 1):
@@ -164,18 +241,44 @@ def list_slides(path):
         layout_name = package.xml(layout).getElementsByTagName("p:cSld")[0].getAttribute("name")
         extras = [f"{title} {kinds.count(kind)}" for kind, title in (("image", "图片"), ("chart", "图表")) if kind in kinds]
         print(f"第 {number} 页（版式“{layout_name}”{'，' if extras else ''}{'，'.join(extras)}）")
-        for shape_name, (shape, body) in text_shapes(package.xml(name)).items():
+        slide = package.xml(name)
+        for shape_name, (shape, body) in text_shapes(slide).items():
             if not any(paragraphs_of(body)) and not shape.getElementsByTagName("p:ph"):
                 continue
             extents = shape.getElementsByTagName("a:ext")
             width = next((int(node.getAttribute("cx")) for node in extents if node.hasAttribute("cx")), 0)
             size = f"，宽 {width / 360000:.0f} 厘米" if width else ""
             print(f"    {shape_name}{size}: {' / '.join(paragraphs_of(body))[:80]}")
+        for table_name, table in tables_of(slide).items():
+            print(f"    表格“{table_name}”:")
+            for _, cells in rows_of(table):
+                print(f"        {words_in_row(cells)}")
+        _, _, notes = notes_of(package, name)
+        if notes and any(paragraphs_of(notes)):
+            print(f"    备注: {' / '.join(paragraphs_of(notes))}")
+
+
+def faults_of(package, slide, entry):
+    document = package.xml(slide)
+    shapes, tables = text_shapes(document), tables_of(document)
+    yield from (f"没有“{name}”" for name in entry.get("text", {}) if name not in shapes)
+    for name, values in entry.get("tables", {}).items():
+        if name not in tables:
+            yield f"没有表格“{name}”"
+            continue
+        rows = rows_of(tables[name])
+        if not values or any(len(row) != len(rows[0][1]) for row in values):
+            yield f"表格“{name}”每行应有 {len(rows[0][1])} 格"
+        merged = any(cell.hasAttribute("rowSpan") or cell.hasAttribute("vMerge") for _, cells in rows for cell in cells)
+        if merged and len(values) != len(rows):
+            yield f"表格“{name}”有跨行合并的格子，行数应和原来一样，是 {len(rows)} 行"
+    if "notes" in entry and not notes_of(package, slide)[2]:
+        yield "没有备注页。去掉 notes，生成以后用 python-pptx 添加"
 
 
 def build(template, target, plan_path):
-    with open(plan_path, encoding="utf-8") as file:
-        plan = json.load(file)
+    with open(plan_path, "rb") as file:
+        plan = json.loads(file.read())
     package = Package(template)
     originals = slides_of(package)
     faults = []
@@ -183,8 +286,8 @@ def build(template, target, plan_path):
         if not 1 <= entry["page"] <= len(originals):
             faults.append(f"第 {number} 项: 模板没有第 {entry['page']} 页")
             continue
-        known = text_shapes(package.xml(originals[entry["page"] - 1]))
-        faults += [f"第 {number} 项: 第 {entry['page']} 页没有“{name}”" for name in entry.get("text", {}) if name not in known]
+        found = faults_of(package, originals[entry["page"] - 1], entry)
+        faults += [f"第 {number} 项: 第 {entry['page']} 页{fault}" for fault in found]
     if faults:
         sys.exit("\n".join(faults))
 
@@ -193,16 +296,86 @@ def build(template, target, plan_path):
     for entry in plan:
         original = originals[entry["page"] - 1]
         slides.append(package.copy(original) if original in slides else original)
-    for entry, name in zip(plan, slides):
-        document = package.xml(name)
-        shapes = text_shapes(document)
-        for shape_name, text in entry.get("text", {}).items():
-            set_text(shapes[shape_name][1], text if isinstance(text, list) else [text])
-        package.store(name, document)
+    kept = []
+    for number, (entry, name) in enumerate(zip(plan, slides), 1):
+        kept += [f"    第 {number} 页 {words}" for words in fill(package, name, entry)]
 
+    unlink_removed(package, slides)
     order_slides(package, slides)
+    forget_old_look(package)
     package.save(target)
     print(f"已生成 {len(slides)} 页: {target}")
+    if kept:
+        print("沿用了原来的内容，逐项确认没有过期的数字、日期和名称:")
+        print("\n".join(kept))
+
+
+def fill(package, name, entry):
+    """返回没有换掉的内容。"""
+    document = package.xml(name)
+    kept = []
+    for shape_name, (shape, body) in text_shapes(document).items():
+        text = entry.get("text", {}).get(shape_name)
+        if text is not None:
+            set_text(body, text if isinstance(text, list) else [text])
+        elif any(paragraphs_of(body)) and place_of(shape) not in ("sldNum", "dt", "ftr"):
+            kept.append(f"{shape_name}: {' / '.join(paragraphs_of(body))[:80]}")
+    for table_name, table in tables_of(document).items():
+        if table_name in entry.get("tables", {}):
+            set_table(table, entry["tables"][table_name])
+        else:
+            kept += [f"表格“{table_name}”: {words_in_row(cells)}" for _, cells in rows_of(table)]
+    package.store(name, document)
+
+    notes, notes_document, body = notes_of(package, name)
+    if body and "notes" in entry:
+        set_text(body, entry["notes"].split("\n"))
+        package.store(notes, notes_document)
+    # 讲稿和同事的批注说的是原来那一份。
+    outdated = ("/comments",) if "notes" in entry else ("/comments", "/notesSlide")
+    rels_path, rels, relations = package.relations(name)
+    for node, _ in relations:
+        if node.getAttribute("Type").endswith(outdated):
+            node.parentNode.removeChild(node)
+        elif node.getAttribute("Type").endswith("/chart"):
+            kept.append("图表的数据")
+    package.store(rels_path, rels)
+    return kept
+
+
+def unlink_removed(package, slides):
+    """目录页和母版上的按钮链接到各页；留着链接，删掉的页就会跟着进新文件。"""
+    for name in list(package.parts):
+        rels_path, rels, relations = package.relations(name) if name.startswith("ppt/slide") else (None, None, [])
+        gone = [
+            node for node, target in relations if node.getAttribute("Type").endswith("/slide") and target not in slides
+        ]
+        if not gone:
+            continue
+        document, ids = package.xml(name), [node.getAttribute("Id") for node in gone]
+        for link in ("a:hlinkClick", "a:hlinkHover", "a:hlinkMouseOver"):
+            for node in list(document.getElementsByTagName(link)):
+                if node.getAttributeNS(RELATIONSHIPS, "id") in ids:
+                    node.parentNode.removeChild(node)
+        for node in gone:
+            node.parentNode.removeChild(node)
+        package.store(name, document)
+        package.store(rels_path, rels)
+
+
+def forget_old_look(package):
+    """文件属性里有原来首页的缩略图和各页的标题。"""
+    rels_path, rels, relations = package.relations("")
+    for node, target in relations:
+        if node.getAttribute("Type").endswith("/thumbnail"):
+            node.parentNode.removeChild(node)
+        elif node.getAttribute("Type").endswith("/extended-properties"):
+            properties = package.xml(target)
+            for tag in ("HeadingPairs", "TitlesOfParts"):
+                for found in list(properties.getElementsByTagName(tag)):
+                    found.parentNode.removeChild(found)
+            package.store(target, properties)
+    package.store(rels_path, rels)
 
 
 def order_slides(package, slides):
@@ -213,7 +386,8 @@ def order_slides(package, slides):
             node.parentNode.removeChild(node)
     presentation = package.xml("ppt/presentation.xml")
     order = presentation.getElementsByTagName("p:sldIdLst")[0]
-    prefix = next(name.split(":")[0] for name in order.firstChild.attributes.keys() if name.endswith(":id"))
+    first = order.getElementsByTagName("p:sldId")[0]
+    prefix = next(name.split(":")[0] for name in first.attributes.keys() if name.endswith(":id"))
     for node in list(order.childNodes):
         order.removeChild(node)
     for number, name in enumerate(slides):
@@ -237,11 +411,24 @@ def order_slides(package, slides):
     package.store("ppt/presentation.xml", presentation)
 
 
-if __name__ == "__main__":
-    command, *arguments = sys.argv[1:] or ["help"]
+def main(command="", *arguments):
     if command == "list" and len(arguments) == 1:
         list_slides(*arguments)
     elif command == "build" and len(arguments) == 3:
         build(*arguments)
     else:
         sys.exit(__doc__)
+
+
+if __name__ == "__main__":
+    sys.stdout.reconfigure(errors="replace")
+    try:
+        main(*sys.argv[1:])
+    except FileNotFoundError as error:
+        sys.exit(f"找不到文件: {error.filename}")
+    except OSError as error:
+        sys.exit(f"无法读写 {error.filename}：可能正在 PowerPoint 或 WPS 里打开，关闭后再试")
+    except json.JSONDecodeError as error:
+        sys.exit(f"计划的 JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
+    except (zipfile.BadZipFile, ExpatError):
+        sys.exit(f"{sys.argv[2]} 已损坏，或不是 .pptx、.potx 文件")

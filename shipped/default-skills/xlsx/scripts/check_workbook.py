@@ -6,6 +6,7 @@
 
 import re
 import sys
+import warnings
 import zipfile
 from collections import Counter
 
@@ -14,6 +15,8 @@ try:
     from openpyxl.utils import get_column_letter
 except ModuleNotFoundError:
     sys.exit("缺少 openpyxl。先安装它再运行：python -m pip install openpyxl（装在会话目录的虚拟环境里，不动系统环境）")
+
+from references import REFERENCE
 
 DATE = re.compile(r"^\s*\d{4}([-/]\d{1,2}([-/]\d{1,2})?|年\d{1,2}月(\d{1,2}日)?)\s*$")
 ERRORS = {"#DIV/0!", "#N/A", "#NAME?", "#NULL!", "#NUM!", "#REF!", "#VALUE!", "#SPILL!", "#CALC!"}
@@ -26,7 +29,24 @@ def is_number(text):
     return re.fullmatch(r"\d+(\.\d+)?", digits) is not None and len(whole) <= 10 and (whole == "0" or whole[0] != "0")
 
 
+def formulas_left_behind(sheet):
+    """像 D6 =B5*C5 这样整条算着别的行的公式。多半是插入或删除行时没有跟着移动，结果是别处的数。"""
+    for column in sheet.iter_cols():
+        formulas = [cell for cell in column if cell.data_type == "f" and isinstance(cell.value, str)]
+        shapes = Counter(re.sub(r"\d+", "", cell.value) for cell in formulas)
+        for cell in formulas:
+            references = [match[0] for match in REFERENCE.finditer(cell.value) if match["first"]]
+            rows = {re.sub(r"^[A-Z]+", "", reference) for reference in references}
+            is_repeated = shapes[re.sub(r"\d+", "", cell.value)] > 1
+            if len(references) > 1 and len(rows) == 1 and rows != {str(cell.row)} and rows.pop().isdigit() and is_repeated:
+                yield f"{cell.coordinate} {cell.value}"
+
+
 def main(path):
+    with open(path, "rb") as file:
+        if file.read(2) != b"PK":
+            sys.exit(f"{path} 不是 .xlsx 文件。旧的 .xls 先用 soffice --headless --convert-to xlsx 转换，或在 Excel、WPS 里另存")
+    warnings.simplefilter("ignore")
     workbook = load_workbook(path)
     calculated = load_workbook(path, data_only=True)
     errors, uncalculated = [], 0
@@ -57,9 +77,14 @@ def main(path):
         print(f"[{sheet.title}] " + "，".join(facts))
         for place, count in texts.items():
             print(f"    存成文本的{place} {count} 个")
+        left_behind = list(formulas_left_behind(sheet))
+        if left_behind:
+            print(f"    公式算的是别的行，请核对 {len(left_behind)} 个: {'；'.join(left_behind[:10])}")
 
-    if workbook.defined_names:
-        print("名称: " + "、".join(workbook.defined_names))
+    with zipfile.ZipFile(path) as package:
+        names = re.findall(r'<definedName\b[^>]*\bname="(?!_xlnm)([^"]*)"', package.read("xl/workbook.xml").decode())
+    if names:
+        print("名称: " + "、".join(names))
     if uncalculated:
         print(f"{uncalculated} 个公式没有计算结果：文件由程序生成，还没有在 Excel 里打开保存过")
     lost = found_in(path)
@@ -74,9 +99,16 @@ def found_in(path):
     with zipfile.ZipFile(path) as package:
         names = package.namelist()
         drawings = [package.read(name) for name in names if re.match(r"xl/drawings/drawing\d+\.xml", name)]
+        sheets = b"".join(package.read(name) for name in names if name.startswith("xl/worksheets/sheet"))
     kinds = {
         "宏": any(name.endswith("vbaProject.bin") for name in names),
         "形状和文本框": any(b"<xdr:sp " in drawing or b"<xdr:sp>" in drawing for drawing in drawings),
+        "图片和印章": any(name.startswith("xl/media/") for name in names),
+        "WPS 单元格图片": "xl/cellimages.xml" in names,
+        "引用其他工作表的下拉列表": b"x14:dataValidation " in sheets,
+        "部分条件格式": b"x14:conditionalFormatting " in sheets,
+        "迷你图": b"x14:sparkline" in sheets,
+        "批注的回复": any(name.startswith("xl/threadedComments/") for name in names),
         "图表的部分格式": any(name.startswith("xl/charts/chart") for name in names),
         "切片器": any(name.startswith("xl/slicers/") for name in names),
         "表单控件": any(name.startswith("xl/ctrlProps/") for name in names),
@@ -87,6 +119,12 @@ def found_in(path):
 
 
 if __name__ == "__main__":
+    sys.stdout.reconfigure(errors="replace")
     if len(sys.argv) < 2:
         sys.exit(__doc__)
-    main(sys.argv[1])
+    try:
+        main(sys.argv[1])
+    except FileNotFoundError as error:
+        sys.exit(f"找不到文件: {error.filename}")
+    except (zipfile.BadZipFile, KeyError, ValueError):
+        sys.exit(f"{sys.argv[1]} 已损坏，或不是 openpyxl 能读的表格")

@@ -1,0 +1,221 @@
+/** What the Skills for Office documents do to a file, with scripts that need nothing but Python. */
+import { execFileSync, spawnSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { strFromU8, unzipSync, zipSync } from "fflate";
+import { afterAll, expect, test } from "vitest";
+
+const folder = mkdtempSync(join(tmpdir(), "office-scripts-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const python = execFileSync("python3", ["-c", "import sys; print(sys.executable)"], { encoding: "utf8" }).trim();
+
+function run(script: string, ...details: string[]) {
+  const program = join(import.meta.dirname, "../../../../shipped/default-skills", script);
+  // Without a path to LibreOffice, which would take its time to calculate.
+  const env = { PATH: "", PYTHONUTF8: "1" };
+  return spawnSync(python, ["-B", program, ...details], { encoding: "utf8", env, cwd: folder });
+}
+
+type Parts = Record<string, string>;
+
+function write(name: string, parts: Parts): string {
+  const packed = Object.entries(parts).map(([part, xml]) => [part, Buffer.from(xml)] as const);
+  writeFileSync(join(folder, name), zipSync(Object.fromEntries(packed)));
+  return name;
+}
+
+function read(name: string): Parts {
+  const parts = unzipSync(readFileSync(join(folder, name)));
+  return Object.fromEntries(Object.entries(parts).map(([part, xml]) => [part, strFromU8(xml)]));
+}
+
+function plan(content: unknown): string {
+  writeFileSync(join(folder, "plan.json"), JSON.stringify(content));
+  return "plan.json";
+}
+
+const relations = (targets: Record<string, [type: string, target: string]>) =>
+  `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${Object.entries(targets)
+    .map(
+      ([id, [type, target]]) => `<Relationship Id="${id}" Type="http://x/relationships/${type}" Target="${target}"/>`,
+    )
+    .join("")}</Relationships>`;
+const types = (main: string, part = "main.xml") =>
+  `<Types><Override PartName="/${part}" ContentType="application/vnd.openxmlformats-officedocument.${main}.main+xml"/></Types>`;
+
+const paragraph = (...runs: string[]) => `<w:p>${runs.map((text) => `<w:r><w:t>${text}</w:t></w:r>`).join("")}</w:p>`;
+
+test("words of a contract are replaced in one pass, wherever they stand, and nothing else", () => {
+  const box = paragraph("2023 年版");
+  const control = `<w:sdt><w:sdtPr><w:dataBinding/></w:sdtPr><w:sdtContent>${paragraph("甲公司")}</w:sdtContent></w:sdt>`;
+  const document = (body: string) => `<w:document xmlns:w="w" xmlns:mc="mc"><w:body>${body}</w:body></w:document>`;
+  const source = {
+    "[Content_Types].xml": types("wordprocessingml.template"),
+    "word/document.xml": document(
+      `${paragraph("自 20", "23 年至 2024 年")}<w:p><mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback></w:p>${control}
+       <w:p><w:del><w:r><w:delText>2023</w:delText></w:r></w:del></w:p>`,
+    ),
+    "word/footnotes.xml": document(paragraph("见 2023 年价目")),
+    "word/comments.xml": document(paragraph("2023 年的？")),
+    "customXml/item1.xml": "<x>甲公司</x>",
+    "word/media/seal.png": "\x89PNG",
+  };
+  const table = plan({ "2023": "2024", "2024": "2025", 甲公司: "乙 & 丙" });
+  const { status, stdout } = run("docx/scripts/replace_text.py", write("模板.dotx", source), "合同.docx", table);
+  expect(status).toBe(0);
+  expect(stdout).toMatch(/ 3 处 {2}2023 → 2024\n\s+批注里也有，没有改动\n\s+1 处 {2}2024 → 2025/);
+
+  const made = read("合同.docx");
+  const text = (part: string) => made[part]!.replaceAll(/<w:t>|<w:t xml:space="preserve">/g, "<w:t>");
+  const spaced = (xml: string) => xml.replaceAll("2023 年版", "2024 年版").replace("甲公司", "乙 &amp; 丙");
+  expect(text("word/document.xml")).toBe(
+    spaced(source["word/document.xml"].replace("自 20<", "自 2024<").replace("23 年至 2024 年", " 年至 2025 年")),
+  );
+  expect(text("word/footnotes.xml")).toContain("见 2024 年价目");
+  expect(made["customXml/item1.xml"]).toBe("<x>乙 &amp; 丙</x>");
+  expect(made["[Content_Types].xml"]).toBe(types("wordprocessingml.document"));
+  for (const part of ["word/comments.xml", "word/media/seal.png"] as const) expect(made[part]).toBe(source[part]);
+});
+
+test("the outline of a contract tells what is proposed, and what stands in controls", () => {
+  const proposal = `<w:p><w:del><w:r><w:delText>30</w:delText></w:r></w:del><w:ins><w:r><w:t>60</w:t></w:r></w:ins>
+    <w:sdt><w:sdtContent><w:r><w:t> 日</w:t></w:r></w:sdtContent></w:sdt></w:p>`;
+  const control = `<w:sdt><w:sdtContent>${paragraph("乙方：", "某公司")}</w:sdtContent></w:sdt>`;
+  const body = `<w:document xmlns:w="w"><w:body>${control}${proposal}</w:body></w:document>`;
+  const { stdout } = run("docx/scripts/outline.py", write("a.docx", { "word/document.xml": body }));
+  expect(stdout).toContain("控件 : 乙方：某公司\n   0 : [删除: 30][新增: 60] 日\n");
+});
+
+test("a row that is inserted moves all that refers to those below it", () => {
+  const cell = (place: string, formula: string) => `<c r="${place}"><f>${formula}</f><v>1</v></c>`;
+  const office = `xmlns:r="r" xmlns:xdr="xdr" xmlns:x14="x14" xmlns:xm="xm"`;
+  const source = {
+    "[Content_Types].xml": types("spreadsheetml.sheet"),
+    "xl/workbook.xml": `<workbook ${office}><sheets><sheet name="明细" r:id="a"/><sheet name="汇总" r:id="b"/></sheets>
+      <definedNames><definedName name="总额">明细!$C$4</definedName></definedNames><calcPr calcId="1"/></workbook>`,
+    "xl/_rels/workbook.xml.rels": relations({
+      a: ["worksheet", "worksheets/sheet1.xml"],
+      b: ["worksheet", "worksheets/sheet2.xml"],
+    }),
+    "xl/worksheets/sheet1.xml": `<worksheet ${office}><sheetViews/><sheetData>
+      <row r="1"><c r="C1" s="5"><f t="shared" si="0" ref="C1:C3">A1*B$1</f><v>9</v></c></row>
+      <row r="2" ht="20"><c r="C2"><f t="shared" si="0"/><v>9</v></c></row>
+      <row r="3" hidden="1"><c r="C3"><f t="shared" si="0"/><v>9</v></c></row>
+      <row r="4">${cell("C4", "SUM(C1:C3)")}${cell("D4", "SUM(C1:C2)")}</row></sheetData>
+      <mergeCells count="1"><mergeCell ref="A4:B4"/></mergeCells><drawing r:id="d"/>
+      <extLst><x14:f><xm:f>汇总!$A$3:$A$4</xm:f></x14:f><xm:sqref>A2:A3</xm:sqref></extLst></worksheet>`,
+    "xl/worksheets/_rels/sheet1.xml.rels": relations({ d: ["drawing", "../drawings/drawing1.xml"] }),
+    "xl/drawings/drawing1.xml": `<xdr:twoCellAnchor ${office}><xdr:from><xdr:row>1</xdr:row></xdr:from><xdr:to><xdr:row>3</xdr:row></xdr:to></xdr:twoCellAnchor>`,
+    "xl/worksheets/sheet2.xml": `<worksheet><sheetData><row r="1">${cell("A1", "'明细'!C4&amp;&quot;C4&quot;")}${cell("B1", "C4+LOG10(明细!A:A)")}
+      <c r="C1" t="str"><f>DISPIMG("ID_1",1)</f><v>图</v></c></row></sheetData></worksheet>`,
+    "xl/cellimages.xml": "<seal/>",
+  };
+  const changes = plan([
+    { sheet: "明细", insert: 3 },
+    { sheet: "明细", set: { A3: "打印 & 纸", B3: 980.5, C3: "=A3*B3" } },
+  ]);
+  const { stdout } = run("xlsx/scripts/edit_workbook.py", write("台账.xlsx", source), "新.xlsx", changes);
+  expect(stdout).toContain("这里到第 2 行为止，不包括新行: 明细!D5 SUM(C1:C2)");
+
+  const made = read("新.xlsx");
+  const sheet = made["xl/worksheets/sheet1.xml"]!;
+  expect(sheet.match(/<row.*<\/row>/s)![0]).toBe(
+    `<row r="1"><c r="C1" s="5"><f>A1*B$1</f></c></row><row r="2" ht="20"><c r="C2"><f>A2*B$1</f></c></row>` +
+      `<row r="3" ht="20"><c r="A3" t="inlineStr"><is><t xml:space="preserve">打印 &amp; 纸</t></is></c>` +
+      `<c r="B3"><v>980.5</v></c><c r="C3"><f>A3*B3</f></c></row>` +
+      `<row r="4" hidden="1"><c r="C4"><f>A4*B$1</f></c></row>` +
+      `<row r="5"><c r="C5"><f>SUM(C1:C4)</f></c><c r="D5"><f>SUM(C1:C2)</f></c></row>`,
+  );
+  expect(sheet).toContain('<mergeCell ref="A5:B5"/>');
+  expect(sheet).toContain("<xm:f>汇总!$A$3:$A$4</xm:f></x14:f><xm:sqref>A2:A4</xm:sqref>");
+  expect(made["xl/drawings/drawing1.xml"]).toMatch(/<xdr:row>1<.*<xdr:row>4</);
+  expect(made["xl/workbook.xml"]).toContain("明细!$C$5");
+  expect(made["xl/worksheets/sheet2.xml"]).toContain(
+    `<c r="A1"><f>'明细'!C5&amp;"C4"</f></c><c r="B1"><f>C4+LOG10(明细!A:A)</f></c>` +
+      `<c r="C1" t="str"><f>DISPIMG("ID_1",1)</f><v>图</v></c>`,
+  );
+  expect(made["xl/cellimages.xml"]).toBe("<seal/>");
+});
+
+test("a new deck has its own tables and notes, and nothing of the pages that were left out", () => {
+  const names = `xmlns:p="p" xmlns:a="a" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"`;
+  const words = (text: string) => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`;
+  const shape = (name: string, text: string) =>
+    `<p:sp><p:nvSpPr><p:cNvPr id="2" name="${name}"/></p:nvSpPr><p:txBody>${text}</p:txBody></p:sp>`;
+  const row = (...cells: string[]) =>
+    `<a:tr>${cells.map((text) => `<a:tc><a:txBody>${words(text)}</a:txBody></a:tc>`).join("")}</a:tr>`;
+  const table = `<p:graphicFrame><p:cNvPr id="3" name="表格"/><a:tbl>${row("区域", "八月")}${row("华东", "620")}${row("合计", "620")}</a:tbl></p:graphicFrame>`;
+  const link = `<a:p><a:r><a:rPr><a:hlinkClick r:id="next"/></a:rPr><a:t>报价</a:t></a:r></a:p>`;
+  const layout: [string, string] = ["slideLayout", "../slideLayouts/slideLayout1.xml"];
+  const slide = (number: number, content: string, links = {}) => ({
+    [`ppt/slides/slide${number}.xml`]: `<p:sld ${names}>${content}</p:sld>`,
+    [`ppt/slides/_rels/slide${number}.xml.rels`]: relations({
+      layout,
+      notes: ["notesSlide", `../notesSlides/notesSlide${number}.xml`],
+      ...links,
+    }),
+    [`ppt/notesSlides/notesSlide${number}.xml`]: `<p:notes ${names}>${shape("备注", words("八月讲稿"))}</p:notes>`,
+  });
+  const source = {
+    "[Content_Types].xml": types("presentationml.template", "ppt/presentation.xml"),
+    "_rels/.rels": relations({ a: ["officeDocument", "ppt/presentation.xml"] }),
+    "ppt/presentation.xml": `<p:presentation ${names}><p:sldIdLst><p:sldId id="256" r:id="a"/><p:sldId id="257" r:id="b"/></p:sldIdLst></p:presentation>`,
+    "ppt/_rels/presentation.xml.rels": relations({
+      a: ["slide", "slides/slide1.xml"],
+      b: ["slide", "slides/slide2.xml"],
+    }),
+    "ppt/slideLayouts/slideLayout1.xml": `<p:sldLayout ${names}/>`,
+    ...slide(1, shape("目录", link) + table, { next: ["slide", "slide2.xml"] }),
+    ...slide(2, shape("标题", words("底价 88 元"))),
+  };
+  const pages = plan([
+    {
+      page: 1,
+      tables: {
+        表格: [
+          ["区域", "九月"],
+          ["华东", 700],
+          ["华北", 100],
+          ["合计", 800],
+        ],
+      },
+      notes: "九月讲稿",
+    },
+    { page: 1 },
+  ]);
+  const { stdout } = run(
+    "pptx-template/scripts/template_deck.py",
+    "build",
+    write("八月.potx", source),
+    "九月.pptx",
+    pages,
+  );
+  expect(stdout).toContain("    第 1 页 目录: 报价\n    第 2 页 目录: 报价\n    第 2 页 表格“表格”: 区域 | 八月");
+
+  const made = read("九月.pptx");
+  expect(
+    made["ppt/slides/slide1.xml"]!.replaceAll(/<[^>]+>/g, " ")
+      .split(/\s+/)
+      .join(" ")
+      .trim(),
+  ).toBe("报价 区域 九月 华东 700 华北 100 合计 800");
+  const all = Object.values(made).join("\n");
+  expect(all).toContain("九月讲稿");
+  expect(all).not.toMatch(/八月讲稿|底价|hlinkClick/);
+  expect(made["[Content_Types].xml"]).toContain("presentationml.presentation.main");
+});
+
+test.each([
+  ["docx/scripts/outline.py", "旧.doc", "旧的 .doc 格式"],
+  ["xlsx/scripts/edit_workbook.py", "旧.xls", "旧的 .xls 格式"],
+  ["docx/scripts/replace_text.py", "没有.docx", "找不到文件: 没有.docx"],
+])("%s says in a sentence why it cannot work with %s", (script, name, sentence) => {
+  if (name.startsWith("旧")) writeFileSync(join(folder, name), Buffer.from("d0cf11e0a1b11ae1", "hex"));
+  const others = script.includes("outline") ? [] : ["x.docx", plan({ a: "b" })];
+  const { status, stderr } = run(script, name, ...others);
+  expect(status).toBe(1);
+  expect(stderr).toContain(sentence);
+  expect(stderr).not.toContain("Traceback");
+});

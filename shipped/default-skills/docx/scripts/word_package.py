@@ -1,0 +1,60 @@
+"""Word 文件的各个部分：原样读出，只写回改过的文字。replace_text.py 和 outline.py 用它。只需要 Python 3。"""
+
+import json
+import os
+import sys
+import zipfile
+from xml.parsers.expat import ExpatError
+
+MAIN_TYPES = {
+    ".docx": b"application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml",
+    ".dotx": b"application/vnd.openxmlformats-officedocument.wordprocessingml.template.main+xml",
+    ".docm": b"application/vnd.ms-word.document.macroEnabled.main+xml",
+    ".dotm": b"application/vnd.ms-word.template.macroEnabledTemplate.main+xml",
+}
+
+
+def read_parts(path):
+    """部分的名称到内容，按原来的顺序。"""
+    with open(path, "rb") as file:
+        if file.read(4) == b"\xd0\xcf\x11\xe0":
+            sys.exit(f"{path} 是旧的 .doc 格式，或设有打开密码。请先在 Word 或 WPS 里去掉密码，另存为 .docx")
+    with zipfile.ZipFile(path) as package:
+        parts = {name: package.read(name) for name in package.namelist()}
+    if "word/document.xml" not in parts:
+        sys.exit(f"{path} 不是 Word 文档")
+    return parts
+
+
+def write_parts(parts, path):
+    """模板存成文档时，文件里记的类型也要改，否则 Word 打不开。"""
+    wanted = MAIN_TYPES.get(os.path.splitext(path)[1].lower())
+    if not wanted:
+        sys.exit(f"新文件的名称应以 {'、'.join(MAIN_TYPES)} 之一结尾: {path}")
+    if "word/vbaProject.bin" in parts and b"macroEnabled" not in wanted:
+        sys.exit("原文件带有宏，新文件的名称请用 .docm 结尾")
+    types = parts["[Content_Types].xml"]
+    for known in MAIN_TYPES.values():
+        types = types.replace(b'"' + known + b'"', b'"' + wanted + b'"')
+    with zipfile.ZipFile(path, "w", zipfile.ZIP_DEFLATED) as package:
+        for name, data in {**parts, "[Content_Types].xml": types}.items():
+            package.writestr(name, data)
+
+
+def run(main, usage, least, most):
+    """用命令行的参数运行，出错时说人话。"""
+    sys.stdout.reconfigure(errors="replace")
+    arguments = sys.argv[1:]
+    if not least <= len(arguments) <= most:
+        sys.exit(usage)
+    try:
+        main(*arguments)
+    except FileNotFoundError as error:
+        sys.exit(f"找不到文件: {error.filename}")
+    except OSError as error:
+        sys.exit(f"无法读写 {error.filename}：可能正在 Word 或 WPS 里打开，关闭后再试")
+    except json.JSONDecodeError as error:
+        sys.exit(f"JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
+    except (zipfile.BadZipFile, ExpatError, SyntaxError):
+        sys.exit(f"{arguments[0]} 已损坏，或不是 .docx、.docm、.dotx、.dotm 文件")
+
