@@ -90,7 +90,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
   const titles = createSessionTitles(ports, stream);
-  const locks = createSessionLocks({ exists: (id) => sessions.getSession(id) !== undefined, isRunning });
+  const locks = createSessionLocks({ ...sessions, isRunning });
   const spending = createSpending(ports);
   const turns = createTurns({ ports, stream, ledger, spending }, locks, titles.autoGenerateTitle);
 

@@ -65,6 +65,8 @@ export interface RunsPorts {
     | "enqueueMessages"
     | "foldersOf"
     | "readMessages"
+    | "workerElsewhere"
+    | "showWork"
   >;
   attachedTo: Files["attachedTo"];
   presets: Pick<Presets, "policyOf">;

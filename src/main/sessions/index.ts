@@ -30,6 +30,7 @@ import type { SessionsPorts } from "./ports";
 import { createProjects } from "./projects";
 import { registerProjectHandlers } from "./projects/handlers";
 import { createMirrors } from "./projects/mirrors";
+import { createWorkSigns } from "./projects/work-signs";
 import { createRecords } from "./records";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
@@ -50,6 +51,7 @@ export function createSessions(ports: SessionsPorts) {
   const { index } = mirrors;
   const logFiles = createLogFiles(layout, workspaces.get);
   const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
+  const workSigns = createWorkSigns(logFiles);
   const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles, index.get);
@@ -196,6 +198,8 @@ export function createSessions(ports: SessionsPorts) {
     permissionCapOf: records.capOf,
     foldersOf: (id) => folders.of(records.known(id)),
     prepareFolders: (id) => folders.prepare(records.known(id)),
+    workerElsewhere: (id) => workSigns.workerElsewhere(records.known(id)),
+    showWork: (id) => workSigns.showWork(records.known(id)),
     logPathOf: messageFiles.messagePath,
     companionPathsOf(id) {
       const [graph, harness] = logFiles.companionsOf(records.known(id));

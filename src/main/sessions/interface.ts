@@ -46,6 +46,10 @@ export interface Sessions {
   foldersOf(id: string): SessionFolders;
   /** The same, and all of them exist when this returns. */
   prepareFolders(id: string): SessionFolders;
+  /** The computer on which another installation runs it now: both have its project open. */
+  workerElsewhere(id: string): string | undefined;
+  /** Others are told that it runs here, until the returned operation is called. */
+  showWork(id: string): () => void;
   /** Where its messages lie now. This and the next throw while its project is away. */
   logPathOf(id: string): string;
   companionPathsOf(id: string): { graph: string; harness: string };

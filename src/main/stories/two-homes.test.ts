@@ -1,8 +1,8 @@
 /** Two computers share one project through Git, and the person's work through backups in a synced folder. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
@@ -124,3 +124,42 @@ test("each side has everything in the end, and nothing has changed that nobody h
   expect(warnings).toContainEqual(expect.stringContaining("各有对方没有的内容"));
   expect((await saidIn(office, office.sessionId)).at(-1)).toBe("周六在办公室");
 });
+
+test.each(["pi", "claude"] as const)(
+  "two that are open on one folder take turns in a session (%s)",
+  async (runtime) => {
+    const project = mkdtempSync(join(tmpdir(), "riziro-shared-"));
+    onTestFinished(() => removeFolder(project));
+    const start = async () => {
+      const host = await startAgentHost(runtime, { project });
+      onTestFinished(host.end);
+      return host;
+    };
+    const office = await start();
+    const { sessionId } = office;
+    office.provider.play({ steps: [{ say: "好" }] });
+    await office.turn("办公室的第一句");
+    const home = await start();
+    const sign = join(project, ".riziro/sessions", sessionId, "messages.jsonl.at-work");
+    const sayAtHome = async (userMessage: string) => {
+      home.provider.play({ steps: [{ say: "好" }] });
+      const chosen = { channelId: home.channelId, modelId: MODEL, uuid: randomUUID() };
+      await home.page.call("agent:send-message", { sessionId, userMessage, ...chosen });
+      await until(() => !existsSync(sign));
+    };
+
+    const command = "until [ -e go-on ]; do sleep 0.1; done";
+    office.provider.play({ steps: [{ call: "Bash", with: { command } }] }, { steps: [{ say: "好" }] });
+    const turn = await office.send("办公室的第二句");
+    await until(() => existsSync(sign));
+    await expect(sayAtHome("插一句")).rejects.toThrow(`这个会话正在另一处运行（${hostname()}）`);
+    writeFileSync(join(project, "go-on"), "");
+    await turn.end();
+
+    await sayAtHome("家里的第一句");
+    expect(home.asked().at(-1)?.includes("办公室的第二句")).toBe(true);
+    office.provider.play({ steps: [{ say: "好" }] });
+    await office.turn("办公室的第三句");
+    expect(office.asked().at(-1)?.includes("家里的第一句")).toBe(true);
+  },
+);

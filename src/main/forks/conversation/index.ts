@@ -13,8 +13,9 @@ export interface ConversationWriter {
    */
   cutConversation(sessionId: string, keepThroughUuid: string): Promise<number>;
   /**
-   * Before the first turn of this run: nobody flushes a runtime's own record, so after a power cut it may lack turns that
-   * the log has. Then it is taken back to where it is whole, and the next prompt tells the rest.
+   * Before a turn. Nobody flushes a runtime's own record, so after a power cut it may lack turns that the log has; in a
+   * project, another installation may have had some at any time. Then it is taken back to where it is whole, and the next
+   * prompt tells the rest.
    */
   completeMemory(sessionId: string): Promise<void>;
   /** The one file of the runtime's that a cut may rewrite. */
@@ -77,9 +78,9 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
 
   return {
     async completeMemory(sessionId) {
-      if (complete.has(sessionId)) return;
-      complete.add(sessionId);
       const session = known(sessionId);
+      if (complete.has(sessionId) && session.storageLayout !== "project") return;
+      complete.add(sessionId);
       const file = !session.resumeAtMessageUuid && (await findTranscript(session, sessions.foldersOf(sessionId)));
       const reply = file && (await lastFinishedReply(sessionId));
       const name = reply && nameOfReply(session, reply);

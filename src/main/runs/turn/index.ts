@@ -118,6 +118,7 @@ export function createTurns(
     else askedForReply.delete(sessionId);
 
     const backlog = stream.open(sessionId, asker.window);
+    const hideWork = ports.sessions.showWork(sessionId);
     const released = Promise.withResolvers<boolean>();
     let askers = [asker, ...others];
     let isInTime = true;
@@ -160,6 +161,7 @@ export function createTurns(
       await turn.endCompanions({ ...completion, ...(turn.hasMadeWay && { backgroundTasksPending: true }) });
     } finally {
       owners.delete(sessionId);
+      hideWork();
       stream.emitEvent(sessionId, { type: "run_idle", sessionId });
       backlog.close();
       released.resolve(isInTime);

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { uptime } from "node:os";
-import { errorCode } from "./files/error-code";
+import { errorCode } from "../files/error-code";
 
 /** Whether a process runs. One that has ended and was never collected by its parent does not. */
 export function isProcessAlive(pid: number): boolean {
