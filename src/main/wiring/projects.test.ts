@@ -143,20 +143,28 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   expect(promptTextOf(await other.page.call("storage:session-resolve-blobs", cut!))).toBe(LONG);
 });
 
-test("on a branch that does not know the project its conversations and keys stay out of the repository", async () => {
-  const { sessions, folder, open, newSession } = await start();
-  const cwd = folder("first");
-  const git = (...words: string[]) =>
-    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a", ...words], { cwd, encoding: "utf8" });
-  git("init", "-q");
-  git("commit", "-q", "--allow-empty", "-m", "before");
-  git("branch", "old");
+test.each([
+  ["", "first"],
+  ["also in a linked worktree, ", "main"],
+])("%son a branch that does not know the project its conversations and keys stay out", async (_, repository) => {
+  const { sessions, folder, place, open, newSession } = await start();
+  const cwd = join(place, "first");
+  const gitIn = (at: string, ...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a", ...words], { cwd: at, encoding: "utf8" });
+  const git = (...words: string[]) => gitIn(cwd, ...words);
+  const main = folder(repository);
+  gitIn(main, "init", "-q");
+  gitIn(main, "add", "-A");
+  gitIn(main, "commit", "-q", "--allow-empty", "-m", "before");
+  gitIn(main, "branch", "old");
+  if (main !== cwd) gitIn(main, "worktree", "add", "-q", cwd);
   const { workspace } = await open(cwd);
   sessions.appendMessages((await newSession("一", workspace.id)).id, [prompt("秘密")]);
   fileAt(join(cwd, ".riziro/mcp.local.json"), "{}");
   git("add", "-A");
   git("commit", "-q", "-m", "with the project");
   git("checkout", "-q", "old");
+  git("add", "-A");
   expect([existsSync(join(cwd, ".riziro/sessions")), git("status", "--porcelain")]).toEqual([true, ""]);
 });
 

@@ -1,6 +1,6 @@
 /** What a project's hidden folder holds from the start. Nothing that is there is replaced, and no link is followed. */
-import { appendFileSync, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { appendFileSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
@@ -96,17 +96,33 @@ function repositoryAround(root: string): string | undefined {
   }
 }
 
+/** Of a linked worktree it is that of the main one. Both must say so: either of them alone could name any folder. */
+function ownFolderOf(repository: string | undefined): string | undefined {
+  const entry = repository === undefined ? undefined : entryAt(repository);
+  if (!entry?.isFile() || entry.size > LARGEST_SHARED_FILE) return entry?.isDirectory() ? repository : undefined;
+  try {
+    const named = /^gitdir: (.+)$/m.exec(readFileSync(repository!, "utf8"))?.[1];
+    const linked = realpathSync(resolve(dirname(repository!), named!));
+    const main = dirname(dirname(linked));
+    const back = readFileSync(join(linked, "gitdir"), "utf8").trim();
+    const isLinked =
+      basename(dirname(linked)) === "worktrees" && realpathSync(resolve(linked, back)) === realpathSync(repository!);
+    return isLinked ? main : undefined;
+  } catch {
+    return undefined; // a submodule, or a worktree whose repository is away
+  }
+}
+
 /**
  * On a branch that knows nothing of Riziro that file is gone, while conversations and keys stay where they are, and the
  * next `git add -A` would publish them. No branch takes away what a repository ignores of its own.
  */
 function ignoreInEveryBranch(root: string): void {
-  const repository = repositoryAround(root);
-  const folders = repository === undefined ? [] : [repository, join(repository, "info")];
-  if (folders.length === 0 || !folders.every((folder) => entryAt(folder)?.isDirectory())) return;
+  const folder = ownFolderOf(repositoryAround(root));
+  if (!folder || !entryAt(join(folder, "info"))?.isDirectory()) return;
   const lines = IGNORED.map((name) => `**/${PROJECT_FOLDER}${name.startsWith("/") ? "" : "/**/"}${name}`);
   try {
-    addMissingLines(join(folders[1]!, "exclude"), lines);
+    addMissingLines(join(folder, "info/exclude"), lines);
   } catch (error) {
     console.warn(`[Agent 工作区] 无法让仓库忽略会话记录 (${root}):`, error);
   }
