@@ -27,28 +27,33 @@ export async function rebuildSessionIndex(
   homes: () => ReadonlyMap<string, string> = () => new Map(),
 ): Promise<AgentSessionIndex> {
   const file = openSessionIndexFile(paths.sessionsIndex);
-  const found: StoredAgentSession[] = [];
+  /** Undefined when it cannot be read. */
+  function readList(): AgentSessionIndex | undefined {
+    const { state, value } = file.read();
+    return indexRefusal(paths.sessionsIndex, state) === undefined ? value : undefined;
+  }
   const logs = (await namesIn(paths.sessionsDir)).flatMap((name) => sessionOfLog(name) ?? []);
-  const missing = isLost() ? logs : unlisted(file.read().value, logs);
-  if (missing.length > 0) {
-    const remembered = await leftRecords(paths.sessionsIndex);
-    const workspaceIds = knownHomes(homes);
-    for (const id of missing) {
-      const workspaceId = workspaceIds.get(id);
-      const session = remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, `${id}.jsonl`)));
-      found.push({ ...(workspaceId && { workspaceId }), ...session });
-    }
+  const before = readList();
+  const missing = before ? unlisted(before, logs) : logs;
+  // So it is nearly always, and a long list takes time.
+  if (before && missing.length === 0) return before;
+
+  const found: StoredAgentSession[] = [];
+  const remembered = await leftRecords(paths.sessionsIndex);
+  const workspaceIds = knownHomes(homes);
+  for (const id of missing) {
+    const workspaceId = workspaceIds.get(id);
+    const session = remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, `${id}.jsonl`)));
+    found.push({ ...(workspaceId && { workspaceId }), ...session });
   }
   // Looked at once more: somebody else may have brought the list back meanwhile.
-  const list = isLost() ? emptySessionIndex() : file.read().value;
+  const now = readList();
+  const list = now ?? emptySessionIndex();
   const listed = idsIn(list);
-  const sessions = [...list.sessions, ...found.filter(({ id }) => !listed.has(id))];
-  if (isLost() || sessions.length > listed.size) file.write({ ...list, sessions });
-  return file.read().value;
-
-  function isLost(): boolean {
-    return indexRefusal(paths.sessionsIndex, file.read().state) !== undefined;
-  }
+  const added = found.filter(({ id }) => !listed.has(id));
+  const whole = { ...list, sessions: [...list.sessions, ...added] };
+  if (!now || added.length > 0) file.write(whole);
+  return whole;
 }
 
 const idsIn = ({ sessions }: AgentSessionIndex) => new Set(sessions.map(({ id }) => id));
