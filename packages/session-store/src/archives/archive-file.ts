@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { open, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { ensureFolder, flushFolder } from "../files/durable-write";
+import { ensureFolder, flushEntry } from "../files/durable-write";
 import { renamePatiently } from "../files/rename";
 import { createSeal } from "./seal";
 
@@ -51,7 +51,7 @@ export async function openArchiveFile(path: string, passphrase?: string): Promis
       await file.sync();
       await file.close();
       renamePatiently(temporary, path);
-      await flushFolder(dirname(path));
+      await flushEntry(dirname(path));
     },
     async drop() {
       await file.close().catch(() => {});

@@ -1,13 +1,17 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createSmallDisk } from "../../../../tools/torture/small-disk";
 import { moveEntry } from "./copy-entry";
 
 test("a move to a disk that is full can be tried again", async ({ skip }) => {
   const disk = createSmallDisk();
-  onTestFinished(disk.remove);
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    disk.remove();
+  });
   skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
   const home = mkdtempSync(join(tmpdir(), "riziro-move-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
@@ -22,6 +26,11 @@ test("a move to a disk that is full can be tried again", async ({ skip }) => {
   await expect(move()).rejects.toThrow("ENOSPC");
   expect([readdirSync(disk.folder), readdirSync(join(home, name)).length]).toEqual([["ballast"], 2]);
   disk.makeRoom(process.pid);
+  const anyFile = await open(import.meta.filename);
+  const flush = vi.spyOn(Object.getPrototypeOf(anyFile) as typeof anyFile, "sync");
+  await anyFile.close();
   await move();
+  // Two files and two folders: after a power cut nothing else would be left of them.
+  expect(flush).toHaveBeenCalledTimes(4);
   expect([readdirSync(home), readFileSync(join(disk.folder, name, "1.txt"), "utf8")]).toEqual([[], "一"]);
 });

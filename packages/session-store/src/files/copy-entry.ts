@@ -4,6 +4,7 @@ import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, readlink, rm, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { nameFromDisk, onDisk, readFolderSync } from "./disk-names";
+import { flushEntry } from "./durable-write";
 import { errorCode, isDiskFull } from "./error-code";
 import { renamePatiently } from "./rename";
 
@@ -13,6 +14,8 @@ export interface CopyOptions {
   goalOf?(goal: string): string;
   /** With it an entry that cannot be copied stops no other, unless the disk is full. */
   onFailure?(path: string, error: unknown): void;
+  /** All of it is on the disk when this is done: the original is about to go. */
+  isFlushed?: boolean;
 }
 
 /** Links stay links, and pipes and sockets are left out. What lies at the target already is joined, or replaced. */
@@ -34,6 +37,7 @@ export async function copyEntry(from: string, to: string, options: CopyOptions =
       await chmod(target, stats.mode);
     } else return;
     await utimes(target, stats.atime, stats.mtime);
+    if (options.isFlushed) await flushEntry(target);
   } catch (error) {
     if (!onFailure || isDiskFull(error)) throw error;
     onFailure(from, error);
@@ -51,8 +55,9 @@ export async function moveEntry(from: string, to: string): Promise<void> {
   const next = join(dirname(to), `.riziro-moving-${createHash("sha256").update(basename(to)).digest("hex")}`);
   await rm(onDisk(next), { recursive: true, force: true });
   try {
-    await copyEntry(from, next);
+    await copyEntry(from, next, { isFlushed: true });
     renamePatiently(next, to);
+    await flushEntry(onDisk(dirname(to)));
   } catch (error) {
     await rm(onDisk(next), { recursive: true, force: true }).catch(() => {});
     throw error;

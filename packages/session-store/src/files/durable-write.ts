@@ -45,7 +45,7 @@ export async function atomicWriteBeside(
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
-  await flushFolder(dirname(path));
+  await flushEntry(dirname(path));
 }
 
 /**
@@ -123,8 +123,8 @@ function writeParts(file: number, parts: readonly Uint8Array[]): void {
   }
 }
 
-/** Makes the renames in a folder durable, where the system can do that. */
-export async function flushFolder(path: string): Promise<void> {
+/** Makes the renames in a folder durable, or what a file holds, where the system can do that. */
+export async function flushEntry(path: string | Buffer): Promise<void> {
   try {
     const folder = await open(path, "r");
     await folder.sync().finally(() => folder.close());

@@ -10,7 +10,7 @@ export {
   atomicWriteFileSync,
   createFlushedFile,
   ensureFolder,
-  flushFolder,
+  flushEntry,
 } from "./durable-write";
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";

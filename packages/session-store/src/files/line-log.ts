@@ -18,7 +18,7 @@ import { open, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
-import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
+import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
 import { openKeptLineIndex } from "./kept-line-index";
 import { linesIn, readLineBatches, type FileLine } from "./line-batches";
@@ -85,7 +85,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     const file = await openIfThere(path, "r+");
     if (!file) return;
     await file.datasync().finally(() => file.close());
-    await flushFolder(dirname(path));
+    await flushEntry(dirname(path));
   }
 
   /** The index, knowing all of the open file. */

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { flushFolder } from "./durable-write";
+import { flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
 import { namesIn } from "./names-in";
 import { renamePatiently } from "./rename";
@@ -35,7 +35,7 @@ export async function replaceFolder(
     await rm(next, { recursive: true, force: true });
     throw error;
   }
-  await flushFolder(parent);
+  await flushEntry(parent);
   if (!hasPrevious) return;
   // Under its old name it would come back when the new folder has been deleted.
   renamePatiently(previous, next);
