@@ -196,6 +196,8 @@ export interface DesktopWindow {
   /** The last known state; `changed` tells of every new one. */
   readonly state: WindowState;
   readonly isFocused: boolean;
+  /** When somebody has come to it, or used keys or pointer there: within a few seconds. A window keeps the focus of who has left. */
+  readonly lastInputAt: number;
   on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Release;
 
   // These reject with a `WindowClosedError` once the window is closed, or closes before they are done.

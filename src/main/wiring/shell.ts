@@ -23,6 +23,8 @@ import { openLinksInSystem } from "../shell/windows/open-app-window";
 import { createSkins } from "../skins";
 import type { Base } from "./base";
 
+const LOOKED_AT_MS = 60_000;
+
 /** Windows, their pages, and the small services of the desktop. */
 export function wireShell(base: Base) {
   const { layout, isPackaged, desktop, settings, core, catalogChanged, builtDirectory, quitPasses } = base;
@@ -89,7 +91,8 @@ export function wireShell(base: Base) {
   }
 
   const focusedWindow = () => windows.appWindows.all().find(({ window }) => window.isFocused)?.window;
-  const isLookedAt = () => focusedWindow() !== undefined;
+  /** Who has pressed Enter and walked away is not there, though their window has the focus. */
+  const isLookedAt = () => Date.now() - (focusedWindow()?.lastInputAt ?? 0) < LOOKED_AT_MS;
 
   /** Leads to one of this desktop's sessions. The page comes back for it when it works with a Core. */
   const openSession = (window: DesktopWindow, session: { sessionId: string; title: string }) =>

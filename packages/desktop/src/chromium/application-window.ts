@@ -77,6 +77,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   let title = "";
   let isFocused = false;
   let hasToldFocus = false;
+  let lastInputAt = 0;
   let isClosed = false;
   /** The browser was told to close it, and may still obey other calls for a moment. */
   let isDoomed = false;
@@ -203,6 +204,9 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
         if (page?.target.browser.isHeadless && hasToldFocus) return;
         hasToldFocus = true;
         return hearFocus(message.isFocused);
+      case "input":
+        lastInputAt = Date.now();
+        return;
       case "title":
         if (message.title === title) return;
         title = message.title;
@@ -214,6 +218,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     const isNew = isFocusedNow && !isFocused;
     isFocused = isFocusedNow;
     if (!isNew) return;
+    lastInputAt = Date.now();
     ports.onFocused();
     events.focused.call();
   }
@@ -231,6 +236,9 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     },
     get isFocused() {
       return isFocused;
+    },
+    get lastInputAt() {
+      return lastInputAt;
     },
     on: (event, listener) => events[event].add(listener as never),
     setBounds: (bounds) => unlessClosed(async () => present(place).setBounds(bounds)),

@@ -2,6 +2,8 @@
 export type WatchMessage =
   | { kind: "title"; title: string }
   | { kind: "focus"; isFocused: boolean }
+  /** Somebody has used keys or pointer there. */
+  | { kind: "input" }
   /** What the system prefers. */
   | { kind: "dark"; isDark: boolean }
   /** What the page shows. */
@@ -53,6 +55,15 @@ if (window === top) {
     looksLeft = 20;
     nextLook ??= setTimeout(lookOn, 1000);
   }, { passive: true });
+
+  let toldInputAt = -Infinity;
+  const tellInput = (event) => {
+    if (!event.isTrusted || event.timeStamp - toldInputAt < 5000) return;
+    toldInputAt = event.timeStamp;
+    tell({ kind: "input" });
+  };
+  for (const name of ["keydown", "pointerdown", "pointermove", "wheel"])
+    addEventListener(name, tellInput, { capture: true, passive: true });
 
   addEventListener("focus", tellFocus);
   addEventListener("blur", tellFocus);

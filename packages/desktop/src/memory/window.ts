@@ -98,6 +98,10 @@ export function createMemoryWindow(
     get isFocused() {
       return ports.isFocused(window);
     },
+    /** Somebody is always there. */
+    get lastInputAt() {
+      return Date.now();
+    },
     on: (event, listener) => listenersOf(event).add(listener as (...args: unknown[]) => unknown),
     emit(event, ...args) {
       if (event === "title-changed") title = args[0] as string;
