@@ -83,6 +83,15 @@ export function createAutomations(ports: AutomationsPorts) {
     if (reason) throw new Error(`目标会话绑定无效：${reason}`);
   }
 
+  const brokenOff: { automation: Automation; run: AutomationRun }[] = [];
+  let hasStarted = false;
+  /** In the chats too, and those are there only when everything has begun. */
+  function reportBrokenOff(): void {
+    for (const end of hasStarted ? brokenOff.splice(0) : []) {
+      const logFailure = (error: unknown) => console.error("[定时任务] 发送中断通知失败:", error);
+      messenger.get().report(end).catch(logFailure);
+    }
+  }
   /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
   function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
     const { triggerId, updatedAt, targetSessionId = "" } = trigger;
@@ -92,10 +101,11 @@ export function createAutomations(ports: AutomationsPorts) {
       const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
       const common = { runAt, sessionId: targetSessionId, runId: run?.id, durationMs: Math.max(finishedAt - runAt, 0) };
       const isDone = run?.status === "completed";
-      service.settleAutomationTrigger(
-        triggerId,
-        isDone ? { ...common, status: "success" } : { ...common, status: "error", error: INTERRUPTED },
-      );
+      const record: AutomationRun = isDone
+        ? { ...common, status: "success" }
+        : { ...common, status: "error", error: INTERRUPTED };
+      service.settleAutomationTrigger(triggerId, record);
+      if (automation) brokenOff.push({ automation, run: record });
       if (!isDone && automation) ports.tellPerson(automation, `定时任务「${automation.name}」没有执行完`, INTERRUPTED);
     } catch (error) {
       console.error(`[定时任务] 中断的执行未能记录: ${triggerId}`, error);
@@ -131,6 +141,7 @@ export function createAutomations(ports: AutomationsPorts) {
     if (ports.coreHasData()) return undefined;
     opened ??= open();
     if (mirrors.mergeInto(opened.file)) tellOfChange();
+    reportBrokenOff();
     return opened.service;
   }
   function service(): AutomationService {
@@ -202,7 +213,11 @@ export function createAutomations(ports: AutomationsPorts) {
 
   return {
     companion,
-    start: scheduler.start,
+    start(): void {
+      hasStarted = true;
+      scheduler.start();
+      ownService();
+    },
     stop: scheduler.stop,
     /** Somebody else has written the file meanwhile. */
     readAgain: () => void (opened = undefined),

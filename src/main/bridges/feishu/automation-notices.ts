@@ -3,10 +3,8 @@ import { promptTextOf, replyText, type SDKMessage } from "@riziro/shared/agent-m
 import type { Automation, AutomationRun } from "@riziro/shared/messages";
 import type { Bots } from "../bots";
 import type { FeishuBotPlace } from ".";
-import { forMessageCard } from "./cards/markdown";
+import { forMessageCard, splitMarkdown } from "./cards/markdown";
 import { markdown, messageCard, type MessageCard } from "./cards/message-card";
-
-const LONGEST_SUMMARY = 12_000;
 
 export interface AutomationEnd {
   automation: Automation;
@@ -27,10 +25,11 @@ export async function sendAutomationNotices(
   );
   if (wanted.length === 0) return;
   const summary = run.status === "success" ? await lastReply(run.sessionId, readMessages) : (run.error ?? "未知错误");
-  const card = buildAutomationNoticeCard({ automation, run, summary });
+  const cards = automationNoticeCards({ automation, run, summary });
   for (const { botId, chatId } of wanted) {
     try {
-      await placeFor(bots, botId, chatId).messenger.sendCard(chatId, card);
+      const { messenger } = placeFor(bots, botId, chatId);
+      for (const card of cards) await messenger.sendCard(chatId, card);
     } catch (error) {
       console.warn(`[定时任务] 飞书通知发送失败: automation=${automation.id}, chat=${chatId}`, error);
     }
@@ -49,20 +48,21 @@ async function lastReply(sessionId: string, readMessages: NoticeParts["readMessa
   return replyText(log.slice(log.findLastIndex((message) => promptTextOf(message) !== undefined) + 1));
 }
 
-function buildAutomationNoticeCard({ automation, run, summary }: AutomationEnd & { summary: string }): MessageCard {
+/** A long result goes on in further cards. */
+function automationNoticeCards({ automation, run, summary }: AutomationEnd & { summary: string }): MessageCard[] {
   const isSuccess = run.status === "success";
   const said = forMessageCard(summary.trim()) || (isSuccess ? "Agent 已完成（无文本输出）" : "没有错误详情");
-  const lines = [
+  const heading = [
     `**任务**: ${automation.name}`,
     `**状态**: ${isSuccess ? "完成" : "失败"}`,
     `**耗时**: ${durationText(run.durationMs)}`,
     ...(run.sessionId ? [`**会话 ID**: ${run.sessionId}`] : []),
     "",
-    said.length > LONGEST_SUMMARY ? `${said.slice(0, LONGEST_SUMMARY - 1)}…` : said,
-  ];
-  return messageCard(isSuccess ? "定时任务已完成" : "定时任务失败", isSuccess ? "green" : "red", [
-    markdown(lines.join("\n")),
-  ]);
+    "",
+  ].join("\n");
+  return splitMarkdown(heading + said).map((piece) =>
+    messageCard(isSuccess ? "定时任务已完成" : "定时任务失败", isSuccess ? "green" : "red", [markdown(piece)]),
+  );
 }
 
 function durationText(ms: number): string {

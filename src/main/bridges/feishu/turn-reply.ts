@@ -1,7 +1,7 @@
 /** A turn in a chat of Feishu: a card that grows while the agent works. What no card shows follows as cards that stay. */
 import type { ReplyPlace, TurnReply } from "../platform";
 import { textSaidIn } from "../chat/text-reply";
-import { openGrowingCard, type GrowingCard } from "./cards/growing-card";
+import { openGrowingCard, type GrowingCard, type GrowingCardParts } from "./cards/growing-card";
 import { forMessageCard, splitMarkdown } from "./cards/markdown";
 import { divider, errorCard, markdown, messageCard, note } from "./cards/message-card";
 import { runCard } from "./cards/run-card";
@@ -15,12 +15,8 @@ import {
   textOf,
   type RunState,
 } from "./cards/run-state";
-import type { Messenger } from "./messenger";
-import type { FeishuService } from "./service";
 
-interface TurnReplyParts {
-  service: Pick<FeishuService, "ask">;
-  messenger: Messenger;
+interface TurnReplyParts extends GrowingCardParts {
   /** Names in this chat become mentions. */
   mention(text: string): string;
   stopHint?: string;
@@ -34,9 +30,10 @@ const HEADINGS = {
 } satisfies Record<RunState["status"], string>;
 
 export async function openTurnReply(
-  { service, messenger, mention, stopHint = "发送 `/stop` 可终止当前任务" }: TurnReplyParts,
+  { mention, stopHint = "发送 `/stop` 可终止当前任务", ...parts }: TurnReplyParts,
   { chatId, messageId, heading }: ReplyPlace,
 ): Promise<TurnReply> {
+  const { messenger } = parts;
   let state = newRunState();
   const drawn = (shown = state) =>
     runCard(shown, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
@@ -45,7 +42,7 @@ export async function openTurnReply(
     card?.finish(drawn({ ...state, steps: [{ id: "", thinking: "", blocks: ["回复见下方消息。"] }] }).card);
   let card: GrowingCard | undefined;
   try {
-    card = await openGrowingCard({ service, messenger }, { chatId, messageId }, drawn().card);
+    card = await openGrowingCard(parts, { chatId, messageId, heading: heading() }, drawn().card);
   } catch (error) {
     console.warn("[飞书 Bridge] 流式卡片创建失败:", error);
   }

@@ -21,7 +21,8 @@ async function openCard(fails: (attempt: number) => boolean = () => false) {
     return {};
   });
   const messenger = { send: async () => "om_1" } as unknown as Messenger;
-  return { sent, card: await openGrowingCard({ service: { ask }, messenger }, { chatId: "oc_1" }, {}) };
+  const parts = { service: { ask }, messenger, openCards: { opened() {}, closed() {} } };
+  return { sent, card: await openGrowingCard(parts, { chatId: "oc_1", heading: "h" }, {}) };
 }
 
 test("a growing card sends the newest version, and never two at a time", async () => {
@@ -76,6 +77,16 @@ test("a long run with a long report is drawn as far as the platform takes it", (
   }));
   const { card, isWhole } = runCard({ ...newRunState(), steps, status: "done" }, { header: "h", stopHint: "s" });
   expect([Buffer.byteLength(JSON.stringify(card)) < 30_000, isWhole]).toEqual([true, false]);
+});
+
+test("a run of many small steps keeps every sentence", () => {
+  const steps = Array.from({ length: 60 }, (_, step) => ({
+    id: String(step),
+    thinking: "",
+    blocks: [`第 ${step} 步。`, { id: `${step}`, name: "Bash", input: { command: "true" } }],
+  }));
+  const { card, isWhole } = runCard({ ...newRunState(), steps, status: "done" }, { header: "h", stopHint: "s" });
+  expect([JSON.stringify(card).match(/第 \d+ 步/g), isWhole]).toEqual([steps.map((_, step) => `第 ${step} 步`), true]);
 });
 
 test("a reply is cut between its lines, and code goes on as code", () => {

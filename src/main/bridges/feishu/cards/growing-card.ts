@@ -3,6 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { textIn } from "../../read-record";
 import type { Messenger } from "../messenger";
 import { dataOf, type FeishuService } from "../service";
+import type { OpenCards } from "./open-cards";
 
 const BETWEEN_MS = 400;
 const MOST_RETRIES = 2;
@@ -19,11 +20,18 @@ interface CardPlace {
   chatId: string;
   /** The message that it answers. */
   messageId?: string | undefined;
+  heading: string;
+}
+
+export interface GrowingCardParts {
+  service: Pick<FeishuService, "ask">;
+  messenger: Messenger;
+  openCards: Pick<OpenCards, "opened" | "closed">;
 }
 
 export async function openGrowingCard(
-  { service, messenger }: { service: Pick<FeishuService, "ask">; messenger: Messenger },
-  { chatId, messageId }: CardPlace,
+  { service, messenger, openCards }: GrowingCardParts,
+  { chatId, messageId, heading }: CardPlace,
   first: object,
 ): Promise<GrowingCard> {
   const { ask } = service;
@@ -32,6 +40,7 @@ export async function openGrowingCard(
   const cardId = textIn(dataOf(answer), "card_id");
   if (!cardId) throw new Error(`cardkit.card.create 未返回 card_id: ${JSON.stringify(answer).slice(0, 200)}`);
   await messenger.send({ chatId, messageId }, "interactive", { type: "card", data: { card_id: cardId } });
+  openCards.opened(cardId, heading);
 
   let sequence = 0;
   let pending: object | undefined;
@@ -84,7 +93,9 @@ export async function openGrowingCard(
       clearTimeout(timer);
       await sending;
       pending = card;
-      return (isFinished = await drain());
+      isFinished = await drain();
+      if (isFinished) openCards.closed(cardId);
+      return isFinished;
     },
   };
 }

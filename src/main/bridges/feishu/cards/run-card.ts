@@ -1,7 +1,7 @@
 /** The growing card of a turn, in the second form of the platform's cards. Each version is whole. */
 import { isRecord } from "@riziro/shared";
 import { forCard, MOST_IN_CARD } from "./markdown";
-import { callsOf, textOf, type RunState, type ToolCall } from "./run-state";
+import { callsOf, type RunState, type ToolCall } from "./run-state";
 
 interface RunCardOptions {
   header: string;
@@ -22,10 +22,9 @@ const small = (content: string) => markdown(content, { text_size: "notation" });
 
 /** As much as the platform takes. `isWhole` when that is all that the agent has said. */
 export function runCard(state: RunState, options: RunCardOptions): { card: object; isWhole: boolean } {
-  const length = textOf(state).length;
   const isTaken = (share: number) => Buffer.byteLength(JSON.stringify(drawCard(state, options, share))) <= MOST_BYTES;
   const share = SHARES.find(isTaken) ?? SHARES.at(-1)!;
-  return { card: drawCard(state, options, share), isWhole: length <= MOST_IN_CARD * share };
+  return { card: drawCard(state, options, share), isWhole: blocksIn(state, share).isWhole };
 }
 
 function drawCard(state: RunState, options: RunCardOptions, share: number): object {
@@ -44,7 +43,7 @@ function elementsOf(state: RunState, { stopHint, mention = (text) => text }: Run
   const { steps, status, errorMsg } = state;
   const isRunning = status === "running";
   const thoughts = steps.map(({ thinking }) => thinking).join("");
-  const blocks = groupedBlocks(state, share).map((block) =>
+  const blocks = blocksIn(state, share).blocks.map((block) =>
     typeof block === "string" ? markdown(mention(forCard(block))) : toolPanel(block, state, share),
   );
   const elements = [
@@ -57,9 +56,27 @@ function elementsOf(state: RunState, { stopHint, mention = (text) => text }: Run
   return [...elements, ...(isRunning ? [small(nowIn(state)), small(stopHint)] : [small(finalLine(state))])];
 }
 
-/** Texts, and runs of tool calls. What there is no room for at the beginning gives way to the newest. */
-function groupedBlocks({ steps, status }: RunState, share: number): (string | ToolCall[])[] {
-  const groups: (string | ToolCall[])[] = [];
+type Block = string | ToolCall[];
+
+/** Texts, and runs of tool calls. What there is no room for at the beginning gives way to the newest, and leaves a mark. */
+function blocksIn({ steps, status }: RunState, share: number): { blocks: Block[]; isWhole: boolean } {
+  let room = MOST_IN_CARD * share;
+  const blocks: Block[] = [];
+  let isWhole = true;
+  for (const block of withOldestTogether(groupedBlocks(steps), MOST.groups * share).toReversed()) {
+    if (typeof block !== "string" || block.length <= room) blocks.unshift(block);
+    // A finished answer that is too long follows whole, so here its beginning says what it is about.
+    else if (room > 0) blocks.unshift(status === "running" ? `…${block.slice(-room)}` : `${block.slice(0, room)}…`);
+    else if (isWhole || blocks[0] !== "…") blocks.unshift("…");
+    if (typeof block !== "string") continue;
+    if (block.length > room) isWhole = false;
+    room = Math.max(0, room - block.length);
+  }
+  return { blocks, isWhole };
+}
+
+function groupedBlocks(steps: RunState["steps"]): Block[] {
+  const groups: Block[] = [];
   for (const block of steps.flatMap(({ blocks }) => blocks)) {
     const last = groups.at(-1);
     if (typeof block === "string") {
@@ -67,21 +84,18 @@ function groupedBlocks({ steps, status }: RunState, share: number): (string | To
     } else if (Array.isArray(last)) last.push(block);
     else groups.push([block]);
   }
-  let room = MOST_IN_CARD * share;
-  const fitting: typeof groups = [];
-  for (const group of groups.toReversed()) {
-    if (typeof group !== "string") {
-      fitting.unshift(group);
-      continue;
-    }
-    if (room <= 0) continue;
-    // A finished answer that is too long follows whole, so here its beginning says what it is about.
-    const isEnd = status === "running";
-    const shown = group.length <= room ? group : isEnd ? `…${group.slice(-room)}` : `${group.slice(0, room)}…`;
-    fitting.unshift(shown);
-    room -= group.length;
-  }
-  return fitting.slice(-MOST.groups * share);
+  return groups;
+}
+
+/** A card has room for so many parts: of a long run the oldest words stand in one, and their calls in another. */
+function withOldestTogether(blocks: Block[], most: number): Block[] {
+  if (blocks.length <= most) return blocks;
+  const newest = blocks.slice(2 - most);
+  const oldest = blocks.slice(0, 2 - most);
+  const words = oldest.filter((block) => typeof block === "string").join("\n\n");
+  return [words, oldest.filter((block) => typeof block !== "string").flat(), ...newest].filter(
+    ({ length }) => length > 0,
+  );
 }
 
 function thinkingPanel(thoughts: string, isActive: boolean, share: number): Element {
@@ -92,13 +106,15 @@ function thinkingPanel(thoughts: string, isActive: boolean, share: number): Elem
 
 function toolPanel(calls: readonly ToolCall[], { results, status }: RunState, share: number): Element {
   const title = `**${calls.length} 个工具调用${status === "running" ? "" : "（已结束）"}**`;
-  const lines = calls.slice(-MOST.callsInGroup * share).map((call) => {
+  const shown = calls.slice(-MOST.callsInGroup * share);
+  const lines = shown.map((call) => {
     const hasFailed = results.get(call.id);
     const mark = hasFailed === undefined ? (status === "running" ? "⏳" : "⏹️") : hasFailed ? "❌" : "✅";
     const about = aboutCall(call.input);
     return `- ${mark} ${call.name}${about && `: ${forCard(about)}`}`;
   });
-  return panel(title, "blue", small(lines.join("\n")));
+  const left = calls.length - shown.length;
+  return panel(title, "blue", small([...(left > 0 ? [`- …前面还有 ${left} 个`] : []), ...lines].join("\n")));
 }
 
 const panel = (title: string, colour: string, content: Element): Element => ({
