@@ -190,6 +190,13 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   }
 
   async function exitPlanMode(input: ToolInput, context: CallContext): Promise<PermissionDecision> {
+    if (run.asksInReply) {
+      // Until the next message nothing is carried out, whatever the agent makes of this.
+      mode = "plan";
+      return refuse(
+        "对方在聊天软件里，还没有看到计划。请把完整的计划写进最终回复，请对方同意或提出修改，然后结束本轮，等待对方的下一条消息",
+      );
+    }
     if (mode === "bypassPermissions") {
       setPlanning(false, "tool");
       return allow(input);

@@ -59,7 +59,8 @@ function deskHere({ sessions, runs, listChannels, saveSessionFiles, coreHasData 
 }
 
 function deskElsewhere({ findCore }: DeskPorts, coreId: string): Desk {
-  const gone = () => Promise.reject(new Error("这个聊天的会话在另一台内核上，而它已经从 Riziro 中移除"));
+  const gone = () =>
+    Promise.reject(new Error("这个聊天的会话在另一台内核上，而它已经从 Riziro 中移除。发送 /new 在这台电脑上重新开始"));
   const { ask } = findCore(coreId) ?? { ask: gone };
   return {
     coreId,

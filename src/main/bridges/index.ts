@@ -60,10 +60,14 @@ export function createBridges(ports: BridgesPorts) {
     formOfApps(dingTalkApps),
     (status) => windows.sendToAll("dingtalk:status-changed", status),
   );
-  const feishu = botsOn(createFeishu({ http, address: addresses.feishu }), formOfApps(feishuApps), (status) => {
-    windows.sendToAll("feishu:status-changed", status);
-    mirrors.botsChanged();
-  });
+  const feishu = botsOn(
+    { ...createFeishu({ http, address: addresses.feishu }), mirrorOf: (sessionId) => mirrors.shownIn(sessionId) },
+    formOfApps(feishuApps),
+    (status) => {
+      windows.sendToAll("feishu:status-changed", status);
+      mirrors.botsChanged();
+    },
+  );
   const wechat = botsOn(createWeChat({ http, address: addresses.wechat }), formOfWeChat, () => weChatAccount.show());
   const weChatAccount = createWeChatAccount({ http, address: addresses.wechat, bots: wechat, windows });
   const platforms = { feishu, dingtalk, wechat };

@@ -8,11 +8,10 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   readonly label: string;
   /** Of a session that begins with a chat's message. Without one it is named after what it is about. */
   titleOfSessions?(botName: string): string;
-  /**
-   * What comes during a turn waits for the next one, and a picture needs no words. Without it whoever writes during a turn
-   * is asked to wait, and a picture waits for what its sender wants done with it.
-   */
-  readonly isPatient?: boolean;
+  /** A picture needs no words. Without it a picture waits for what its sender wants done with it. */
+  readonly takesPicturesAlone?: boolean;
+  /** The chat that shows what the person has asked of a session at the computer. */
+  mirrorOf?(sessionId: string): { chatId: string; title: string } | undefined;
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
   /** Resolves with what has been proven. Takes no message from a line that is open. */

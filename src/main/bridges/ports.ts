@@ -42,10 +42,10 @@ export interface BridgesPorts {
   /** One on another machine. Its sessions have the names that pages know, also for `runs` and `person`. */
   findCore(coreId: string): Pick<AskedCore, "ask"> | undefined;
   runs: Pick<SharedRuns, "ownerOf" | "follow" | "findRunByTrigger">;
-  /** The person has one of the windows before them. */
+  /** The person sits before one of the windows. */
   isLookedAt(): boolean;
   tellPerson(notice: { title: string; body: string; platform: MessagingPlatform }): void;
-  person: Pick<SharedPerson, "send" | "stop">;
+  person: Pick<SharedPerson, "send" | "queue" | "stop" | "answerPermission" | "answerQuestions" | "answerPlan">;
   approvals: Pick<Approvals, "follow">;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
   /** Under names that are free in the session's folder. */

@@ -92,6 +92,16 @@ export function withCoresElsewhere(
     return coreId === undefined ? undefined : elsewhere.find(coreId);
   };
   const { runs, person, approvals } = shared;
+  /** What only one side can take is asked of that. */
+  const either =
+    <Asked extends { sessionId?: string }, Mine, Theirs>(
+      here: (asked: Asked) => Mine,
+      there: (core: AskedCore, asked: Asked) => Theirs,
+    ) =>
+    (asked: Asked): Mine | Theirs => {
+      const core = coreOf(asked.sessionId ?? "");
+      return core ? there(core, asked) : here(asked);
+    };
   return {
     ...shared,
     accompany(listener: TurnListener): void {
@@ -112,6 +122,10 @@ export function withCoresElsewhere(
         const core = coreOf(id);
         return (core ?? person).stop(id, runId);
       },
+      queue: either(person.queue, (core, asked) => core.ask("agent:queue-message", asked)),
+      answerPermission: either(person.answerPermission, (core, asked) => core.ask("agent:permission:respond", asked)),
+      answerQuestions: either(person.answerQuestions, (core, asked) => core.ask("agent:ask-user:respond", asked)),
+      answerPlan: either(person.answerPlan, (core, asked) => core.ask("agent:exit-plan-mode:respond", asked)),
     },
     approvals: { follow: both(approvals.follow, followApprovals(elsewhere.follow)) },
   } satisfies SharedWork;

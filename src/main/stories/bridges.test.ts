@@ -64,13 +64,13 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
   await dingtalk.write({ text: "再写一份" });
   await until(() => host.asked().length === 3);
   await dingtalk.write({ text: "还有一份" });
-  await answered("上一条消息仍在处理中");
+  await answered("已告诉正在工作的 Agent");
   await dingtalk.write({ text: "/stop" });
   await answered("✅ 已停止 Agent");
   await until(() => host.page.call("agent:list-sessions").then((all) => all.some((one) => one.stoppedByUser)));
   const begun = onDeskOrCore([expect.stringMatching(/ → 钉钉-小助手会话: ⏳ Agent 处理中\.\.\.$/) as string], []);
-  const busy = onDeskOrCore("❌ 上一条消息仍在处理中，请稍候再试", "上一条消息仍在处理中，请稍候再试");
-  expect(answersIn()).toEqual([...begun, "我看看。写好了", ...begun, busy, "✅ 已停止 Agent"]);
+  const heard = "👌 已告诉正在工作的 Agent。";
+  expect(answersIn()).toEqual([...begun, "我看看。写好了", ...begun, heard, "✅ 已停止 Agent"]);
 
   // Nothing that a page can ask for holds the secret, and neither does the disk.
   const told = await Promise.all(
@@ -120,24 +120,68 @@ test("questions come as text, pictures wait for their words, and commands find t
   ]);
 });
 
-test("who is reined in at the computer is told in the chat that somebody has to decide there", async () => {
-  await startWithBot("pi", ["staff-1"]);
-  host.provider.play(
-    { steps: [{ call: "Bash", with: { command: "touch a; while [ -e a ]; do sleep 0.1; done" } }] },
-    { steps: [{ call: "Bash", with: { command: "touch b" } }] },
-    { steps: [{ say: "没有获准" }] },
-  );
-  await dingtalk.write({ text: "建两个文件" });
-  const marker = join(host.cwd, "a");
-  await until(() => existsSync(marker));
-  const [binding] = await host.page.call("dingtalk:list-bindings");
-  await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "auto");
-  rmSync(marker);
-  expect(await answered("⏸️ Agent 需要确认")).toContain("/stop");
-  const [request] = (await host.page.call("agent:get-pending-requests")).permissions;
-  await host.page.call("agent:permission:respond", { ...request!, behavior: "deny", alwaysAllow: false });
-  await answered("没有获准");
-});
+test.each<AgentRuntime>(["pi", "claude"])(
+  "on %s what is written while the agent works is told to it, and while it asks is its answer",
+  async (runtime) => {
+    await startWithBot(runtime, ["staff-1"]);
+    const marker = join(host.cwd, "a");
+    const touch = (name: string) => ({ steps: [{ call: "Bash", with: { command: `touch ${name}` } }] });
+    host.provider.play(
+      { steps: [{ call: "Bash", with: { command: "touch a; while [ -e a ]; do sleep 0.1; done" } }] },
+      touch("b"),
+      touch("c"),
+      touch("d"),
+      { steps: [{ say: "建好了" }] },
+    );
+    await dingtalk.write({ text: "建几个文件" });
+    await until(() => existsSync(marker));
+    await dingtalk.write({ text: "都要是空的" });
+    await answered("已告诉正在工作的 Agent");
+    // The person reins it in at the computer, and goes.
+    const [binding] = await host.page.call("dingtalk:list-bindings");
+    await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "auto");
+    rmSync(marker);
+    expect(await answered("touch b")).toMatch(/^⏸️ Agent 需要确认[^]*回复“允许”或“拒绝”[^]*\/stop/);
+    expect(host.asked().at(-1)!.includes("都要是空的")).toBe(true);
+    await dingtalk.write({ text: "允许。" });
+    await answered("✅ 已允许");
+
+    // Somebody at the computer was faster.
+    await answered("touch c");
+    const [request] = (await host.page.call("agent:get-pending-requests")).permissions;
+    await host.page.call("agent:permission:respond", { ...request!, behavior: "deny", alwaysAllow: false });
+    await answered("touch d");
+    await dingtalk.write({ text: "不用建了，列出来就行" });
+    await answered("建好了");
+    expect(answersIn().slice(-3)).toEqual([
+      "👌 已告诉正在工作的 Agent。",
+      expect.stringMatching(/^🚫 已拒绝：.*touch d$/),
+      "建好了",
+    ]);
+    expect(readdirSync(host.cwd).filter((name) => /^[a-d]$/.test(name))).toEqual(["b"]);
+  },
+);
+
+test.each<AgentRuntime>(["pi", "claude"])(
+  "on %s a plan is a message that waits for its answer, and nothing is done before",
+  async (runtime) => {
+    await startWithBot(runtime, ["staff-1"]);
+    const write = { call: "Bash", with: { command: "touch a" } };
+    host.provider.play(
+      { steps: [{ call: "EnterPlanMode", with: {} }] },
+      { steps: [{ call: "ExitPlanMode", with: { plan: "先建文件" } }] },
+      { steps: [write] },
+      { steps: [{ say: "计划：先建文件。可以吗？" }] },
+    );
+    await dingtalk.write({ text: "先出计划" });
+    await answered("可以吗？");
+    expect(existsSync(join(host.cwd, "a"))).toBe(false);
+    host.provider.play({ steps: [write] }, { steps: [{ say: "建好了" }] });
+    await dingtalk.write({ text: "同意" });
+    await answered("建好了");
+    expect(existsSync(join(host.cwd, "a"))).toBe(true);
+  },
+);
 
 test("a line that ends is opened again, and a kill loses and repeats nothing", async () => {
   await startWithBot("pi", ["staff-1"]);

@@ -5,7 +5,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BOT_OPEN_ID, startFeishuService, type FeishuService } from "../../../tools/feishu-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
-import { until, type AgentHost } from "./test-agent-host";
+import { MODEL, until, type AgentHost } from "./test-agent-host";
 import { onDeskOrCore, PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
@@ -67,21 +67,20 @@ test.each<AgentRuntime>(["pi", "claude"])(
     expect(asked).toContain("attached_files");
     expect(host.asked()).toHaveLength(2);
 
-    // While it works, what is said waits, and commands pass. Whoever stops it means all of that.
+    // While it works, what is said is told to it, and commands pass.
     host.provider.play({ steps: ["silence"] });
     await feishu.write({ text: "再写一份" });
     await until(() => host.asked().length === 3);
-    host.provider.play({ steps: [{ say: "换成日报了" }] });
-    await feishu.write({ text: "删掉旧的" });
+    await feishu.write({ text: "只写标题" });
+    await answered("已告诉正在工作的 Agent");
     await feishu.write({ text: "/now" });
     await answered("内核");
-    await feishu.write({ text: "/stop" });
-    await answered("还没处理的 1 条消息也不再处理");
+    await feishu.write({ text: "／stop" });
     await answered("Agent 已中断");
+    host.provider.play({ steps: [{ say: "换成日报了" }] });
     await feishu.write({ text: "改成日报" });
     await answered("换成日报了");
-    expect(host.asked().at(-1)).toContain("改成日报");
-    expect(host.asked().join()).not.toContain("删掉旧的");
+    expect(host.asked().at(-1)).toMatch(/只写标题[^]*改成日报/);
     const [binding] = await host.page.call("feishu:list-bindings");
     expect(binding).toMatchObject({ userId: "ou_1", chatType: "p2p", source: "feishu" });
     const { id: workspaceId } = await host.page.call("agent:create-workspace", "别处");
@@ -158,10 +157,14 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   const id = await feishu.write({ text: "写报告" });
   await until(() => host.asked().length === 1);
   await feishu.write({ text: "然后发邮件" });
+  await answered("已告诉正在工作的 Agent");
   await host.restart({ isKilled: true });
+  await answered("上一条消息没有处理完");
+  await until(() => answersIn()[0]!.includes("Agent 已中断"));
   host.provider.play({ steps: [{ say: "邮件发了" }] });
-  await answered("中途退出");
+  await feishu.write({ text: "继续" });
   await answered("邮件发了");
+  expect(host.asked().at(-1)!.includes("然后发邮件")).toBe(true);
   await feishu.write({ text: "写报告", id });
   feishu.dropLines();
   await until(() => feishu.lineCount() === 1);
@@ -169,7 +172,7 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   await feishu.write({ text: "在吗" });
   await answered("还在");
   expect(host.asked()).toHaveLength(3);
-  expect(answersIn().filter((text) => text.includes("Agent"))).toHaveLength(3);
+  expect(answersIn().filter((text) => text.includes("· Agent"))).toHaveLength(3);
 });
 
 test("what is done at the computer is shown in a group of its own, and goes on from there", async () => {
@@ -194,46 +197,76 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   await host.turn("还有登录");
   await until(() => group.name.startsWith("修复登录"));
 
-  // Who is not at the computer hears there that it asks something.
-  vi.spyOn(host.desktop.windows.all()[0]!, "isFocused", "get").mockReturnValue(false);
+  // Who has pressed Enter and gone hears there that it asks something, though the window has the focus.
+  const lastInput = vi.spyOn(host.desktop.windows.all()[0]!, "lastInputAt", "get");
+  expect(host.desktop.windows.all()[0]!.isFocused).toBe(true);
   await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
-  host.provider.play({ steps: [{ call: "Bash", with: { command: "touch a" } }] }, { steps: [{ say: "没有获准" }] });
-  const { end } = await host.send("建一个文件");
+  const questions = [{ question: "喝哪家的茶？", header: "茶", options: [{ label: "老茶馆" }, { label: "新茶馆" }] }];
+  host.provider.play(
+    { steps: [{ call: "AskUserQuestion", with: { questions } }] },
+    { steps: [{ call: "Bash", with: { command: "touch a" } }] },
+    { steps: [{ say: "订好了" }] },
+  );
+  const { end } = await host.send("订茶");
+  await until(async () => (await host.page.call("agent:get-pending-requests")).askUsers.length);
+  expect(answersIn(chatId).join()).not.toContain("老茶馆");
+  lastInput.mockReturnValue(Date.now() - 61_000);
+  expect(await answered("喝哪家的茶？", chatId)).toMatch(/⏸️ Agent 等待你的回答[^]*1\. 老茶馆\n2\. 新茶馆/);
+  await feishu.write({ chatId, text: "老茶馆" });
   await answered("⏸️ Agent 需要确认", chatId);
-  await feishu.write({ chatId, text: "/stop" });
-  expect((await end()).stoppedByUser).toBe(true);
+  expect(host.asked().at(-1)).toMatch(/喝哪家的茶[^]*老茶馆/);
+  await feishu.write({ chatId, text: "允许" });
+  expect((await end()).outcomeStatus).toBe("completed");
+  expect(existsSync(join(host.cwd, "a"))).toBe(true);
 });
 
 test("what waits begins neither for a bot that is off nor for who is taken off the list", async () => {
   const { id } = await startWithBot("pi");
+  host.provider.play({ steps: [{ say: "在" }] });
+  await feishu.write({ text: "在吗" });
+  await answered("在\n");
+  const [binding] = await host.page.call("feishu:list-bindings");
+  const { sessionId } = binding!;
+  async function workAtComputer(): Promise<void> {
+    host.provider.play({ steps: ["silence"] });
+    const request = { sessionId, channelId: host.channelId, modelId: MODEL, userMessage: "在电脑上写的" };
+    const before = host.asked().length;
+    // A turn lets go of its session a moment after its answer.
+    await until(() =>
+      host.page.call("agent:send-message", request).then(
+        () => true,
+        () => false,
+      ),
+    );
+    await until(() => host.asked().length > before);
+  }
   async function stopAtComputer(): Promise<void> {
-    const [binding] = await host.page.call("feishu:list-bindings");
-    await host.page.call("agent:stop", binding!.sessionId);
+    await host.page.call("agent:stop", sessionId);
     await new Promise((resolve) => setTimeout(resolve, 2000));
   }
-  host.provider.play({ steps: ["silence"] });
-  await feishu.write({ text: "第一件" });
-  await until(() => host.asked().length === 1);
+  await workAtComputer();
   await feishu.write({ text: "第二件" });
+  await answered("会话正在处理另一个任务");
   await host.page.call("feishu:save-bot-config", { id, enabled: false });
   await stopAtComputer();
-  expect(host.asked()).toHaveLength(1);
-  host.provider.play({ steps: ["silence"] });
+  expect(host.asked()).toHaveLength(2);
+  host.provider.play({ steps: [{ say: "第二件好了" }] });
   await host.page.call("feishu:save-bot-config", { id, enabled: true });
-  await until(() => host.asked().some((body) => body.includes("第二件")));
+  await answered("第二件好了");
 
+  await workAtComputer();
   await feishu.write({ text: "第三件" });
   const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
   await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
   await stopAtComputer();
-  expect(host.asked()).toHaveLength(2);
+  expect(host.asked()).toHaveLength(4);
 });
 
 test("what was said during a turn stays with its session, and who is shut out hears nothing more", async () => {
   const { id } = await startWithBot("pi");
   const marker = join(host.cwd, "a");
   const waits = { call: "Bash", with: { command: "touch a; while [ -e a ]; do sleep 0.1; done" } };
-  host.provider.play({ steps: [waits] }, { steps: [{ say: "改好了" }] }, { steps: [{ say: "测过了" }] });
+  host.provider.play({ steps: [waits] }, { steps: [{ say: "改好也测过了" }] });
   await feishu.write({ text: "改代码" });
   await until(() => existsSync(marker));
   const [before] = await host.page.call("feishu:list-bindings");
@@ -241,7 +274,7 @@ test("what was said during a turn stays with its session, and who is shut out he
   await feishu.write({ text: "/new 周报" });
   await answered(onDeskOrCore("已创建 Agent 会话: 周报", "已在当前桥接所属 Core 创建会话"));
   rmSync(marker);
-  await answered("测过了");
+  await answered("改好也测过了");
   const messages = JSON.stringify(await host.page.call("agent:get-sdk-messages", before!.sessionId, { tail: 50 }));
   expect(messages).toContain("再跑测试");
 

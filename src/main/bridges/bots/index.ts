@@ -110,11 +110,10 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     return one?.status().status === "connected" ? one.place : undefined;
   }
   /**
-   * For speaking in its chats without hearing them. A Core that has this desktop's data does so: the desktop keeps the
-   * lines, so that nobody is answered twice.
+   * For speaking in its chats, also while it hears nothing. A Core that has this desktop's data does so too: the desktop
+   * keeps the lines, so that nobody is answered twice.
    */
   function voiceOf(id: string): Place | undefined {
-    if (running.has(id)) return placeOf(id);
     return complete().some((bot) => bot.id === id) ? placeFor(id) : undefined;
   }
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });

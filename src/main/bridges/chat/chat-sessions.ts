@@ -30,11 +30,20 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
   const preferredChannel = () => bot().defaultChannelId ?? settings().agentChannelId;
   const preferredModel = () => bot().defaultModelId ?? settings().agentModelId;
   const deskFor = (chatId: string): Desk => deskOf(ports, bindings.get(chatId)?.coreId);
+  /** Where another machine does not answer, what is new begins on this one. */
+  async function deskForNew(chatId: string): Promise<Desk> {
+    const desk = deskFor(chatId);
+    if (!desk.coreId) return desk;
+    return Promise.resolve(desk.listWorkspaces()).then(
+      () => desk,
+      () => deskOf(ports, undefined),
+    );
+  }
 
   /** Another machine knows nothing of this one's preferences: there a session is like the one before. */
-  function preferencesFor(chatId: string) {
+  function preferencesFor(chatId: string, desk: Desk) {
     const before = bindings.get(chatId);
-    if (before?.coreId) return before;
+    if (before && desk.coreId) return before;
     const agentRuntime = normalizeAgentRuntime(settings().agentRuntime);
     return { channelId: preferredChannel(), modelId: preferredModel(), agentRuntime };
   }
@@ -42,9 +51,9 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
   async function workspaceFor(chatId: string, desk: Desk): Promise<string> {
     const workspaces = await desk.listWorkspaces();
     const isThere = (id: string) => workspaces.some((workspace) => workspace.id === id);
-    const { sessionId, workspaceId = "" } = bindings.get(chatId) ?? {};
+    const { sessionId, coreId, workspaceId = "" } = bindings.get(chatId) ?? {};
     // The person has moved the chat there, and nothing was said in it since.
-    const chosen = sessionId === "" || desk.coreId ? workspaceId : "";
+    const chosen = coreId === desk.coreId && (sessionId === "" || desk.coreId) ? workspaceId : "";
     const usual = desk.coreId ? [] : [bot().defaultWorkspaceId, settings().botWorkspaceId];
     const wanted = [chosen, ...usual].flatMap((id) => id || []);
     const open = workspaces.filter(({ archived }) => !archived);
@@ -63,10 +72,10 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
     return binding;
   }
 
-  async function create(asking: Asking, title: string | undefined) {
+  async function create(asking: Asking, title: string | undefined, place?: Desk) {
     const { chatId } = asking;
-    const desk = deskFor(chatId);
-    const preferred = preferencesFor(chatId);
+    const desk = place ?? deskFor(chatId);
+    const preferred = preferencesFor(chatId, desk);
     if (!preferred.channelId && !desk.coreId) throw new ChatRefusal(NO_CHANNEL);
     const { agentRuntime } = preferred;
     const models = createModelChoice(await desk.listChannels());
@@ -75,16 +84,16 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
       const label = agentRuntimeLabel(agentRuntime);
       throw new ChatRefusal(`暂无同时启用 ${label} 内核的可用渠道，请先在 Riziro 渠道设置中启用。`);
     }
-    const place = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferred.modelId), agentRuntime };
+    const choices = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferred.modelId), agentRuntime };
     const workspaceId = await workspaceFor(chatId, desk);
-    const session = await createIn(desk, { ...place, title, workspaceId: workspaceId || undefined });
+    const session = await createIn(desk, { ...choices, title, workspaceId: workspaceId || undefined });
     // Who was taken off the list meanwhile does not own the chat.
     const before = bindings.get(chatId);
     const senderId = mayCommand(bot(), before ? [before] : [], asking.senderId) ? asking.senderId : "";
     const { coreId } = desk;
     const binding = bind(
       { ...asking, senderId },
-      { ...(coreId && { coreId }), sessionId: session.id, workspaceId, ...place },
+      { ...(coreId && { coreId }), sessionId: session.id, workspaceId, ...choices },
     );
     log(`为 ${chatId.slice(0, 8)}... 创建会话: ${session.id.slice(0, 8)}`);
     return { binding, session, desk, fellBack: choice.fellBack };
@@ -123,6 +132,7 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
 
   return {
     deskFor,
+    deskForNew,
     preferredChannel,
     preferredModel,
     bindingOf,

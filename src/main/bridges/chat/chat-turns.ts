@@ -2,6 +2,7 @@
  * A chat's message as a turn of its session. The message's own id is the trigger, so that one that is taken up again, after
  * a kill too, is not done twice.
  */
+import { randomUUID } from "node:crypto";
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { RunRequest, TurnListener } from "../../runs";
@@ -13,23 +14,22 @@ import { PlatformRefusal } from "../speaking";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import { createModelChoice } from "./model-choice";
-import { textOfRequest } from "./request-notice";
 import { replyOnceOpen } from "./reply-once-open";
+import { createChatRequests, type SeenIn } from "./requests";
 import { createTextReply } from "./text-reply";
 
 /** When somebody at the computer keeps the session busy. */
 const TELL_OF_WAITING_MS = 3000;
 const WAITING = "⏳ 会话正在处理另一个任务，完成后就处理这条消息。";
-const STILL_BUSY = "上一条消息仍在处理中，请稍候再试";
+const HEARD = "👌 已告诉正在工作的 Agent。";
+const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
 const GIVEN_BEFORE = "⚠️ 这条消息之前已经交给 Agent，它的回复在会话里。";
-
-const busyText = ({ isOnCore }: Desk) => (isOnCore ? STILL_BUSY : `❌ ${STILL_BUSY}`);
 
 export type ChatTurns = ReturnType<typeof createChatTurns>;
 
 interface ChatTurnsParts {
   ports: BridgesPorts;
-  platform: Pick<Platform, "source" | "isPatient">;
+  platform: Pick<Platform, "source" | "mirrorOf">;
   place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
   chatSessions: ChatSessions;
   log(text: string): void;
@@ -46,6 +46,11 @@ interface TurnOrder {
   mayHear(): boolean;
 }
 
+type Words = Pick<RunRequest, "userMessage" | "rawUserMessage">;
+
+/** Who may write to the bot commands this computer. */
+const RIGHTS = { permissionModeOverride: "bypassPermissions" } as const;
+
 interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
   chatId: string;
   reply: TurnReply;
@@ -54,7 +59,7 @@ interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
 }
 
 export function createChatTurns({ ports, platform, place, chatSessions, log }: ChatTurnsParts) {
-  const { settings, sessions, runs, person, approvals } = ports;
+  const { settings, sessions, runs, person } = ports;
   /** By session. What the person asks for at the computer is no chat's affair. */
   const turns = new Map<string, ChatTurn>();
   /** By session, what its chat has asked for last. Those whom its agent has sent out may come back later. */
@@ -65,15 +70,30 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   const beginning = createKeyedQueue();
   let isClosed = false;
 
-  const releases = [
-    runs.follow((sessionId, payload) => turns.get(sessionId)?.reply.hear(payload)),
-    // Nobody may sit at the computer.
-    approvals.follow((sessionId, event) => {
-      const turn = turns.get(sessionId);
-      const text = textOfRequest(event, sessions.getSession(sessionId)?.title ?? turn?.title);
-      if (turn?.mayHear() && text) place.say(turn.chatId, text).catch(logUnsaid);
-    }),
-  ];
+  const release = runs.follow((sessionId, payload) => turns.get(sessionId)?.reply.hear(payload));
+  /** By session, the chat whose message waits for what somebody else has asked there. */
+  const held = new Map<string, string>();
+  const titleOf = (sessionId: string) => sessions.getSession(sessionId)?.title;
+
+  /** The chat that shows what goes on in a session. */
+  function shownIn(sessionId: string): SeenIn | undefined {
+    const turn = turns.get(sessionId);
+    if (turn) return turn.mayHear() ? { chatId: turn.chatId, title: titleOf(sessionId) ?? turn.title } : undefined;
+    const mirror = platform.mirrorOf?.(sessionId);
+    // Of another bot.
+    if (!mirror || chatSessions.bindingOf(mirror.chatId)?.source !== SESSION_MIRROR) return undefined;
+    return { ...mirror, isAtDesk: true };
+  }
+  const requests = createChatRequests({
+    ports,
+    say: place.say,
+    tellAgent,
+    log,
+    seenIn(sessionId) {
+      const chatId = held.get(sessionId);
+      return shownIn(sessionId) ?? (chatId === undefined ? undefined : { chatId, title: titleOf(sessionId) });
+    },
+  });
 
   /** A turn that has ended lets go of its session a moment after its reply. One that only waits makes way. */
   function workIn(sessionId: string) {
@@ -82,14 +102,43 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   }
   const isWorking = (sessionId: string) => workIn(sessionId)?.isStopping === false;
 
-  async function waitForSession({ sessionId, chatId }: ImChatBinding, desk: Desk): Promise<void> {
-    if (isWorking(sessionId) && !platform.isPatient) throw new ChatRefusal(busyText(desk));
-    const notice = setTimeout(() => void place.say(chatId, WAITING).catch(logUnsaid), TELL_OF_WAITING_MS);
+  async function waitForSession({ sessionId, chatId }: ImChatBinding): Promise<void> {
+    const notice = setTimeout(() => {
+      if (!isWorking(sessionId)) return;
+      place.say(chatId, WAITING).catch(logUnsaid);
+      held.set(sessionId, chatId);
+      requests.look();
+    }, TELL_OF_WAITING_MS);
     try {
       for (let owner = workIn(sessionId); owner; owner = workIn(sessionId)) await owner.released;
     } finally {
       clearTimeout(notice);
+      held.delete(sessionId);
     }
+  }
+
+  /** What is written while the agent works for the chat is read next. False when that turn takes nothing more. */
+  async function tellAgent(sessionId: string, message: HeardMessage, attachments = ""): Promise<boolean> {
+    const { chatId } = message;
+    const isFollowed = () => isWorking(sessionId) && shownIn(sessionId)?.chatId === chatId;
+    if (!isFollowed()) return false;
+    const words = await wordsOf(message, attachments);
+    if (!isFollowed()) return false;
+    try {
+      await person.queue({ sessionId, ...words, ...RIGHTS, uuid: randomUUID(), interrupt: false, steers: true });
+    } catch (error) {
+      log(`正在运行的 Agent 没有接受这条消息: ${String(error)}`);
+      return false;
+    }
+    place.say(chatId, HEARD).catch(logUnsaid);
+    return true;
+  }
+
+  /** What the agent reads, and what of that the person has written. */
+  async function wordsOf(message: HeardMessage, attachments: string) {
+    const prompt = await place.promptFor?.(message, { text: message.text, attachments });
+    const written = [attachments, message.text].filter(Boolean).join("\n\n");
+    return { userMessage: prompt ?? written, ...(prompt && { rawUserMessage: written }) };
   }
 
   async function openReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
@@ -119,8 +168,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
     };
   }
 
-  async function requestFor(order: TurnOrder, prompt: string | undefined): Promise<RunRequest> {
-    const { message, binding, attachments = "" } = order;
+  async function requestFor({ message, binding }: TurnOrder, words: Words): Promise<RunRequest> {
     const { sessionId } = binding;
     const { agentChannelId, agentModelId } = settings();
     const { desk, session, runtime } = await chatSessions.look(binding);
@@ -130,16 +178,14 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
     const wanted = channelId || agentChannelId || "";
     const choice = models.pick(wanted, runtime);
     if (choice?.fellBack) log(`渠道 ${wanted} 未启用 ${runtime} 内核，本次发送改用 ${choice.channel.id}`);
-    const written = [attachments, message.text].filter(Boolean).join("\n\n");
     return {
       sessionId,
-      userMessage: prompt ?? written,
-      ...(prompt && { rawUserMessage: written }),
+      ...words,
       channelId: choice?.channel.id ?? wanted,
       modelId: choice && models.modelOn(choice, modelId ?? agentModelId),
       // It may have been moved since the chat began.
       workspaceId: session?.workspaceId ?? undefined,
-      permissionModeOverride: "bypassPermissions",
+      ...RIGHTS,
       triggerId: triggerOf(message),
       asksInReply: true,
     };
@@ -154,9 +200,10 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
       return { answered: Promise.resolve(true) };
     }
-    await waitForSession(binding, desk);
+    if (await tellAgent(sessionId, message, attachments)) return { answered: Promise.resolve(true) };
+    await waitForSession(binding);
     order.ensureWanted();
-    const prompt = await place.promptFor?.(message, { text: message.text, attachments });
+    const words = await wordsOf(message, attachments);
     const reply = await beginReply(order);
     const turn: ChatTurn = { chatId: message.chatId, reply, mayHear, title: session?.title };
     const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
@@ -186,8 +233,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       let request: RunRequest;
       try {
         // Somebody else may have been faster.
-        if (platform.isPatient) await waitForSession(binding, desk);
-        request = await requestFor(order, prompt);
+        await waitForSession(binding);
+        request = await requestFor(order, words);
         order.ensureWanted();
       } catch (error) {
         reply.stopped();
@@ -203,8 +250,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
         letGo();
         const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
         const isBusy = code === "AGENT_SESSION_BUSY";
-        if (isBusy && platform.isPatient && workIn(sessionId)) continue;
-        await settle(reply.refused(isBusy ? busyText(desk) : `❌ Agent 错误: ${reason ?? text}`));
+        if (isBusy && workIn(sessionId)) continue;
+        await settle(reply.refused(isBusy ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`));
         break;
       }
     }
@@ -212,10 +259,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   }
 
   return {
-    isBusy(chatId: string): boolean {
-      const binding = chatSessions.bindingOf(chatId);
-      return binding !== undefined && isWorking(binding.sessionId);
-    },
+    /** Whether the message has answered what an agent asks. */
+    answerRequest: requests.answer,
     /** The run that it has begun, in this life of the host or an earlier one. */
     runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)),
     /** `then` is how the chat was bound when the message came. */
@@ -268,7 +313,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
     /** Chats hear nothing more of what agents still do for them. */
     close(): void {
       isClosed = true;
-      for (const release of releases) release();
+      release();
+      requests.close();
       for (const { reply } of turns.values()) reply.stopped();
       turns.clear();
     },

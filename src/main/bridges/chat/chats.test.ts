@@ -41,7 +41,7 @@ afterEach(() => endLife());
 
 const inboxPath = () => join(folder, "inbox.json");
 
-function startLife({ isPatient = true } = {}) {
+function startLife() {
   endLife();
   /** By session, who is at work there. */
   const owners = new Map<string, { released: Promise<void>; release(): void }>();
@@ -101,7 +101,7 @@ function startLife({ isPatient = true } = {}) {
   const read = (record: unknown) => ({ ...(record as HeardMessage), record });
   const chats = createChats({
     ports,
-    platform: { source: "feishu", isPatient } as Platform,
+    platform: { source: "feishu", takesPicturesAlone: true } as Platform,
     place: {
       read,
       async say(_, text) {
@@ -173,6 +173,16 @@ test("what version 0.1.0 has left is not done twice", async () => {
   const after = startLife();
   await expect.poll(() => after.asked).toEqual(["session-1: 然后发邮件"]);
   expect(after.said.filter((text) => text.includes("中途退出"))).toHaveLength(1);
+});
+
+test("numbers mean the list that the chat was shown, and a Chinese input method writes commands too", async () => {
+  const { write, said } = startLife();
+  write(["/new 甲", "／new 乙", "/list"]);
+  await expect.poll(() => said).toHaveLength(3);
+  // Somebody works in the other one.
+  sessions = new Map([...sessions].toReversed());
+  write(["、switch　１"]);
+  await expect.poll(() => said.at(-1)).toContain("已切换到会话: 甲");
 });
 
 test("what was stopped before its session was free does not begin after a kill", async () => {

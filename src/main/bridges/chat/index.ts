@@ -15,6 +15,7 @@ import { createChatTurns } from "./chat-turns";
 import { isCommand, runCommand, type CommandParts } from "./commands";
 import { createGathering } from "./gathering";
 import { createReceiving } from "./received-files";
+import { createShownLists } from "./shown-lists";
 import { createSpacing } from "./spacing";
 import { createWaitingFiles, FILES_WAIT_MS, type ReceivedFile } from "./waiting-files";
 
@@ -41,13 +42,14 @@ interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | 
 
 export function createChats(parts: ChatsParts) {
   const { ports, platform, place, bot, bindings, inbox, refused, log } = parts;
-  const { source, isPatient = false } = platform;
+  const { source, takesPicturesAlone = false } = platform;
   const { say } = place;
   const usualTitle = () => platform.titleOfSessions?.(bot().name);
   const chatSessions = createChatSessions({ ports, source, bot, bindings, usualTitle, log });
   const turns = createChatTurns({ ports, platform, place, chatSessions, log });
   const namesSessions = platform.titleOfSessions !== undefined;
-  const commandParts: CommandParts = { ...parts, chatSessions, turns, withdraw, namesSessions };
+  const lists = createShownLists();
+  const commandParts: CommandParts = { ...parts, chatSessions, turns, lists, withdraw, namesSessions };
   const files = createReceiving({ source, say, log });
   const waitingFiles = createWaitingFiles(done);
   const queue = createKeyedQueue();
@@ -130,25 +132,19 @@ export function createChats(parts: ChatsParts) {
       if (others) await others;
       ensureWanted();
       // A command that follows at once is for what comes after it.
-      binding = text || isPatient ? await turns.bindingFor(together, then) : undefined;
+      binding = text || takesPicturesAlone ? await turns.bindingFor(together, then) : undefined;
       const received = (await Promise.all(messages.map(files.receive))).flat();
       ensureWanted();
       if (!binding) return keepFiles(chatId, ids, received);
 
       const all = [...waitingFiles.take(chatId), ...received];
-      if (all.length > 0 && !isPatient && turns.isBusy(chatId)) {
-        waitingFiles.add(chatId, all);
-        done(ids);
-        return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
-      }
       ids.push(...all.map(({ messageId }) => messageId));
       inbox.askedFor(ids, { id: together.id, binding });
       const attachments = await files.save(deskOf(ports, binding.coreId), binding.sessionId, all);
       const mayHear = () => messages.some(isAllowed);
       const { answered } = await turns.begin({ message: together, binding, attachments, ensureWanted, mayHear });
       hasBegun();
-      const isOver = answered.then((isHeard) => (isHeard ? done(ids) : putBack(ids)));
-      if (isPatient) await isOver;
+      void answered.then((isHeard) => (isHeard ? done(ids) : putBack(ids)));
     }).finally(hasBegun);
     if (then && then.sessionId !== sessionOf(chatId)) return;
     await Promise.race([isDone, new Promise<void>((resolve) => goOn.set(chatId, resolve))]);
@@ -192,9 +188,12 @@ export function createChats(parts: ChatsParts) {
         gathering.handNow(chatId);
         return carefully(message, [id], () => command(message));
       }
-      // What follows a command is for the session to which that leads.
-      const then = turn?.binding ?? chatSessions.bindingOf(chatId);
-      gathering.add(chatId, { message, then, turnId: turn?.id });
+      return carefully(message, [id], async () => {
+        if (await turns.answerRequest(message)) return done([id]);
+        // What follows a command is for the session to which that leads.
+        const then = turn?.binding ?? chatSessions.bindingOf(chatId);
+        gathering.add(chatId, { message, then, turnId: turn?.id });
+      });
     });
   }
 
@@ -210,7 +209,7 @@ export function createChats(parts: ChatsParts) {
       left.flatMap(({ id, message, turn }) => (message && !turn && turns.runOf({ id }) ? [[message.chatId, id]] : [])),
     );
     for (const { id, at, message, turn } of left) {
-      const isForgotten = !isPatient && !message?.text.trim() && Date.now() - at > FILES_WAIT_MS;
+      const isForgotten = !takesPicturesAlone && !message?.text.trim() && Date.now() - at > FILES_WAIT_MS;
       const turnId = turn?.id ?? (message && begun.get(message.chatId)) ?? id;
       const run = turns.runOf({ id: turnId });
       if (!message || isForgotten || !isAllowed(message)) done([id]);

@@ -7,9 +7,10 @@ import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
 import { textIn } from "../read-record";
 import { placesOf, type PlatformSite } from "../media";
-import type { Hearing, JoiningBot, Platform, PlatformBot } from "../platform";
+import type { Hearing, JoiningBot, Platform, PlatformBot, ReplyPlace, TurnReply } from "../platform";
 import { textOfAnswer } from "../chat/answers";
 import { cardOfAnswer } from "./cards/answer-card";
+import { createOpenCards } from "./cards/open-cards";
 import { createGroups, isOneToOneGroup, type GroupInfo } from "./groups";
 import { openLine } from "./line";
 import { readMessageEvent, type LoadResource } from "./message-event";
@@ -35,7 +36,7 @@ export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBot
     source: "feishu",
     label: "飞书",
     incomplete: "请先配置 App ID 和 App Secret",
-    isPatient: true,
+    takesPicturesAlone: true,
     join: (bot) => joinFeishu(site, bot),
     async test(credentials) {
       try {
@@ -52,6 +53,12 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
   const service = createFeishuService(site, credentials);
   const messenger = createMessenger(service);
   const groups = createGroups(service);
+  const openCards = createOpenCards(service, memory);
+  /** `stopHint`: how a turn can be stopped there. */
+  function openReply(place: ReplyPlace, stopHint?: string): Promise<TurnReply> {
+    const mention = (text: string) => groups.withMentions(text, place.chatId);
+    return openTurnReply({ service, messenger, openCards, mention, ...(stopHint && { stopHint }) }, place);
+  }
   const arriving = createKeyedQueue();
 
   const load: LoadResource = (messageId, key, type) =>
@@ -100,10 +107,12 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
     service,
     messenger,
     groups,
+    openReply,
     say: messenger.sendText,
     read: (record: unknown) => readEvent(record)?.message,
     admitted({ senderId }) {
-      if (memory.read().lastInteractedUserOpenId !== senderId) memory.write({ lastInteractedUserOpenId: senderId });
+      const known = memory.read();
+      if (known.lastInteractedUserOpenId !== senderId) memory.write({ ...known, lastInteractedUserOpenId: senderId });
     },
     /** For whom the bot opens groups. */
     lastPerson(): string | undefined {
@@ -114,10 +123,7 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
       const card = cardOfAnswer(answer);
       await (card ? messenger.sendCard(chatId, card) : messenger.sendText(chatId, textOfAnswer(answer)));
     },
-    beginReply: (place) => {
-      const mention = (text: string) => groups.withMentions(text, place.chatId);
-      return openTurnReply({ service, messenger, mention }, place);
-    },
+    beginReply: (place) => openReply(place),
     async promptFor(message, { text, attachments }) {
       const { chatId, chatType, senderId, senderName, repliesTo } = message;
       const quoted = repliesTo ? await fetchQuotedMessage(service, repliesTo) : undefined;
@@ -150,6 +156,7 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
             });
         },
       });
+      void openCards.closeLeft();
       return { ...line, warning: await learnBot() };
     },
   } satisfies PlatformBot & Record<string, unknown>;

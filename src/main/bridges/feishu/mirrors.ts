@@ -11,13 +11,11 @@ import type { Bots } from "../bots";
 import { SESSION_MIRROR } from "../bots/bindings";
 import { ownIdOf } from "../chat/answers";
 import { replyOnceOpen } from "../chat/reply-once-open";
-import { textOfRequest } from "../chat/request-notice";
 import { deskOf } from "../desk";
 import type { TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import type { FeishuBotPlace } from ".";
 import { dataOf } from "./service";
-import { openTurnReply } from "./turn-reply";
 
 interface MirrorParts extends BridgesPorts {
   bots: Bots<FeishuBotPlace>;
@@ -26,7 +24,7 @@ interface MirrorParts extends BridgesPorts {
 const TAG = "[飞书 Session 镜像]";
 
 export function createSessionMirrors(parts: MirrorParts) {
-  const { bots, settings, sessions, runs, approvals, onSettingsChanged, presence, isLookedAt } = parts;
+  const { bots, settings, sessions, runs, onSettingsChanged, presence } = parts;
   /** Groups that are being made, by session. */
   const making = new Map<string, Promise<string | undefined>>();
 
@@ -116,12 +114,8 @@ export function createSessionMirrors(parts: MirrorParts) {
     const { botId, binding } = chatOf(session.id) ?? {};
     const place = botId && bots.placeOf(botId);
     if (!place || binding?.source !== SESSION_MIRROR) return undefined;
-    const { service, messenger, groups } = place;
-    const { chatId } = binding;
-    const mention = (text: string) => groups.withMentions(text, chatId);
     const heading = () => nameOfGroup(sessions.getSession(session.id) ?? session);
-    const stopHint = "在群里发送 `/stop` 可终止当前任务";
-    return openTurnReply({ service, messenger, mention, stopHint }, { chatId, heading });
+    return place.openReply({ chatId: binding.chatId, heading }, "在群里发送 `/stop` 可终止当前任务");
   }
 
   function followTitle(sessionId: string, title: string): void {
@@ -139,18 +133,8 @@ export function createSessionMirrors(parts: MirrorParts) {
 
   /** Sessions that work for the person at the computer. */
   const ownTasks = new Set<string>();
-  /** Of turns that a group shows now: who follows them there cannot see what the computer asks. */
+  /** Of turns that a group shows now. */
   const shown = new Map<string, TurnSession>();
-  const releaseApprovals = approvals.follow((sessionId, event) => {
-    const session = shown.get(sessionId);
-    const text = session && !isLookedAt() && textOfRequest(event, session.title);
-    const { botId, binding } = chatOf(sessionId) ?? {};
-    if (!text || !botId || binding?.source !== SESSION_MIRROR) return;
-    bots
-      .placeOf(botId)
-      ?.say(binding.chatId, text)
-      .catch((error: unknown) => warn(`发送消息失败: ${String(error)}`));
-  });
 
   const release = runs.follow((sessionId, payload) => {
     if (payload.kind !== "riziro_event" || payload.event.type !== "title_updated") return;
@@ -192,11 +176,17 @@ export function createSessionMirrors(parts: MirrorParts) {
 
   return {
     companion,
+    shownIn(sessionId: string): { chatId: string; title: string } | undefined {
+      const session = shown.get(sessionId);
+      const { binding } = (session && chatOf(sessionId)) ?? {};
+      return session && binding?.source === SESSION_MIRROR
+        ? { chatId: binding.chatId, title: session.title }
+        : undefined;
+    },
     start: holdAwake,
     botsChanged: holdAwake,
     close(): void {
       release();
-      releaseApprovals();
       forgetSettings();
       letSleep?.();
     },

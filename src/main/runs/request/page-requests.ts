@@ -27,7 +27,11 @@ const sendRequest = z.object({
   mentionedMcpServers: names,
   mentionedSessionIds: names,
 });
-const queueRequest = sendRequest.extend({ uuid: name, interrupt: z.boolean().default(false) });
+const queueRequest = sendRequest.extend({
+  uuid: name,
+  interrupt: z.boolean().default(false),
+  steers: optional(z.boolean()),
+});
 
 function reader<Value>(schema: z.ZodType<Value>, refusal: string): (sent: unknown) => Value {
   return (sent) => {

@@ -9,7 +9,11 @@ import { buildTaskContext, describeTaskTrigger, withTaskOrigin, type TaskContext
 import type { Transcript } from "./transcript";
 import type { UnheardMessages } from "./unheard";
 
-export type AddedRequest = RunRequest & { uuid: string; interrupt?: boolean | undefined };
+export type AddedRequest = RunRequest & {
+  uuid: string;
+  interrupt?: boolean | undefined;
+  steers?: boolean | undefined;
+};
 
 export interface TakenInput {
   request: AddedRequest;
@@ -90,7 +94,8 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
   }
 
   async function handOver(input: TakenInput, prompts: TurnPrompts): Promise<boolean> {
-    const { sessionId, uuid, interrupt = false } = input.request;
+    const { sessionId, uuid, interrupt = false, steers = false } = input.request;
+    const priority = steers ? "now" : "next";
     const text = withTaskOrigin(promptTextFor(input.request), input.context);
     const { text: content, notice } = await prompts.queuedPromptOf(text, input.request);
     const isCurrent = () => state === "asking";
@@ -104,7 +109,7 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
     try {
       await adapter.sendQueuedMessage(
         sessionId,
-        { type: "user", uuid, priority: "next", parent_tool_use_id: null, message: { role: "user", content } },
+        { type: "user", uuid, priority, parent_tool_use_id: null, message: { role: "user", content } },
         { interrupt, isCurrent, onAccepted, onHeard: () => unheard.hear(input.request) },
       );
       onAccepted();

@@ -44,7 +44,8 @@ export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
       assertCurrent();
       await query!.whenReady();
       assertCurrent();
-      const priority = interrupt ? "now" : message.priority;
+      // Its "now" would end the current step, and "next" is read right after that.
+      const priority = interrupt ? "now" : "next";
       query!.send(message.message.content, priority, onHeard);
       onAccepted?.();
       console.info(

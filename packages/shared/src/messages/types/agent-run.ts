@@ -34,6 +34,8 @@ export interface AgentQueueRequest extends AgentSendRequest {
   uuid: string;
   /** The turn breaks off its step to read it. */
   interrupt: boolean;
+  /** It reads it after that step. Otherwise an agent may finish first. */
+  steers?: boolean;
 }
 
 /** What a child session has brought back to its parent. */

@@ -7,6 +7,7 @@ import type { Desk } from "../../desk";
 import type { BridgesPorts } from "../../ports";
 import type { Asking, ChatSessions } from "../chat-sessions";
 import type { ChatTurns } from "../chat-turns";
+import type { ShownLists } from "../shown-lists";
 import { chooseModel } from "./model";
 import { beginSession, listSessions, stopAgent, switchSession } from "./sessions";
 import { showStatus } from "./status";
@@ -20,6 +21,7 @@ export interface CommandParts {
   bindings: Bindings;
   chatSessions: ChatSessions;
   turns: ChatTurns;
+  lists: ShownLists;
   /** Sessions have fixed names here. */
   namesSessions: boolean;
   /** What the chat has asked for and what has not begun, and the messages that were waiting behind it. */
@@ -44,26 +46,36 @@ const runs: Record<ChatCommandName, Command> = {
   now: showStatus,
 };
 
-export const isCommand = (text: string) => text.trimStart().startsWith("/");
-
-export async function runCommand(parts: CommandParts, asking: Asking, text: string): Promise<ChatAnswer> {
+/** With a Chinese input method the key of "/" writes another sign, and letters can be wide. */
+function readCommand(text: string) {
   const [typed = "", ...rest] = text.trim().split(/\s+/);
-  const name = typed.slice(1).toLowerCase();
+  const [sign, name] = [typed[0], typed.slice(1).normalize("NFKC").toLowerCase()];
   const command = chatCommands.find((row) => [row.name, row.short].includes(name));
-  if (!command) return `未知命令: ${typed}。输入 /help 查看帮助。`;
-  const desk = parts.chatSessions.deskFor(asking.chatId);
-  return runs[command.name]({ ...parts, desk }, asking, rest.join(" "));
+  const isMeant = sign === "/" || sign === "／" || (sign === "、" && command !== undefined);
+  return isMeant ? { typed, command, words: rest.join(" ") } : undefined;
 }
 
-/** By its number in the list that the chat was shown, else the one that is meant. A Core is never asked on a guess. */
-export function pick<Entry>(
+export const isCommand = (text: string) => readCommand(text) !== undefined;
+
+export async function runCommand(parts: CommandParts, asking: Asking, text: string): Promise<ChatAnswer> {
+  const { typed, command, words } = readCommand(text)!;
+  if (!command) return `未知命令: ${typed}。输入 /help 查看帮助。`;
+  const desk = parts.chatSessions.deskFor(asking.chatId);
+  return runs[command.name]({ ...parts, desk }, asking, words);
+}
+
+/** By its number in the list, else the one that is meant. A Core is never asked on a guess. */
+export function pick<Entry extends { id: string }>(
   { isOnCore }: Desk,
   entries: readonly Entry[],
-  wanted: string,
+  written: string,
   isMeant: (entry: Entry) => boolean,
+  /** In the order that the chat was shown, when it was. */
+  shown: readonly string[] = entries.map(({ id }) => id),
 ): Entry | undefined {
-  const byPlace = /^\d+$/.test(wanted) ? entries[Number(wanted) - 1] : undefined;
-  if (byPlace) return byPlace;
+  const wanted = written.normalize("NFKC");
+  const byPlace = /^\d+$/.test(wanted) ? shown[Number(wanted) - 1] : undefined;
+  if (byPlace) return entries.find(({ id }) => id === byPlace);
   const [first, second] = wanted ? entries.filter(isMeant) : [];
   return isOnCore && second ? undefined : first;
 }

@@ -5,7 +5,7 @@ import { NO_SESSION_ON_CORE } from "./status";
 
 const NO_SESSION = "请先发送一条消息创建会话，或在 Riziro 设置中选择 Agent 渠道。";
 
-export const chooseModel: Command = async ({ bindings, chatSessions, desk, ports }, asking, words) => {
+export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists, ports }, asking, words) => {
   const { isOnCore } = desk;
   const binding = chatSessions.bindingOf(asking.chatId);
   const { session, runtime } = await chatSessions.look(binding);
@@ -22,6 +22,7 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, ports
   }
   const [wantedChannel, ...rest] = words.split(" ").filter(Boolean);
   if (!wantedChannel) {
+    lists.show(asking.chatId, "channels", channels);
     const items = channels.map((channel, place) => ({
       index: place + 1,
       name: channel.name,
@@ -33,7 +34,8 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, ports
   /** Also by what it is called, on a Core. */
   const isCalled = (wanted: string) => (one: { id: string; name: string }) =>
     isOnCore && (one.id === wanted || one.name.toLowerCase() === wanted.toLowerCase());
-  const channel = pick(desk, channels, wantedChannel, isCalled(wantedChannel));
+  const shown = lists.shownIn(asking.chatId, "channels");
+  const channel = pick(desk, channels, wantedChannel, isCalled(wantedChannel), shown);
   if (!channel) {
     return isOnCore
       ? "未找到唯一渠道。使用 /model 查看列表。"
@@ -49,7 +51,9 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, ports
       name: isOnCore ? `${name} [${id}]` : name,
       isCurrent: isCurrent(id),
     }));
-    return { kind: "models", channelName: channel.name, channelIndex: channels.indexOf(channel) + 1, items };
+    if (!shown?.includes(channel.id)) lists.show(asking.chatId, "channels", channels);
+    const channelIndex = lists.shownIn(asking.chatId, "channels")!.indexOf(channel.id) + 1;
+    return { kind: "models", channelName: channel.name, channelIndex, items };
   }
   const model = pick(desk, offered, wantedModel, isCalled(wantedModel));
   if (!model) {

@@ -23,29 +23,47 @@ const listed = ({ id, title }: AgentSessionRecord, index: number, activeId: stri
   active: id === activeId,
 });
 
-export const recentSessionsOf = async (desk: Desk, workspaceId: string): Promise<ListedSession[]> =>
-  (await numberedSessions(desk))
+export async function recentSessionsOf(
+  { desk, lists }: Parameters<Command>[0],
+  chatId: string,
+  workspaceId: string,
+): Promise<ListedSession[]> {
+  const all = await numberedSessions(desk);
+  lists.show(
+    chatId,
+    "sessions",
+    all.map(({ session }) => session),
+  );
+  return all
     .filter(({ session }) => session.workspaceId === workspaceId)
     .slice(0, MOST_LISTED)
     .map(({ listed }) => listed);
+}
 
 /** The workspace that was last worked in comes first. */
 export const workspacesByUse = async (desk: Desk) =>
   (await desk.listWorkspaces()).toSorted((one, other) => other.updatedAt - one.updatedAt);
 
-export const beginSession: Command = async ({ chatSessions, desk, namesSessions }, asking, title) => {
+export const beginSession: Command = async ({ chatSessions, desk: before, namesSessions }, asking, title) => {
   // Without a name it is called after what it turns out to be about.
   const usual = namesSessions ? "新会话" : undefined;
-  const { session, fellBack } = await chatSessions.create(asking, title ? checkedTitle(title) : usual);
-  const text = desk.isOnCore
-    ? "✅ 已在当前桥接所属 Core 创建会话"
-    : `✅ 已创建 Agent 会话: ${session.title} (${prefixOf(session.id)})`;
+  const desk = await chatSessions.deskForNew(asking.chatId);
+  const { session, fellBack } = await chatSessions.create(asking, title ? checkedTitle(title) : usual, desk);
+  const name = `${session.title} (${prefixOf(session.id)})`;
+  const isAnother = desk.coreId !== before.coreId;
+  const created = desk.isOnCore ? "✅ 已在当前桥接所属 Core 创建会话" : `✅ 已创建 Agent 会话: ${name}`;
+  const text = isAnother ? `✅ 原来的内核连接不上，已在这台电脑上创建会话: ${name}` : created;
   return withFallback(text, fellBack, session.agentRuntime);
 };
 
-export const listSessions: Command = async ({ chatSessions, desk }, { chatId }) => {
+export const listSessions: Command = async ({ chatSessions, desk, lists }, { chatId }) => {
   const { sessionId, workspaceId: currentWorkspaceId } = chatSessions.bindingOf(chatId) ?? {};
   const all = await numberedSessions(desk, sessionId);
+  lists.show(
+    chatId,
+    "sessions",
+    all.map(({ session }) => session),
+  );
   if (all.length === 0) {
     return desk.isOnCore ? "当前 Core 没有会话。使用 /new 创建。" : "暂无会话。发送消息将自动创建，或使用 /new 创建。";
   }
@@ -69,10 +87,11 @@ export const stopAgent: Command = ({ chatSessions, desk, turns, withdraw }, { ch
   return waiting > 0 ? `✅ 还没处理的 ${waiting} 条消息不再处理` : "没有可确认属于此桥接的运行，或运行已结束。";
 };
 
-export const switchSession: Command = async ({ chatSessions, desk, ports }, asking, wanted) => {
+export const switchSession: Command = async ({ chatSessions, desk, lists, ports }, asking, wanted) => {
   if (!wanted && !desk.isOnCore) return "用法: /switch <序号>（先用 /list 查看）";
   const sessions = (await numberedSessions(desk)).map(({ session }) => session);
-  const session = pick(desk, sessions, wanted, ({ id }) => ownIdOf(id).startsWith(wanted));
+  const shown = lists.shownIn(asking.chatId, "sessions");
+  const session = pick(desk, sessions, wanted, ({ id }) => ownIdOf(id).startsWith(wanted), shown);
   if (!session) {
     return desk.isOnCore
       ? "未找到唯一会话。使用 /list 查看后输入序号或完整 ID。"
