@@ -475,6 +475,8 @@ export interface Presence {
    */
   registerShortcut(keys: string, run: () => void): Promise<Release | undefined>;
   onPower(listener: (event: PowerEvent) => void): Release;
+  /** The machine is in another time zone now, and this process reckons with that. */
+  onTimeZone(listener: () => void): Release;
   /** The system does not fall asleep by itself until this is released. The screen may go dark. */
   keepAwake(): Release;
 }

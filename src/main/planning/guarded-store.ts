@@ -10,7 +10,7 @@ export function guardPlanningStore(store: PlanningStore, coreHasData: () => bool
       if (!coreHasData() || name === "closePlanningDatabase")
         return (operation as (...given: never[]) => unknown)(...args);
       if (name === "claimDuePlanningReminders") return [];
-      if (name === "nextPlanningReminderAt") return undefined;
+      if (name === "nextPlanningReminderAt" || name === "settleWholeDays") return undefined;
       throw new Error(OWNED);
     },
   ]);

@@ -1,5 +1,5 @@
 /** Todos, events and reminders, in one SQLite database. A reminder is shown only when the database has claimed it. */
-import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageMessages, Release } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/session-store/planning";
 import type { PlanningPlace, TodoActivation } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
@@ -15,7 +15,7 @@ export interface PlanningPorts {
   /** Another Core keeps the person's planning. */
   coreHasData(): boolean;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
-  presence: Pick<DesktopRuntime["presence"], "onPower">;
+  presence: Pick<DesktopRuntime["presence"], "onPower" | "onTimeZone">;
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
   planningWindow: { open(source: DesktopWindow): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
   /** For sessions of the Core with which the planning window works. */
@@ -43,6 +43,12 @@ export function createPlanning(ports: PlanningPorts) {
     },
   });
 
+  let ignoreTimeZone: Release | undefined;
+  function startReminders(): void {
+    ignoreTimeZone ??= presence.onTimeZone(() => store.settleWholeDays());
+    reminders.start();
+  }
+
   async function showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void> {
     if (!(await ports.planningWindow.isItself(window))) return;
     const beside = await ports.showWindowBeside(window);
@@ -52,8 +58,9 @@ export function createPlanning(ports: PlanningPorts) {
   return {
     store,
     showActivation,
-    startReminders: reminders.start,
+    startReminders,
     close(): void {
+      ignoreTimeZone?.();
       reminders.stop();
       store.closePlanningDatabase();
     },

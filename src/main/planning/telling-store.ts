@@ -29,6 +29,7 @@ const effects: { [Name in keyof PlanningStore]?: Effect<PlanningStore[Name]> } =
   deletePlanningTag: () => ["tags", ...items],
   acknowledgePlanningReminder: () => ["reminders", ...items],
   snoozePlanningReminder: () => ["reminders", ...items],
+  settleWholeDays: () => [...items, "reminders"],
   joinPlanningFrom: (joined) => joined > 0 && [...items, "todo_groups", "calendar_groups", "tags", "reminders"],
 };
 

@@ -1,13 +1,14 @@
 import { CalendarDays, ChevronLeft, ChevronRight } from "lucide-react";
 import { Popover } from "radix-ui";
 import { useState, type KeyboardEvent } from "react";
+import { dateText } from "../lib/date-text";
 import { leaveEscapeToText } from "./escape-key";
 import { fieldBox } from "./field-box";
 import { floatingSurface } from "./floating";
 import { IconButton } from "./icon-button";
 import { addMonths, daysOfMonth, nameOfDay, weekdayNames } from "./month-days";
 
-const monthText = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long" });
+const monthText = dateText({ year: "numeric", month: "long" });
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 interface DateFieldProps {
@@ -90,7 +91,7 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
           onClick={() => setCurrent(addMonths(current, -1))}
         />
         <span aria-live="polite" className="text-control font-medium tabular-nums">
-          {monthText.format(current)}
+          {monthText(current)}
         </span>
         <IconButton
           label="下个月"

@@ -1,3 +1,4 @@
+import { dateText } from "../lib/date-text";
 export interface MonthDays {
   /** The midnights of its days; null before the first and after the last. Weeks begin on Sunday. */
   cells: readonly (number | null)[];
@@ -22,8 +23,8 @@ export function addMonths(time: number, count: number): number {
   return new Date(date.getFullYear(), date.getMonth() + count, 1).getTime();
 }
 
-const dayText = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long", day: "numeric", weekday: "short" });
+const dayText = dateText({ year: "numeric", month: "long", day: "numeric", weekday: "short" });
 /** Says all of it, where only its number is seen. */
-export const nameOfDay = (day: number): string => dayText.format(day);
+export const nameOfDay = (day: number): string => dayText(day);
 
 export const weekdayNames = ["日", "一", "二", "三", "四", "五", "六"];

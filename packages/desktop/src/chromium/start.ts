@@ -7,6 +7,7 @@ import { createSystemServices } from "../system";
 import { hasScreenServer } from "../system/linux/x11/connection";
 import { introduceWindow } from "../system/linux/x11/windows";
 import { whyBrowserLacks } from "./abilities";
+import { followTimeZone } from "../system/time-zone";
 import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBackgroundBrowser } from "./background-browser";
@@ -82,6 +83,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   });
 
   const power = createPower();
+  const timeZone = followTimeZone();
   const browserLife = createBrowserLife({
     start: startWindowBrowser,
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),
@@ -190,6 +192,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     async end() {
       services.secureStorage.close();
       power.end();
+      timeZone.end();
       await Promise.all([browserLife.end(), background.end(), web.end()]);
       await server.close();
     },
@@ -213,7 +216,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     schemes: server.schemes,
     appearance,
     notices: createNotices(targetOf),
-    presence: { ...services.presence, onPower: power.onPower, keepAwake: power.keepAwake },
+    presence: {
+      ...services.presence,
+      onPower: power.onPower,
+      onTimeZone: timeZone.onTimeZone,
+      keepAwake: power.keepAwake,
+    },
     async graphicsFeatures() {
       const { pipe } = await browserLife.current();
       return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;

@@ -10,11 +10,14 @@ export interface MemoryPresence extends Presence {
   /** Keys that another program has. */
   readonly taken: Set<string>;
   happens(event: PowerEvent): void;
+  /** Whoever travels has changed the zone of this process before. */
+  travels(): void;
   readonly isKeptAwake: boolean;
 }
 
 export function createMemoryPresence(missing: MissingAbilities): MemoryPresence {
   const power = createListeners<[event: PowerEvent]>();
+  const timeZone = createListeners<[]>();
   const shortcuts = new Map<string, () => void>();
   const taken = new Set<string>();
   const wakers = new Set<object>();
@@ -40,6 +43,7 @@ export function createMemoryPresence(missing: MissingAbilities): MemoryPresence 
       return shortcuts.has(keys);
     },
     onPower: power.add,
+    onTimeZone: timeZone.add,
     keepAwake() {
       const mine = {};
       wakers.add(mine);
@@ -49,5 +53,6 @@ export function createMemoryPresence(missing: MissingAbilities): MemoryPresence 
       return wakers.size > 0;
     },
     happens: (event) => void power.call(event),
+    travels: () => void timeZone.call(),
   };
 }

@@ -21,7 +21,7 @@ export interface SystemParts {
   readonly clipboard: Clipboard;
   readonly secureStorage: SystemSecureStorage;
   readonly system: SystemServices;
-  readonly presence: Omit<Presence, "onPower" | "keepAwake">;
+  readonly presence: Omit<Presence, "onPower" | "onTimeZone" | "keepAwake">;
   /** Undefined for what other parts of the runtime know. */
   whyUnavailable(ability: Ability): string | undefined;
 }

@@ -1,13 +1,23 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { openDatabase } from "../databases";
 import { finishMending } from "./mend";
-import { indexes, tables } from "./schema";
+import { indexes, laterColumns, tables } from "./schema";
+import { settleWholeDays } from "./whole-days";
 
 export type Values = Record<string, SQLInputValue>;
 
-export type PlanningDatabase = ReturnType<typeof openPlanningDatabase>;
+export interface PlanningDatabase {
+  /** A column that is null is a field that the record lacks. */
+  all<Row>(sql: string, values?: Values): Row[];
+  get<Row>(sql: string, values?: Values): Row | undefined;
+  /** The number of rows that were changed. */
+  run(sql: string, values?: Values): number;
+  /** All of it is written, or nothing. */
+  transaction<Result>(work: () => Result): Result;
+  close(): void;
+}
 
-export function openPlanningDatabase(path: string) {
+export function openPlanningDatabase(path: string): PlanningDatabase {
   finishMending(path);
   const connection = connect(path);
   const statements = new Map<string, StatementSync>();
@@ -17,16 +27,13 @@ export function openPlanningDatabase(path: string) {
     return statement;
   }
 
-  return {
-    /** A column that is null is a field that the record lacks. */
+  const database: PlanningDatabase = {
     all: <Row>(sql: string, values: Values = {}) => prepared(sql).all(values).map(withoutNulls) as Row[],
     get<Row>(sql: string, values: Values = {}): Row | undefined {
       const row = prepared(sql).get(values);
       return row && (withoutNulls(row) as Row);
     },
-    /** The number of rows that were changed. */
     run: (sql: string, values: Values = {}): number => Number(prepared(sql).run(values).changes),
-    /** All of it is written, or nothing. */
     transaction<Result>(work: () => Result): Result {
       connection.exec("BEGIN IMMEDIATE");
       try {
@@ -40,18 +47,27 @@ export function openPlanningDatabase(path: string) {
     },
     close: () => connection.close(),
   };
+  settleWholeDays(database);
+  return database;
 }
 
 function connect(path: string): DatabaseSync {
   const connection = openDatabase(path);
   try {
     connection.exec(`PRAGMA busy_timeout = 300; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; ${tables}`);
+    for (const { table, column } of laterColumns) addColumn(connection, table, column);
     connection.exec(indexes);
     return connection;
   } catch (error) {
     connection.close();
     throw error;
   }
+}
+
+function addColumn(connection: DatabaseSync, table: string, column: string): void {
+  const [name] = column.split(" ");
+  const isThere = connection.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?").get(table, name!);
+  if (!isThere) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`);
 }
 
 const withoutNulls = (row: object) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null));

@@ -9,6 +9,7 @@ import type { PlanningDatabase } from "./database";
 import { assertGroup, assertTags, assertTodo, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
 import { addReminders, assertReminders, moveReminders, replaceReminders } from "./reminders";
 import { assertUnchanged } from "./todos";
+import { zoneNow } from "./whole-days";
 
 type EventRow = Omit<PlanningCalendarEvent, "allDay" | "group" | "tags" | "reminders"> & { allDay: number };
 
@@ -55,14 +56,17 @@ export function createEvents(database: () => PlanningDatabase) {
       database().transaction(() => {
         database().run(
           `INSERT INTO calendar_events
-             (id, title, notes, start_at, end_at, all_day, calendar_group_id, workspace_id, todo_id, created_at, updated_at)
-           VALUES (:id, :title, :notes, :startAt, :endAt, :allDay, :groupId, :workspaceId, :todoId, :now, :now)`,
+             (id, title, notes, start_at, end_at, all_day, time_zone, calendar_group_id, workspace_id, todo_id,
+              created_at, updated_at)
+           VALUES (:id, :title, :notes, :startAt, :endAt, :allDay, :timeZone, :groupId, :workspaceId, :todoId,
+              :now, :now)`,
           {
             id,
             title,
             startAt,
             endAt: endAt ?? null,
             allDay: Number(allDay),
+            timeZone: zoneNow(),
             now: Date.now(),
             notes: textOrNull(input.notes),
             groupId: groupId || null,
@@ -92,7 +96,7 @@ export function createEvents(database: () => PlanningDatabase) {
       database().transaction(() => {
         const changed = database().run(
           `UPDATE calendar_events SET title = :title, notes = :notes, start_at = :startAt, end_at = :endAt,
-             all_day = :allDay, calendar_group_id = :groupId, workspace_id = :workspaceId, todo_id = :todoId,
+             all_day = :allDay, time_zone = :timeZone, calendar_group_id = :groupId, workspace_id = :workspaceId, todo_id = :todoId,
              updated_at = :updatedAt
            WHERE id = :id AND (:expected IS NULL OR updated_at = :expected)`,
           {
@@ -103,6 +107,7 @@ export function createEvents(database: () => PlanningDatabase) {
             title: update.title === undefined ? before.title : checkedTitle("日程", update.title),
             notes: textOrNull(update.notes === undefined ? before.notes : update.notes),
             allDay: Number(update.allDay ?? before.allDay),
+            timeZone: zoneNow(),
             groupId: (update.groupId === undefined ? before.groupId : update.groupId) || null,
             workspaceId: (update.workspaceId === undefined ? before.workspaceId : update.workspaceId) || null,
             todoId: (update.todoId === undefined ? before.todoId : update.todoId) || null,

@@ -5,6 +5,7 @@ import { copyPlanningDatabase, joinPlanningDatabase } from "./join";
 import { isDamage, mendPlanningDatabase } from "./mend";
 import { createReminders } from "./reminders";
 import { createTodos } from "./todos";
+import { settleWholeDays } from "./whole-days";
 
 export type PlanningStore = ReturnType<typeof createPlanningStore>;
 
@@ -41,14 +42,19 @@ export function createPlanningStore({ databasePath }: { databasePath(): string }
       ...createEvents(database),
       ...createGroupsAndTags(database),
       ...createReminders(database),
+      /** The machine is in another time zone. */
+      settleWholeDays: () => settleWholeDays(database()),
       /** Writes a whole copy to a new file. */
       copyPlanningTo(path: string): void {
         database();
         copyPlanningDatabase(databasePath(), path);
       },
       /** Takes in what is not here yet of another computer's. */
-      joinPlanningFrom: (path: string, renamed: ReadonlyMap<string, string>) =>
-        joinPlanningDatabase(database(), path, renamed),
+      joinPlanningFrom(path: string, renamed: ReadonlyMap<string, string>): number {
+        const count = joinPlanningDatabase(database(), path, renamed);
+        settleWholeDays(database());
+        return count;
+      },
     }),
     closePlanningDatabase,
   };

@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openDatabase } from "../databases";
 import { diskReason } from "../files";
 import { createPlanningStore } from ".";
@@ -44,7 +44,7 @@ test("a todo reminds of its due time by itself, unless its reminders were chosen
   expect(triggersOf(store.createTodo({ title: "a", dueAt }))).toEqual([60]);
   expect(triggersOf(store.createTodo({ title: "a", dueAt, reminders: chosen }))).toEqual([5]);
   expect(triggersOf(store.createTodo({ title: "a", dueAt, reminders: [] }))).toEqual([]);
-  expect(triggersOf(store.createTodo({ title: "today, when the morning is over", dueAt: today }))).toEqual([]);
+  expect(triggersOf(store.createTodo({ title: "today, when the morning is over", dueAt: today }))).toEqual([4 * 60]);
   expect(triggersOf(store.createTodo({ title: "tomorrow", dueAt: tomorrow }))).toEqual([23 * 60]);
 
   const { id } = store.createTodo({ title: "b", dueAt });
@@ -75,6 +75,75 @@ test("what is moved reminds as long before its new time as it would have before 
     reminders: [{ triggerAt: now + 200 * minute }],
   });
   expect(triggersOf(store.updateTodo({ id: todo.id, dueAt: now + 400 * minute })!)).toEqual([300]);
+});
+
+test("what is postponed reminds again, also when somebody has dealt with the first reminder", () => {
+  const startAt = now + 15 * minute;
+  const { id, reminders } = store.createCalendarEvent({ title: "评审", startAt, reminders: [{ triggerAt: now }] });
+  store.acknowledgePlanningReminder(reminders[0]!.id);
+  expect(store.updateCalendarEvent({ id, startAt: startAt - minute })!.reminders).toMatchObject([{ triggerAt: now }]);
+  expect(store.nextPlanningReminderAt()).toBeUndefined();
+  store.updateCalendarEvent({ id, startAt: startAt + 60 * minute });
+  expect(store.nextPlanningReminderAt()).toBe(now + 61 * minute);
+
+  const today = new Date(2026, 4, 6).getTime();
+  const todo = store.createTodo({ title: "a", dueAt: new Date(2026, 4, 7).getTime() });
+  expect(triggersOf(store.updateTodo({ id: todo.id, dueAt: today })!)).toEqual([4 * 60]);
+});
+
+test("a reminder of an event that is long over leaves by itself", () => {
+  store.createCalendarEvent({ title: "会", startAt: now, reminders: [{ triggerAt: now }] });
+  store.createTodo({ title: "a", dueAt: now + minute });
+  vi.setSystemTime(now + 20 * 60 * minute);
+  expect(store.listActivePlanningReminders()).toHaveLength(2);
+  vi.setSystemTime(now + 25 * 60 * minute);
+  expect(store.claimDuePlanningReminders()).toMatchObject([{ targetTitle: "a" }]);
+  expect(store.listActivePlanningReminders()).toMatchObject([{ targetTitle: "a" }]);
+});
+
+test("whole days stay the days that they are in another time zone, and what has a time stays that moment", () => {
+  const atHome = process.env["TZ"];
+  onTestFinished(() => {
+    if (atHome === undefined) delete process.env["TZ"];
+    else process.env["TZ"] = atHome;
+  });
+  const day = (date: number, hour = 0) => new Date(2026, 4, date, hour).getTime();
+  process.env["TZ"] = "Asia/Shanghai";
+  const path = join(mkdtempSync(join(tmpdir(), "riziro-planning-")), "planning.db");
+  const older = createPlanningStore({ databasePath: () => path });
+  older.createTodo({ title: "of an older version", dueAt: day(9) });
+  older.closePlanningDatabase();
+  const file = openDatabase(path);
+  file.exec("ALTER TABLE todos DROP COLUMN time_zone; ALTER TABLE calendar_events DROP COLUMN time_zone");
+  file.close();
+
+  const travelling = createPlanningStore({ databasePath: () => path });
+  travelling.createTodo({ title: "day", dueAt: day(8) });
+  const meeting = travelling.createTodo({ title: "at eight, which is midnight in London", dueAt: day(8, 8) }).dueAt;
+  travelling.createCalendarEvent({
+    title: "出差",
+    allDay: true,
+    startAt: day(8),
+    endAt: day(10),
+    reminders: [{ triggerAt: day(8, 9) }],
+  });
+  const expectDays = () => {
+    expect(travelling.listTodos().map(({ dueAt }) => dueAt)).toEqual(expect.arrayContaining([day(8), day(9), meeting]));
+    const [trip] = travelling.listCalendarEvents();
+    expect(trip).toMatchObject({ startAt: day(8), endAt: day(10), reminders: [{ triggerAt: day(8, 9) }] });
+  };
+  expectDays();
+  process.env["TZ"] = "UTC";
+  travelling.settleWholeDays();
+  expectDays();
+  travelling.closePlanningDatabase();
+  process.env["TZ"] = "America/New_York";
+  expectDays();
+  process.env["TZ"] = "Asia/Shanghai";
+  travelling.settleWholeDays();
+  expectDays();
+  expect(meeting).toBe(day(8, 8));
+  travelling.closePlanningDatabase();
 });
 
 test("a reminder is given once, and again when it was put off", () => {

@@ -4,15 +4,17 @@ import type { PlanningDatabase } from "./database";
 import { effectiveTime, relatedTo, reminderColumns, type TargetType } from "./records";
 
 const LONGEST_SNOOZE = 7 * 24 * 60;
-/** A todo may name a day without a time; who plans so is reminded when the day's work begins. */
-const HOUR_OF_DAY_REMINDERS = 9;
+/** A todo may name a day without a time: its person is reminded when the day's work begins, or at the next of these hours. */
+const HOURS_OF_DAY_REMINDERS = [9, 14, 18, 21] as const;
 
 /** Who was told while the clock was minutes ahead was told too early, and is told again in time. */
 const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now + 60000)";
 
+const DAY_MS = 24 * 60 * 60_000;
+
 const targetTables = {
-  todo: { table: "todos", group: "group_id" },
-  calendar_event: { table: "calendar_events", group: "calendar_group_id" },
+  todo: { table: "todos", group: "group_id", end: "NULL" },
+  calendar_event: { table: "calendar_events", group: "calendar_group_id", end: "coalesce(end_at, start_at)" },
 } as const;
 
 export function assertReminders(reminders: readonly { triggerAt: number }[] | undefined): void {
@@ -35,7 +37,7 @@ export function addReminders(
   }
 }
 
-/** Only these are still to come. One whose time stays keeps what has become of it. */
+/** These are all. One whose time stays keeps what has become of it. */
 export function replaceReminders(
   database: PlanningDatabase,
   targetType: TargetType,
@@ -46,7 +48,7 @@ export function replaceReminders(
   const times = JSON.stringify(reminders.map(({ triggerAt }) => triggerAt));
   database.run(
     `DELETE FROM planning_reminders
-     WHERE ${own} AND status = 'pending' AND trigger_at NOT IN (SELECT value FROM json_each(:times))`,
+     WHERE ${own} AND trigger_at NOT IN (SELECT value FROM json_each(:times))`,
     { targetType, targetId, times },
   );
   const known = database.all<{ at: number }>(`SELECT trigger_at AS at FROM planning_reminders WHERE ${own}`, {
@@ -57,7 +59,7 @@ export function replaceReminders(
   addReminders(database, targetType, targetId, reminders.filter(isNew));
 }
 
-/** What is still to come goes with the time that it reminds of, and what was put off is due with it again. */
+/** They go with the time that they remind of. What was put off is due with it again, and so is what was dealt with too early. */
 export function moveReminders(
   database: PlanningDatabase,
   targetType: TargetType,
@@ -66,8 +68,10 @@ export function moveReminders(
 ): void {
   database.run(
     `UPDATE planning_reminders
-     SET trigger_at = trigger_at + :difference, snoozed_until = NULL, last_notified_at = NULL, updated_at = :now
-     WHERE target_type = :targetType AND target_id = :targetId AND status = 'pending'`,
+     SET trigger_at = trigger_at + :difference, snoozed_until = NULL, last_notified_at = NULL, updated_at = :now,
+       status = 'pending', acknowledged_at = NULL
+     WHERE target_type = :targetType AND target_id = :targetId
+       AND (status = 'pending' OR status = 'acknowledged' AND trigger_at + :difference > :now)`,
     { targetType, targetId, difference, now: Date.now() },
   );
 }
@@ -80,21 +84,28 @@ export function followDueTime(
   former?: number,
 ): void {
   const now = Date.now();
-  const triggerAt = dueAt ? reminderTimeFor(dueAt) : 0;
+  const triggerAt = dueAt ? nextReminderFor(dueAt, now) : 0;
   const own = "target_type = 'todo' AND target_id = :todoId AND status = 'pending'";
   if (triggerAt <= now) {
     database.run(`DELETE FROM planning_reminders WHERE ${own} AND origin = 'todo_due_at'`, { todoId });
     return;
   }
-  if (former) moveReminders(database, "todo", todoId, triggerAt - reminderTimeFor(former));
+  if (former) moveReminders(database, "todo", todoId, reminderTimesFor(dueAt!)[0] - reminderTimesFor(former)[0]);
+  database.run(`UPDATE planning_reminders SET trigger_at = :triggerAt WHERE ${own} AND origin = 'todo_due_at'`, {
+    todoId,
+    triggerAt,
+  });
   if (database.get(`SELECT id FROM planning_reminders WHERE ${own}`, { todoId })) return;
   addReminders(database, "todo", todoId, [{ triggerAt }], "todo_due_at");
 }
 
-function reminderTimeFor(dueAt: number): number {
+function reminderTimesFor(dueAt: number): readonly [number, ...number[]] {
   const day = new Date(dueAt);
-  return day.setHours(0, 0, 0, 0) === dueAt ? day.setHours(HOUR_OF_DAY_REMINDERS) : dueAt;
+  const [first, ...later] = HOURS_OF_DAY_REMINDERS;
+  if (day.setHours(0, 0, 0, 0) !== dueAt) return [dueAt];
+  return [day.setHours(first), ...later.map((hour) => day.setHours(hour))];
 }
+const nextReminderFor = (dueAt: number, now: number) => reminderTimesFor(dueAt).find((time) => time > now) ?? 0;
 
 export function createReminders(database: () => PlanningDatabase) {
   const select = (condition: string, now: number) =>
@@ -104,15 +115,16 @@ export function createReminders(database: () => PlanningDatabase) {
       { now },
     );
 
-  /** Without those whose todo or event is gone. */
-  function withTargets(reminders: readonly PlanningReminder[]): DuePlanningReminder[] {
+  /** Without those whose todo or event is gone, or whose event is long over. */
+  function withTargets(reminders: readonly PlanningReminder[], now: number): DuePlanningReminder[] {
     const found = new Map<string, Pick<DuePlanningReminder, "targetTitle" | "group" | "tags">>();
     for (const type of ["todo", "calendar_event"] as const) {
-      const { table, group } = targetTables[type];
+      const { table, group, end } = targetTables[type];
       const ids = JSON.stringify(reminders.flatMap((one) => (one.targetType === type ? [one.targetId] : [])));
       const targets = database().all<{ id: string; title: string; groupId?: string }>(
-        `SELECT id, title, ${group} AS groupId FROM ${table} WHERE id IN (SELECT value FROM json_each(:ids))`,
-        { ids },
+        `SELECT id, title, ${group} AS groupId FROM ${table}
+         WHERE id IN (SELECT value FROM json_each(:ids)) AND coalesce(${end}, :now) > :now - ${DAY_MS}`,
+        { ids, now },
       );
       const relatedOf = relatedTo(database(), type, targets);
       for (const target of targets) {
@@ -128,7 +140,7 @@ export function createReminders(database: () => PlanningDatabase) {
 
   return {
     /** What is due and not dealt with, whether or not anybody has been told. */
-    listActivePlanningReminders: (): DuePlanningReminder[] => withTargets(select("", Date.now())),
+    listActivePlanningReminders: (now = Date.now()): DuePlanningReminder[] => withTargets(select("", now), now),
 
     /** What has become due. Each is given once, until it is put off or its time changes. */
     claimDuePlanningReminders: (now = Date.now()): DuePlanningReminder[] =>
@@ -140,7 +152,8 @@ export function createReminders(database: () => PlanningDatabase) {
             now,
           });
         }
-        return withTargets(due.map((reminder) => ({ ...reminder, lastNotifiedAt: now, updatedAt: now })));
+        const told = due.map((reminder) => ({ ...reminder, lastNotifiedAt: now, updatedAt: now }));
+        return withTargets(told, now);
       }),
 
     /** When the next one becomes due that nobody has been told of. */

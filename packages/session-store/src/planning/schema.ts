@@ -29,7 +29,8 @@ export const tables = `
     workspace_id TEXT,
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL,
-    completed_at INTEGER
+    completed_at INTEGER,
+    time_zone TEXT
   );
   CREATE TABLE IF NOT EXISTS calendar_events (
     id TEXT PRIMARY KEY,
@@ -42,7 +43,8 @@ export const tables = `
     workspace_id TEXT,
     todo_id TEXT REFERENCES todos(id) ON DELETE SET NULL,
     created_at INTEGER NOT NULL,
-    updated_at INTEGER NOT NULL
+    updated_at INTEGER NOT NULL,
+    time_zone TEXT
   );
   CREATE TABLE IF NOT EXISTS todo_tags (
     todo_id TEXT NOT NULL REFERENCES todos(id) ON DELETE CASCADE,
@@ -74,6 +76,12 @@ export const tables = `
     last_touched_at INTEGER NOT NULL,
     PRIMARY KEY (todo_id, session_id)
   );`;
+
+/** What tables of older versions lack. */
+export const laterColumns = [
+  { table: "todos", column: "time_zone TEXT" },
+  { table: "calendar_events", column: "time_zone TEXT" },
+];
 
 export const indexes = `
   CREATE INDEX IF NOT EXISTS todos_status_due_at_idx ON todos(status, due_at);

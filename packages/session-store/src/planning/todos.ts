@@ -3,6 +3,7 @@ import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase, Values } from "./database";
 import { assertGroup, assertTags, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
 import { addReminders, assertReminders, followDueTime } from "./reminders";
+import { zoneOfDueTime } from "./whole-days";
 
 type TodoRow = Omit<PlanningTodo, "group" | "tags" | "reminders" | "sessionLinks">;
 type SessionLink = PlanningTodo["sessionLinks"][number];
@@ -90,8 +91,9 @@ export function createTodos(database: () => PlanningDatabase) {
       const now = Date.now();
       database().transaction(() => {
         database().run(
-          `INSERT INTO todos (id, title, notes, status, priority, due_at, group_id, workspace_id, created_at, updated_at)
-           VALUES (:id, :title, :notes, 'open', :priority, :dueAt, :groupId, :workspaceId, :now, :now)`,
+          `INSERT INTO todos
+             (id, title, notes, status, priority, due_at, time_zone, group_id, workspace_id, created_at, updated_at)
+           VALUES (:id, :title, :notes, 'open', :priority, :dueAt, :timeZone, :groupId, :workspaceId, :now, :now)`,
           {
             id,
             title,
@@ -100,6 +102,7 @@ export function createTodos(database: () => PlanningDatabase) {
             now,
             notes: textOrNull(input.notes),
             dueAt: dueAt ?? null,
+            timeZone: dueAt ? zoneOfDueTime(dueAt) : null,
             groupId: groupId || null,
           },
         );
@@ -125,7 +128,7 @@ export function createTodos(database: () => PlanningDatabase) {
       database().transaction(() => {
         const changed = database().run(
           `UPDATE todos SET title = :title, notes = :notes, status = :status, priority = :priority, due_at = :dueAt,
-             group_id = :groupId, workspace_id = :workspaceId, updated_at = :updatedAt, completed_at = :completedAt
+             time_zone = CASE WHEN due_at IS :dueAt THEN time_zone ELSE :timeZone END, group_id = :groupId, workspace_id = :workspaceId, updated_at = :updatedAt, completed_at = :completedAt
            WHERE id = :id AND (:expected IS NULL OR updated_at = :expected)`,
           {
             id,
@@ -136,6 +139,7 @@ export function createTodos(database: () => PlanningDatabase) {
             notes: textOrNull(update.notes === undefined ? before.notes : update.notes),
             priority: update.priority ?? before.priority,
             dueAt: (dueAt === undefined ? before.dueAt : dueAt) ?? null,
+            timeZone: dueAt ? zoneOfDueTime(dueAt) : null,
             groupId: (update.groupId === undefined ? before.groupId : update.groupId) || null,
             workspaceId: (update.workspaceId === undefined ? before.workspaceId : update.workspaceId) || null,
             completedAt: status === "completed" ? (before.completedAt ?? updatedAt) : null,

@@ -1,13 +1,15 @@
 import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, orUsual, type Schedule } from "./schedule";
 
 const weekdays = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"];
-const moment = new Intl.DateTimeFormat("zh-CN", {
-  month: "2-digit",
-  day: "2-digit",
-  hour: "2-digit",
-  minute: "2-digit",
-  hourCycle: "h23",
-});
+/** A format that is kept stays in the time zone in which it was made. */
+const momentText = (time: number) =>
+  new Date(time).toLocaleString("zh-CN", {
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  });
 
 export const nameOfWeekday = (day: number) => weekdays[day] ?? `星期${day}`;
 
@@ -22,7 +24,7 @@ export function describeAutomationSchedule(schedule: Schedule): string {
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES).join("、");
   switch (scheduleType) {
     case "once":
-      return `仅运行一次（${scheduledAt ? moment.format(scheduledAt) : "指定时间"}）`;
+      return `仅运行一次（${scheduledAt ? momentText(scheduledAt) : "指定时间"}）`;
     case "daily":
       return `每天 ${times}`;
     case "weekly":

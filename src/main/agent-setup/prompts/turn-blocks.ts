@@ -34,10 +34,9 @@ interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd" | "initiator"
   now: Date;
 }
 
-/** Making one takes milliseconds. */
-let timeFormat: Intl.DateTimeFormat | undefined;
+/** A format that is kept stays in the time zone in which it was made. */
 const timeText = (time: Date) =>
-  (timeFormat ??= new Intl.DateTimeFormat("en-US", {
+  time.toLocaleString("en-US", {
     weekday: "long",
     year: "numeric",
     month: "long",
@@ -45,7 +44,7 @@ const timeText = (time: Date) =>
     hour: "2-digit",
     minute: "2-digit",
     timeZoneName: "short",
-  })).format(time);
+  });
 
 const UNATTENDED = "这一轮可能没有人在场。后果难以撤销又缺少授权的事先不做，完成其余部分，并写清需要谁决定什么。";
 

@@ -22,6 +22,23 @@ export interface PlanningAgentPorts {
 
 type Item = PlanningTodo | PlanningCalendarEvent;
 
+interface Page<Each> {
+  items: Each[];
+  /** How many more there are. */
+  omitted: number;
+}
+
+function firstOf<Each>(items: readonly Each[], limit = MOST_ITEMS): Page<Each> {
+  const shown = items.slice(0, Math.min(limit, MOST_ITEMS));
+  return { items: shown, omitted: items.length - shown.length };
+}
+
+/** What was done last is asked for most. */
+const byCompletion = (
+  { completedAt: one = Infinity }: PlanningTodo,
+  { completedAt: other = Infinity }: PlanningTodo,
+) => (one === other ? 0 : other - one);
+
 /**
  * What an agent may do with the person's planning: what they entered themselves, which belongs to no workspace, and
  * what belongs to the agent's own. It changes only records that it has read.
@@ -47,8 +64,8 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
       groups: store.listPlanningGroups(scope).map(named),
       tags: store.listPlanningTags().map(named),
     }),
-    listTodos: ({ status, dueBefore, limit = MOST_ITEMS }: TodoQuery): PlanningTodo[] =>
-      store.listTodos({ status, dueBefore }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
+    listTodos: ({ status, dueBefore, limit }: TodoQuery): Page<PlanningTodo> =>
+      firstOf(store.listTodos({ status, dueBefore }).filter(isOwn).sort(byCompletion), limit),
     getTodo: ownTodo,
     createTodo: (input: TodoInput) => store.createTodo({ ...input, workspaceId, sessionId }),
     updateTodo(update: TodoUpdate): PlanningTodo {
@@ -60,8 +77,13 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
       return store.getTodo(todo.id)!;
     },
 
-    listEvents: ({ from, to, limit = MOST_ITEMS }: CalendarEventQuery): PlanningCalendarEvent[] =>
-      store.listCalendarEvents({ from, to }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
+    /** Who does not say from when means what is to come, or else what was last. */
+    listEvents({ from, to, limit }: CalendarEventQuery): Page<PlanningCalendarEvent> {
+      const today = new Date().setHours(0, 0, 0, 0);
+      const isOver = from === undefined && to !== undefined && to < today;
+      const events = store.listCalendarEvents({ from: from ?? (isOver ? undefined : today), to }).filter(isOwn);
+      return firstOf(isOver ? events.reverse() : events, limit);
+    },
     getEvent: ownEvent,
     createEvent: (input: CalendarEventInput) => store.createCalendarEvent({ ...input, workspaceId }),
     updateEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent {

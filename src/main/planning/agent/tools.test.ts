@@ -24,6 +24,8 @@ function start() {
       todo: PlanningTodo;
       event: PlanningCalendarEvent;
       events: PlanningCalendarEvent[];
+      todos: PlanningTodo[];
+      omitted?: string;
     };
   }
   return { store, call };
@@ -48,4 +50,22 @@ test("an event keeps the reminders that it has had, and is found on its day", as
   expect(store.getCalendarEvent(id)!.reminders).toHaveLength(2);
   const day = { from: "2026-05-06", to: "2026-05-06" };
   expect((await call("list_calendar_events", day)).events).toMatchObject([{ startAt: event.startAt }]);
+});
+
+test("a long life hides neither tomorrow nor what was done last, and what a list leaves out is said", async () => {
+  const { store, call } = start();
+  const day = (date: number) => new Date(2026, 4, date, 9).getTime();
+  for (let count = 0; count < 510; count++) {
+    store.createCalendarEvent({ title: `old ${count}`, startAt: day(count - 510) });
+    vi.setSystemTime(day(6) + count * 1000);
+    store.updateTodo({ id: store.createTodo({ title: `todo ${count}`, dueAt: day(count) }).id, status: "completed" });
+  }
+  store.createCalendarEvent({ title: "tomorrow", startAt: day(7) });
+  const upcoming = await call("list_calendar_events", {});
+  expect(upcoming.events).toMatchObject([{ title: "tomorrow" }]);
+  expect(upcoming).not.toHaveProperty("omitted");
+  expect((await call("list_calendar_events", { to: "2026-05-01", limit: 1 })).events[0]!.title).toBe("old 509");
+  const done = await call("list_todos", { status: "completed" });
+  expect(done.todos[0]!.title).toBe("todo 509");
+  expect(done.omitted).toContain("另有 10 条没有列出");
 });

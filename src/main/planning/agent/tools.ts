@@ -65,6 +65,10 @@ function withTimesAhead<Given extends GivenTimes>(given: Given, known?: Planning
 /** `updatedAt` comes back with the next change, and tells whether somebody else was faster. */
 const outcome = (value: object) => jsonOutcome(withWrittenTimes(value, { exact: ["updatedAt"] }));
 
+/** An agent takes a list for all there is. */
+const noteOf = (omitted: number) =>
+  omitted > 0 && { omitted: `另有 ${omitted} 条没有列出，可以缩小范围（日期、状态）再查` };
+
 /** The tools with which agents keep the person's todos and calendar. */
 export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
   const operations = createPlanningAgentOperations(ports);
@@ -81,8 +85,8 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       description: "列出当前 Agent 项目中的规划 Todo。规划 Todo 与任务图不同，适合记录用户待办和后续事项。",
       input: () => z.object({ status: status.optional(), dueBefore: endAt.optional(), limit }),
       async run({ dueBefore, ...query }) {
-        const todos = operations.listTodos({ ...query, dueBefore: dueBefore && dueBefore - 1 });
-        return outcome({ todos, ...operations.choices("todo") });
+        const { items: todos, omitted } = operations.listTodos({ ...query, dueBefore: dueBefore && dueBefore - 1 });
+        return outcome({ ...noteOf(omitted), todos, ...operations.choices("todo") });
       },
     }),
     defineAgentTool({
@@ -136,11 +140,12 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       server,
       name: "list_calendar_events",
       effect: "reads",
-      description: "列出当前 Riziro 工作区的本地日程。用户未明确要求同步外部日历时，日程默认指这里。",
+      description:
+        "列出当前 Riziro 工作区的本地日程，不填 from 则从今天开始。用户未明确要求同步外部日历时，日程默认指这里。",
       input: () => z.object({ from: time.optional(), to: endAt.optional(), limit }),
       async run({ to, ...query }) {
-        const events = operations.listEvents({ ...query, to: to && to - 1 });
-        return outcome({ events, ...operations.choices("calendar") });
+        const { items: events, omitted } = operations.listEvents({ ...query, to: to && to - 1 });
+        return outcome({ ...noteOf(omitted), events, ...operations.choices("calendar") });
       },
     }),
     defineAgentTool({

@@ -3,6 +3,7 @@ import { isPlacementDeclared, PLUGIN_PERMISSIONS } from "@riziro/shared/plugins"
 import { useStore } from "jotai";
 import { ArrowUpRight, ShieldCheck, ShieldOff, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { dateText } from "../../lib/date-text";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { openPluginPage } from "../../state/plugins/open-plugin-page";
@@ -19,7 +20,7 @@ const questions = {
   more: "新版本要求更多能力；在你同意之前，它只能做原来允许的事。",
   changed: "插件文件被改动过，授权已暂停。",
 };
-const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium", timeStyle: "short" });
+const dateFormat = dateText({ dateStyle: "medium", timeStyle: "short" });
 
 interface PluginCardProps {
   plugin: PluginListEntry;
@@ -43,7 +44,7 @@ export function PluginCard({ plugin, hasNamesake }: PluginCardProps) {
     openPluginPage(store, { pluginId: id, page, placement: "settings" }),
   );
   const facts = [
-    `安装于 ${dateFormat.format(installedAt)}`,
+    `安装于 ${dateFormat(installedAt)}`,
     publisher && `作者 ${publisher}`,
     `${pages.length} 个页面`,
     hasNamesake && id,

@@ -7,7 +7,7 @@ import { followOwner } from "../core-target/follow-owner";
 import { playNotificationSound } from "../notices/app-notification";
 import { isMainWindowAtom } from "../window/window-atoms";
 
-/** Due and not dealt with, the longest waiting first. */
+/** Due and not dealt with, the newest first: whoever ignores a few still sees the next one. */
 export const planningRemindersAtom = atom<readonly DuePlanningReminder[]>([]);
 
 /** Keeps them as the selected Core has them; returns the end of it. */
@@ -36,7 +36,7 @@ function follow(store: Store): () => void {
       ];
       return () => releases.forEach((release) => release());
     },
-    take: (reminders) => store.set(planningRemindersAtom, reminders),
+    take: (reminders) => store.set(planningRemindersAtom, reminders.toReversed()),
     failed: (error) => console.error("[任务/日程] 加载常驻提醒失败:", error),
   });
 }

@@ -1,6 +1,7 @@
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { Bot } from "lucide-react";
+import { dateText } from "../../lib/date-text";
 import { browserTabIdFor, showPage } from "../../state";
 import { agentStateOf } from "../../state/agents";
 import { Button } from "../../ui/button";
@@ -48,7 +49,7 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
         <ol className="flex min-h-0 flex-col gap-1.5 overflow-y-auto p-3 text-caption">
           {trace.toReversed().map((step) => (
             <li key={step.id} className="flex gap-2">
-              <time className="shrink-0 text-muted-foreground tabular-nums">{clock.format(step.at)}</time>
+              <time className="shrink-0 text-muted-foreground tabular-nums">{clock(step.at)}</time>
               <span className="min-w-0 wrap-anywhere select-text">
                 <StepText step={step} />
               </span>
@@ -60,7 +61,7 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
   );
 }
 
-const clock = new Intl.DateTimeFormat("zh-CN", { timeStyle: "medium" });
+const clock = dateText({ timeStyle: "medium" });
 
 const StepText = ({ step: { summary, status } }: { step: BrowserTraceEntry }) => (
   <span className={status === "failed" ? "text-danger" : status === "unknown" ? "text-warning" : ""}>

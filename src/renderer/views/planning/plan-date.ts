@@ -1,27 +1,22 @@
 /** How the planning centre writes dates. A todo planned for midnight is planned for that day, at no time of it. */
+import { dateText } from "../../lib/date-text";
 import { addDays, startOfDay } from "../../state/planning/today";
 
 export const isWholeDay = (time: number) => startOfDay(time) === time;
 
-const locale = "zh-CN";
-const withFormat = (options: Intl.DateTimeFormatOptions) => {
-  const format = new Intl.DateTimeFormat(locale, options);
-  return (time: number) => format.format(time);
-};
-
-export const clockTime = withFormat({ hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
-export const monthDay = withFormat({ month: "numeric", day: "numeric" });
+export const clockTime = dateText({ hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+export const monthDay = dateText({ month: "numeric", day: "numeric" });
 export const monthDayTime = (time: number) => `${monthDay(time)} ${clockTime(time)}`;
 /** Below each other these line up. */
-export const runTime = withFormat({
+export const runTime = dateText({
   month: "2-digit",
   day: "2-digit",
   hour: "2-digit",
   minute: "2-digit",
   hourCycle: "h23",
 });
-const monthDayWeekday = withFormat({ month: "numeric", day: "numeric", weekday: "short" });
-const fullDate = withFormat({ year: "numeric", month: "numeric", day: "numeric" });
+const monthDayWeekday = dateText({ month: "numeric", day: "numeric", weekday: "short" });
+const fullDate = dateText({ year: "numeric", month: "numeric", day: "numeric" });
 const timeIn = (time: number, separator: string) => (isWholeDay(time) ? "" : separator + clockTime(time));
 
 export const fullPlanDate = (dueAt: number) => fullDate(dueAt) + timeIn(dueAt, " ");

@@ -1,4 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
+import { dateText } from "../../lib/date-text";
 import { useAction } from "../../lib/use-action";
 import { isOnRemoteCoreAtom } from "../../state";
 import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
@@ -15,7 +16,7 @@ interface ProfileIdentityCardProps {
   inferredCount: number;
 }
 
-const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium" });
+const dateFormat = dateText({ dateStyle: "medium" });
 
 export function ProfileIdentityCard({ summaryLine, updatedAt, inferredCount, ...count }: ProfileIdentityCardProps) {
   const { userName } = useAtomValue(userProfileAtom);
@@ -26,7 +27,7 @@ export function ProfileIdentityCard({ summaryLine, updatedAt, inferredCount, ...
   const saveAvatar = useAction("头像没有保存", async (avatar: string) => void (await update({ avatar })));
   const facts = [
     isOnCore ? "保存在 Core" : "仅保存在本机",
-    updatedAt !== null && `更新于 ${dateFormat.format(updatedAt)}`,
+    updatedAt !== null && `更新于 ${dateFormat(updatedAt)}`,
     inferredCount > 0 && `含 ${inferredCount} 项本地推断`,
   ];
   return (

@@ -2,6 +2,7 @@ import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/sh
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronLeft, ChevronRight, Plus } from "lucide-react";
 import { useState } from "react";
+import { dateText } from "../../../lib/date-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { useAction } from "../../../lib/use-action";
@@ -30,7 +31,7 @@ const viewAtom = remembered<CalendarView>(
   "month",
   (view) => view === "week" || view === "month",
 );
-const monthTitle = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long" });
+const monthTitle = dateText({ year: "numeric", month: "long" });
 
 export function CalendarSection() {
   const events = useAtomValue(calendarEventsAtom);
@@ -61,14 +62,13 @@ export function CalendarSection() {
     setShownDay(view === "month" ? addMonths(shownDay, count) : addDays(weekStart, count * 7));
   const createOn = (day: number) =>
     setCreation({ start: new Date(day).setHours(9, 0), end: new Date(day).setHours(10, 0) });
-  const isTodayShown =
-    view === "month" ? monthTitle.format(shownDay) === monthTitle.format(today) : weekStart === startOfWeek(today);
+  const isTodayShown = view === "month" ? monthTitle(shownDay) === monthTitle(today) : weekStart === startOfWeek(today);
   const grid = { today, events, todos, automations, onSelectEvent: setEventId, onSelectTodo: setTodoId };
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
       <div className="flex flex-wrap items-center gap-2">
         <h2 className="min-w-26 text-body font-semibold tabular-nums">
-          {monthTitle.format(view === "month" ? shownDay : addDays(weekStart, 3))}
+          {monthTitle(view === "month" ? shownDay : addDays(weekStart, 3))}
         </h2>
         <IconButton label={view === "month" ? "上个月" : "上一周"} icon={<ChevronLeft />} onClick={() => move(-1)} />
         <Button onClick={() => setShownDay(today)}>今天</Button>

@@ -42,7 +42,6 @@ export function newEventDraft(start?: number, end?: number): CalendarEventDraft 
 export function draftOf(event: PlanningCalendarEvent): CalendarEventDraft {
   const { title, notes = "", startAt, endAt, allDay, groupId = NO_GROUP, tags, todoId = NO_TODO } = event;
   const usualEnd = allDay ? addDays(startOfDay(startAt), 1) : startAt;
-  const waiting = event.reminders.filter(({ status }) => status === "pending");
   return {
     title,
     notes,
@@ -52,7 +51,7 @@ export function draftOf(event: PlanningCalendarEvent): CalendarEventDraft {
     groupId,
     todoId,
     tagIds: tags.map(({ id }) => id),
-    reminders: waiting.map(({ triggerAt }) => minutesBefore(startAt, triggerAt)),
+    reminders: event.reminders.map(({ triggerAt }) => minutesBefore(startAt, triggerAt)),
   };
 }
 

@@ -1,4 +1,5 @@
 import { memo, type CSSProperties } from "react";
+import { dateText } from "../../../lib/date-text";
 import { nameOfDay } from "../../../ui/month-days";
 import { clockTime } from "../plan-date";
 import { AutomationCalendarChip, edgesOn, EventCalendarChip, TodoCalendarChip } from "./chips";
@@ -14,7 +15,7 @@ const LINE_HEIGHT = 14;
 /** From here on there is room for a second line. */
 const HEIGHT_WITH_TIME = 28;
 export const hours = Array.from({ length: 24 }, (_, hour) => hour);
-const weekday = new Intl.DateTimeFormat("zh-CN", { weekday: "short" });
+const weekday = dateText({ weekday: "short" });
 const heightOf = (milliseconds: number) => (milliseconds / 3_600_000) * HOUR_HEIGHT;
 
 interface WeekDeeds {
@@ -32,7 +33,7 @@ export function WeekDayHeader({ week, today }: { week: WeekModel; today: number 
           aria-current={day === today ? "date" : undefined}
           className="group flex items-center justify-center gap-1 py-1.5 text-muted-foreground aria-[current=date]:text-primary"
         >
-          {weekday.format(day)}
+          {weekday(day)}
           <strong className="grid h-6 min-w-6 place-items-center rounded-full px-1 text-body font-medium tabular-nums group-aria-[current=date]:bg-primary group-aria-[current=date]:text-primary-foreground">
             {new Date(day).getDate()}
           </strong>

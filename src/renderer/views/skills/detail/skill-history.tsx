@@ -1,8 +1,9 @@
 import { useCallback } from "react";
+import { dateText } from "../../../lib/date-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 
-const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium" });
+const dateFormat = dateText({ dateStyle: "medium" });
 
 /** What an earlier Riziro shipped of a built-in Skill. */
 export function SkillHistory({ slug }: { slug: string }) {
@@ -16,7 +17,7 @@ export function SkillHistory({ slug }: { slug: string }) {
         {snapshots.map(({ snapshotId, version, createdAt }) => (
           <li key={snapshotId} className="flex justify-between gap-2 py-0.5">
             <span className="truncate">v{version}</span>
-            {dateFormat.format(new Date(createdAt))}
+            {dateFormat(Date.parse(createdAt))}
           </li>
         ))}
       </ul>

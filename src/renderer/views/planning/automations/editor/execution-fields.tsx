@@ -1,6 +1,7 @@
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { useCallback } from "react";
+import { dateText } from "../../../../lib/date-text";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useHostData } from "../../../../lib/use-host-data";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../../../state/agents";
@@ -17,7 +18,7 @@ interface ExecutionFieldsProps {
 }
 
 /** Many sessions have the same title. */
-const lastChange = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium", timeStyle: "short" });
+const lastChange = dateText({ dateStyle: "medium", timeStyle: "short" });
 const runtimes: readonly AgentRuntime[] = ["pi", "claude"];
 const labelOf = (name: string, archived?: boolean) => (archived ? `${name}（已归档）` : name);
 const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId, modelId]);
@@ -94,7 +95,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
             options={sessions.map(({ id, title, archived, updatedAt }) => ({
               value: id,
               label: labelOf(title, archived),
-              description: `最后更新：${lastChange.format(updatedAt)}`,
+              description: `最后更新：${lastChange(updatedAt)}`,
             }))}
             value={boundSessionId || null}
             onChange={bindTo}
