@@ -70,8 +70,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const areas: Areas = { ...base, shell, services, environment, chat, sessions, files, agentSetup, ...agents };
 
   const captures = wireCaptures(areas, shadowThreadProgram);
-  const automations = wireAutomations(areas);
   const delegation = wireDelegation(areas);
+  const automations = wireAutomations(areas, delegation);
   const planning = wirePlanning(areas);
   const goals = wireGoals(areas, { planning, delegation });
   const { retrospective } = wireGovernor(areas, delegation);

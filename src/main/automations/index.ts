@@ -39,7 +39,7 @@ export interface AutomationsPorts {
     "getSession" | "createSession" | "updateSession" | "getWorkspace" | "listWorkspaces" | "onWorkspaceDeleted"
   >;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
-  runs: Pick<Runs, "isBusy" | "runUnattended" | "findRunByTrigger" | "outcomeOf" | "stop">;
+  runs: Pick<Runs, "isReady" | "runUnattended" | "findRunByTrigger" | "outcomeOf" | "stop">;
   presets: {
     /** What a run under this preset would use; the workspace's default without one. */
     referenceFor(
@@ -49,6 +49,10 @@ export interface AutomationsPorts {
     rebindSession(sessionId: string, reference: PresetReference): void;
   };
   findChannel(id: string): RunChannel | undefined;
+  /** Why a channel's service cannot be reached now. */
+  whyUnreachable(channelId: string): Promise<string | undefined>;
+  /** Those to which a session has handed work have ended, and it has heard of that; or else it is this time. */
+  childrenEnded(sessionId: string, deadline: number): Promise<void>;
   /** A turn of this session has asked them something. */
   waitsForPerson(sessionId: string | undefined): boolean;
   /** The share of its model's window that a session fills. */

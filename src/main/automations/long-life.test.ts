@@ -47,7 +47,7 @@ test.each<[number, Schedule]>([
         updateSession() {},
       },
       runs: {
-        isBusy: () => random.onceIn(10),
+        isReady: () => !random.onceIn(10),
         findRunByTrigger: (triggerId: string) => ledger.get(triggerId),
         async runUnattended({ triggerId }: { triggerId: string }) {
           ran.push(triggerId);
@@ -60,6 +60,8 @@ test.each<[number, Schedule]>([
         },
       },
       presets: { referenceFor: () => undefined },
+      whyUnreachable: async () => (random.onceIn(10) ? "没有网络" : undefined),
+      childrenEnded: async () => {},
       waitsForPerson: () => false,
       reportRun: async () => {},
       tellPerson() {},

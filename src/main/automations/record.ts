@@ -29,14 +29,23 @@ export const workOf = (automation: Partial<Automation>): string =>
 export const limitOf = (value: unknown) => (isWhole(value) && value >= 1 ? value : undefined);
 export const nextRunOf = (schedule: Schedule, now = Date.now()) => computeNextRunAt(schedule, now, console.warn);
 
+/** A service did not answer: that says nothing of the automation, which may be tried again. */
+export interface Outage {
+  againAt: number | undefined;
+}
+
 /** A run that somebody asked for leaves the schedule as it is: what became due meanwhile still runs. */
-export function recordRun(automation: Automation, run: AutomationRun, isManual: boolean): void {
+export function recordRun(automation: Automation, run: AutomationRun, isManual: boolean, outage?: Outage): void {
   const now = Date.now();
   automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
-  automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
+  if (!outage) automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
   automation.updatedAt = now;
   if (run.status === "skipped") return;
   automation.lastRunAt = run.runAt;
+  if (outage?.againAt !== undefined) {
+    automation.nextRunAt = outage.againAt;
+    return;
+  }
   automation.runCount++;
   const { scheduleType, scheduledAt = 0, maxRuns, runCount, name } = automation;
   // Who tries a task out before its time still wants it done then.

@@ -1,10 +1,13 @@
 /** Carries one occurrence of an automation through, and settles it by what the run ledger knows, never by a guess. */
+import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
 import type { AgentRun } from "@riziro/session-store/run-ledger";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import { describeAutomationSchedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
 import type { AutomationsPorts } from ".";
+import type { UnattendedOutcome } from "../runs";
 import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
+import type { Outage } from "./record";
 import type { AutomationService } from "./service";
 import { chooseSession } from "./session-choice";
 
@@ -21,22 +24,29 @@ export function createAutomationRunner(parts: RunnerParts) {
   const { service, sessions, runs, reportRun, tellPerson } = parts;
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
+  /** How often one was tried again, since its service did not answer. */
+  const attempts = new Map<string, number>();
 
   /** It is looked at again and again, and only a new reason is news: every change makes the scheduler look once more. */
-  function block(automation: Automation, triggerId: string, error: string): void {
+  function block(automation: Automation, triggerId: string, error: string, isNews = true): void {
     const trigger = service.getAutomationTrigger(triggerId);
     if (trigger?.status === "blocked" && trigger.error === error) return;
     service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
-    tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, error);
+    if (isNews) tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, error);
   }
 
   function settle(
     automation: Automation,
     triggerId: string,
     begunAt: number,
-    outcome: { error?: string | undefined; run?: AgentRun | undefined; sessionId?: string | undefined },
+    outcome: {
+      error?: string | undefined;
+      run?: AgentRun | undefined;
+      sessionId?: string | undefined;
+      outage?: Outage | undefined;
+    },
   ): void {
-    const { run, error, sessionId = "" } = outcome;
+    const { run, error, sessionId = "", outage } = outcome;
     const runAt = run?.startedAt ?? begunAt;
     const record: AutomationRun = {
       runAt,
@@ -47,8 +57,8 @@ export function createAutomationRunner(parts: RunnerParts) {
       durationMs: Math.max((run?.finishedAt ?? Date.now()) - runAt, 0),
       ...(error !== undefined && { error }),
     };
-    const settled = service.settleAutomationTrigger(triggerId, record);
-    if (!settled) return;
+    const settled = service.settleAutomationTrigger(triggerId, record, outage);
+    if (!settled || outage?.againAt !== undefined) return;
     reportRun(automation, record).catch((failure: unknown) =>
       console.error(`[定时任务] 发送完成通知失败: ${automation.name}`, failure),
     );
@@ -57,6 +67,20 @@ export function createAutomationRunner(parts: RunnerParts) {
       const body = `连续 ${MOST_FAILURES} 次运行失败，已自动停用。最近一次：${error ?? "未知错误"}`;
       tellPerson(automation, `定时任务「${automation.name}」已停用`, body);
     }
+  }
+
+  /** Undefined when it was no passing trouble of the network or the service. */
+  function outageOf(
+    { id }: Automation,
+    { kind }: AutomationTrigger,
+    { status, completion }: UnattendedOutcome,
+  ): Outage | undefined {
+    const hasFailed = status === "failed" && hasFailedForNow(completion?.messages ?? []);
+    const attempt = (attempts.get(id) ?? 0) + 1;
+    const rest = hasFailed && kind !== "manual" ? restBeforeAttempt(attempt) : undefined;
+    if (rest) attempts.set(id, attempt);
+    else attempts.delete(id);
+    return hasFailed ? { againAt: rest && Date.now() + rest } : undefined;
   }
 
   /** True when an earlier attempt has left traces: then nothing may begin. */
@@ -80,17 +104,22 @@ export function createAutomationRunner(parts: RunnerParts) {
     return true;
   }
 
-  async function carryThrough(automation: Automation, { triggerId }: AutomationTrigger, begunAt: number) {
-    const { id, name, boundSessionId } = automation;
+  async function carryThrough(automation: Automation, occurrence: AutomationTrigger, begunAt: number) {
+    const { triggerId, kind } = occurrence;
+    const { id, name, boundSessionId, channelId } = automation;
     let hasBegun = false;
     // From now on: every change is a reason to look for what is due.
     running.set(id, "");
     try {
+      // A machine that wakes up has no network yet, and would spend the day's run on that. A person who asks for a run sees
+      // what becomes of it.
+      const hindrance = kind !== "manual" && channelId && (await parts.whyUnreachable(channelId));
+      if (hindrance) return block(automation, triggerId, `${hindrance}。恢复后会自动执行`, false);
       const sessionId = await chooseSession(automation, parts);
       if (service.getAutomationTrigger(triggerId)?.status === "blocked") {
         service.transitionAutomationTriggerRecord(triggerId, "queued", { error: undefined });
       }
-      if (runs.isBusy(sessionId)) {
+      if (!runs.isReady(sessionId)) {
         return void console.info(`[定时任务] ${name} 目标会话忙，保留 queued trigger: ${triggerId}`);
       }
       running.set(id, sessionId);
@@ -100,7 +129,11 @@ export function createAutomationRunner(parts: RunnerParts) {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
       });
-      if (outcome.status !== "unproven") return settle(automation, triggerId, begunAt, { ...outcome, sessionId });
+      if (outcome.status !== "unproven") {
+        const outage = outageOf(automation, occurrence, outcome);
+        await parts.childrenEnded(sessionId, begunAt + RUN_LIMIT_MS);
+        return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
+      }
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
       block(automation, triggerId, outcome.error!);
     } catch (error) {

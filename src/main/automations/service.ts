@@ -17,7 +17,17 @@ import {
   transitionAutomationTrigger,
   type OccurrenceStatus,
 } from "./occurrences";
-import { applyMaxRunsUpdate, assign, goOn, isOnSchedule, limitOf, nextRunOf, recordRun, workOf } from "./record";
+import {
+  applyMaxRunsUpdate,
+  assign,
+  goOn,
+  isOnSchedule,
+  limitOf,
+  nextRunOf,
+  recordRun,
+  workOf,
+  type Outage,
+} from "./record";
 
 export interface AutomationServicePorts {
   index: Pick<AutomationIndexFile, "read" | "change">;
@@ -327,7 +337,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       }),
 
     /** Undefined when the occurrence was settled already. */
-    settleAutomationTrigger: (triggerId: string, run: AutomationRun): Automation | undefined =>
+    settleAutomationTrigger: (triggerId: string, run: AutomationRun, outage?: Outage): Automation | undefined =>
       onTrigger(triggerId, (trigger, replace, draft) => {
         const automation = draft.automations.find(({ id }) => id === trigger.automationId);
         if (!automation || !isPending(trigger)) return undefined;
@@ -339,7 +349,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         const targetSessionId = run.sessionId || trigger.targetSessionId;
         const status = run.status === "success" ? "completed" : "failed";
         replace(transitionAutomationTrigger(trigger, status, Date.now(), { runId, targetSessionId, error: run.error }));
-        recordRun(automation, { ...run, triggerId, runId }, trigger.kind === "manual");
+        recordRun(automation, { ...run, triggerId, runId }, trigger.kind === "manual", outage);
         return automation;
       }),
   };

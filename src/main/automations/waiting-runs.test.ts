@@ -1,10 +1,12 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { AutomationCreateInput, AutomationTrigger } from "@riziro/shared/messages";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AutomationCreateInput, AutomationTrigger, RunCompletion } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { AutomationsPorts } from ".";
+import type { UnattendedOutcome } from "../runs";
 import { openAutomationIndex } from "./index-file";
 import { createAutomationRunner } from "./run";
 import { createAutomationScheduler } from "./scheduler";
@@ -38,7 +40,10 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
   const isRunning = vi.fn(() => false);
   const getSession = vi.fn((): typeof session | undefined => session);
   const tellPerson = vi.fn();
-  const runUnattended = vi.fn(async (_request: { triggerId: string }) => {
+  const reportRun = vi.fn(async () => {});
+  const whyUnreachable = vi.fn(async (): Promise<string | undefined> => undefined);
+  const childrenEnded = vi.fn(async () => {});
+  const runUnattended = vi.fn(async (_request: { triggerId: string }): Promise<UnattendedOutcome> => {
     await new Promise((resolve) => setTimeout(resolve, 5 * 60_000));
     return { status: "completed" };
   });
@@ -50,10 +55,12 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
       updateSession: () => {},
       createSession: () => ({ id: crypto.randomUUID() }),
     },
-    runs: { isBusy: isRunning, runUnattended, findRunByTrigger: () => undefined },
+    runs: { isReady: () => !isRunning(), runUnattended, findRunByTrigger: () => undefined },
     presets: { referenceFor: () => undefined },
     findChannel: () => channel,
-    reportRun: async () => {},
+    whyUnreachable,
+    childrenEnded,
+    reportRun,
     tellPerson,
   } as unknown as AutomationsPorts & { service: typeof service });
   const waitsForPerson = vi.fn((_id: string) => false);
@@ -84,9 +91,11 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
   return {
     automation,
     changed,
+    childrenEnded,
     create,
     getSession,
     isRunning,
+    reportRun,
     runner,
     runUnattended,
     history,
@@ -95,6 +104,7 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
     service,
     tellPerson,
     waitsForPerson,
+    whyUnreachable,
   };
 }
 
@@ -185,5 +195,38 @@ test("many that are due at once run some at a time, each once, also while some w
   expect(most).toBeLessThanOrEqual(6);
   expect(runUnattended).toHaveBeenCalledTimes(50);
   expect(service.listAutomations().filter(({ runCount }) => runCount === 1)).toHaveLength(49);
+  scheduler.stop();
+});
+
+test("a morning without a network is made up for, and a service that does not answer switches nothing off", async () => {
+  const { automation, history, reportRun, runUnattended, scheduler, service, states, whyUnreachable } = open();
+  whyUnreachable.mockResolvedValue("网络无法到达 api.example.com");
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000);
+  expect([states(), runUnattended.mock.calls.length]).toEqual([["blocked"], 0]);
+  expect(service.getAutomation(automation.id)!.dispatchBlockReason).toContain("恢复后会自动执行");
+
+  // It is there again, but breaks off once.
+  whyUnreachable.mockResolvedValue(undefined);
+  const messages = [{ type: "assistant", _errorCode: "network_error" }] as unknown as SDKMessage[];
+  const cutOff: UnattendedOutcome = { status: "failed", error: "断了", completion: { messages } as RunCompletion };
+  runUnattended.mockResolvedValueOnce(cutOff);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(history().map(({ status }) => status)).toEqual(["success", "error"]);
+  expect(reportRun).toHaveBeenCalledTimes(1);
+
+  runUnattended.mockResolvedValue(cutOff);
+  await vi.advanceTimersByTimeAsync(4 * 24 * 3_600_000);
+  expect(history()).toHaveLength(2 + 4 * 4);
+  expect(service.getAutomation(automation.id)).toMatchObject({ active: true, consecutiveFailures: 0 });
+  scheduler.stop();
+});
+
+test("a run ends when those have ended to whom its agent has handed work", async () => {
+  const { childrenEnded, history, scheduler } = open();
+  childrenEnded.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 30 * 60_000)));
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  expect(history()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(history()).toMatchObject([{ status: "success" }]);
   scheduler.stop();
 });

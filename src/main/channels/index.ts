@@ -13,6 +13,7 @@ import { createDurableDeviceId } from "./durable-device-id";
 import { registerChannelHandlers, type ChannelAccount } from "./handlers";
 import { createChannelProbes } from "./probes";
 import { createProxy } from "./proxy";
+import { whyUnreachable } from "./reachability";
 import { createChannelStore, type ChannelStore } from "./store/channel-store";
 import { createSubscriptions, type ChannelKeeper, type ChannelLogin, type Subscriptions } from "./subscriptions";
 import { runSystemProgram } from "./system-program";
@@ -29,6 +30,8 @@ export interface Channels {
   subscriptionCredentials: Subscriptions["credentialsOf"];
   readonly models: ModelAccessPorts;
   askModel: AskModel;
+  /** Undefined when a channel's service answers, or when nobody can tell. */
+  whyUnreachable(channelId: string): Promise<string | undefined>;
   deviceIdentity(): Promise<DeviceIdentity>;
   registerHandlers(messages: PageMessages): void;
   /** No login is being renewed. */
@@ -76,6 +79,7 @@ export function createChannels(ports: ChannelPorts): Channels {
     subscriptionCredentials: subscriptions.credentialsOf,
     models,
     askModel: createAskModel({ models, http, subscriptions, services }),
+    whyUnreachable: (channelId) => whyUnreachable({ store, http }, channelId),
     deviceIdentity,
     registerHandlers: (messages) =>
       registerChannelHandlers(messages, {

@@ -4,6 +4,7 @@
  * have ended. It can allow its child only what it may do itself unasked. Children on the Claude runtime are programs, so
  * they stand in line.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import { paragraphs } from "@riziro/agent-core/markup";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
@@ -23,6 +24,7 @@ export type { DelegationPorts };
 export type Delegations = ReturnType<typeof createDelegations>;
 
 const LONGEST_END_MS = 60_000;
+const LOOK_MS = 1_000;
 const NEVER = new AbortController().signal;
 
 export function createDelegations(ports: DelegationPorts) {
@@ -145,6 +147,16 @@ export function createDelegations(ports: DelegationPorts) {
     stopChildren,
     /** Its own task waits for what children of it do. */
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
+    /** Until its children have ended, and it has made something of what they brought; at the deadline they are stopped. */
+    async childrenEnded(parentId: string, deadline: number): Promise<void> {
+      if (subtasksOf(parentId).length === 0) return;
+      // Between the end of the last child and the turn that hears of it there is a moment.
+      for (let calmLooks = 0; calmLooks < 2 && !isClosed; calmLooks++) {
+        if (subtasksOf(parentId).some(isRunning) || !runs.isReady(parentId)) calmLooks = -1;
+        if (Date.now() > deadline) return stopChildren(parentId);
+        await delay(LOOK_MS);
+      }
+    },
     /** A child has none: what it cannot do alone goes back to its parent. */
     toolsFor: ({ sessionId }: { sessionId: string }) =>
       isDelegated(sessions.getSession(sessionId)) ? [] : createCollaborationTools(sessionId, parts),

@@ -176,9 +176,23 @@ test("what an earlier host was working on is paused, and the next goal goes on c
   const stored: AgentGoal = { ...goal(), sessionId: "t", retry: { attempt: 1, nextAt: 0, error: "" } };
   before.pauseAll();
   runner.restore([stored]);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(runner.get("t")).toMatchObject({ status: "paused", reasonCode: "app_restart", retry: undefined });
   expect(turns).toHaveLength(1);
   const { revision } = runner.get("s")!;
   expect(runner.start("s", "下一个").revision).toBe(revision + 1);
+});
+
+test("the night in which the lid was closed does not count", async () => {
+  const turn = Promise.withResolvers<GoalTurnResult>();
+  const { goal } = start([], { runTurn: () => turn.promise });
+  await vi.advanceTimersByTimeAsync(minutes(5));
+  vi.setSystemTime(Date.now() + minutes(8 * 60));
+  await vi.advanceTimersByTimeAsync(minutes(5));
+  expect(goalElapsedMs(goal(), Date.now())).toBeLessThanOrEqual(minutes(10));
+  vi.setSystemTime(Date.now() + minutes(8 * 60));
+  turn.resolve({ ...progress, status: "blocked" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(goal().elapsedMs).toBeLessThanOrEqual(minutes(10));
+  expect(goal().elapsedMs).toBeGreaterThan(minutes(9));
 });

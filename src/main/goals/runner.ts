@@ -54,12 +54,14 @@ const OBSTACLE_WAIT_MS = 1000;
 const STOP_WAIT_MS = 5000;
 /** A timer stands still while the machine sleeps. */
 const LONGEST_WAIT_MS = 60_000;
+/** Who looks every ten seconds and misses more than this has slept. */
+const [LOOK_MS, SLEPT_MS] = [10_000, 60_000];
 
 interface Pursuit {
   goal: AgentGoal;
   timer?: NodeJS.Timeout;
   /** `requests`: those that wait for the person. */
-  turn?: { startedAt: number; isOverruled: boolean; isInterrupted: boolean; requests: Set<string> };
+  turn?: { startedAt: number; seenAt: number; isOverruled: boolean; isInterrupted: boolean; requests: Set<string> };
   halting?: Promise<unknown>;
 }
 
@@ -120,6 +122,17 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     pursuit.timer = setTimeout(look, Math.min(delayMs, LONGEST_WAIT_MS)).unref();
   }
 
+  /** Nobody works while the machine sleeps, so the time of the turn begins that much later. */
+  function leaveOutSleep(pursuit: Pursuit): void {
+    const { turn, goal } = pursuit;
+    const now = Date.now();
+    if (!turn) return;
+    const sleptMs = now - turn.seenAt;
+    turn.seenAt = now;
+    if (sleptMs > SLEPT_MS && goal.turnStartedAt !== undefined)
+      change(pursuit, { turnStartedAt: goal.turnStartedAt + sleptMs });
+  }
+
   async function takeTurn(pursuit: Pursuit, isCheckin: boolean): Promise<void> {
     const { sessionId, status, iteration, idleCheckin } = pursuit.goal;
     if (status !== "active" || pursuit.turn) return;
@@ -132,6 +145,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
 
     const turn: NonNullable<Pursuit["turn"]> = {
       startedAt: Date.now(),
+      seenAt: Date.now(),
       isOverruled: false,
       isInterrupted: false,
       requests: new Set(),
@@ -143,10 +157,13 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       turnStartedAt: turn.startedAt,
       ...(isCheckin && { idleCheckin: { count: (idleCheckin?.count ?? 0) + 1 } }),
     });
+    const looks = setInterval(leaveOutSleep, LOOK_MS, pursuit).unref();
     const result = await runTurn({ goal, isCheckin }).catch((error: unknown): GoalTurnResult => {
       const message = (error instanceof Error && error.message) || "Goal 执行失败";
       return { status: "continue", outcome: "failed", summary: message, error: message, evidence: [] };
     });
+    clearInterval(looks);
+    leaveOutSleep(pursuit);
     pursuit.turn = undefined;
     const atRest = { activeRunId: undefined, turnStartedAt: undefined };
     if (result.outcome === "deferred" && !turn.isOverruled) {
@@ -371,6 +388,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       const pursuit = pursuits.get(sessionId);
       const requests = pursuit?.turn?.requests;
       if (!pursuit || !requests) return;
+      leaveOutSleep(pursuit);
       const wasWaiting = requests.size > 0;
       if (isOpen) requests.add(requestId);
       else requests.delete(requestId);

@@ -39,6 +39,7 @@ export type { TaskContext } from "./request/task-context";
 export type { Asker, SessionOwner } from "./turn";
 export type { LockTexts, WithSessionLock } from "./session-locks";
 export type { RunStream } from "./stream";
+export type { UnattendedOutcome } from "./unattended-run";
 
 export interface Runs extends RunEntries, SessionRuns {
   person: PersonActions;

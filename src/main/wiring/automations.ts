@@ -1,9 +1,10 @@
 import { rootPlaces } from "@riziro/session-store/root";
 import { waitingSessions } from "@riziro/shared/permissions";
 import { createAutomations } from "../automations";
+import type { Delegations } from "../delegation";
 import type { Areas } from "./areas";
 
-export function wireAutomations(areas: Areas) {
+export function wireAutomations(areas: Areas, delegation: Delegations) {
   const { layout, desktop, core, coreHasData } = areas;
   const { shell, services, sessions, agentSetup, runs, approvals, contextUsage } = areas;
   const usual = { permissionMode: "bypassPermissions", permissionModeSource: "preset" } as const;
@@ -23,6 +24,8 @@ export function wireAutomations(areas: Areas) {
         void sessions.updateSession(sessionId, { presetId: reference.presetId, presetReference: reference }),
     },
     findChannel: (id) => services.channels.store.find(id),
+    whyUnreachable: services.channels.whyUnreachable,
+    childrenEnded: delegation.childrenEnded,
     waitsForPerson: (id = "") => waitingSessions(approvals.pendingRequests()).has(id),
     contextUsageOf: contextUsage.shareOf,
     async reportRun({ name }, { status, sessionId }) {

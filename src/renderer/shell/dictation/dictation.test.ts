@@ -147,3 +147,21 @@ test("a service that ends every session at once is not called again without end"
   }
   expect([opened.length, view().status]).toEqual([3, "error"]);
 });
+
+test("a dictation that was forgotten ends by itself, and keeps what was said", async () => {
+  const { dictation, microphone, opened, settle, speak, view } = begin();
+  void dictation.start();
+  await settle();
+  const { id, open } = opened[0]!;
+  open();
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  dictation.hearText({ sessionId: id, text: "记一下", isFinal: false });
+  for (let minute = 0; minute < 5; minute++) {
+    expect(view().status).toBe(minute < 3 ? "recording" : "error");
+    speak();
+    dictation.hearText({ sessionId: id, text: "记一下", isFinal: true });
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect(view()).toMatchObject({ message: "几分钟没有听到说话，听写已停止", text: "记一下" });
+  expect(microphone.release).toHaveBeenCalled();
+});

@@ -39,6 +39,8 @@ const MOST_SHORT_SESSIONS = 3;
 /** Networks change while people speak. */
 const RECONNECT_MS = 10_000;
 const RECONNECT_PAUSE_MS = 1_000;
+/** Who says nothing for so long has forgotten that somebody listens, and pays for it. */
+const LONGEST_SILENCE_MS = 3 * 60_000;
 /** 30 seconds. */
 const MOST_UNHEARD = 150;
 
@@ -61,6 +63,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
   /** It was heard before: who takes the permission away meanwhile is told by the browser. */
   let isMicrophoneKnown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let silence: ReturnType<typeof setTimeout> | undefined;
   const chunks = createChunks((chunk) => {
     if (isOpen) sendAudio(chunk);
     else pending.push(chunk);
@@ -81,7 +84,13 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     host.sendVoiceDictationAudio({ sessionId, data }).catch(log("声音没能发送"));
   }
 
+  function hearWord(): void {
+    clearTimeout(silence);
+    silence = setTimeout(() => fail("几分钟没有听到说话，听写已停止"), LONGEST_SILENCE_MS);
+  }
+
   function endCapture(): void {
+    clearTimeout(silence);
     isCapturing = false;
     microphone.release();
   }
@@ -209,6 +218,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
         if (turn !== sessionId) return;
         if (why) return fail(why);
         isCapturing = true;
+        hearWord();
         const heard = microphone.open(
           (samples, rate) => isCapturing && chunks.add(toPcm(samples, rate)),
           () => fail("麦克风已断开，请重新连接后再试"),
@@ -242,6 +252,8 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
       if (id !== sessionId) return;
       transcript = withHeard(transcript, id, text);
       unheard = [];
+      // Some services repeat what they know while nobody speaks.
+      if (isCapturing && textOf(transcript) !== view.text) hearWord();
       become({ text: textOf(transcript) });
       if (isStopping && isOpen && !isCapturing)
         wait(isFinal ? COMMIT_AFTER_LAST_WORDS_MS : COMMIT_MS, () => void commit());
