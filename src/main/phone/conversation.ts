@@ -5,6 +5,7 @@ import type { CommandContext, Commands } from "./commands";
 
 export interface Line {
   commands: Commands;
+  phone?: string;
   /** Whether the frame was handed on. */
   send(frame: string): boolean;
   /** What to tell a phone that comes back: it names the last event that it has seen. */
@@ -14,8 +15,8 @@ export interface Line {
   follow?(sessionId: string): void;
 }
 
-export function createConversation({ commands, send, ...line }: Line) {
-  const context: CommandContext = {};
+export function createConversation({ commands, phone, send, ...line }: Line) {
+  const context: CommandContext = { phone };
   const tell = (frame: object) => void send(JSON.stringify(frame));
 
   return async function hear(frame: unknown): Promise<void> {

@@ -25,10 +25,11 @@ import { createCommands } from "./commands";
 import { createEventFeed } from "./events";
 import { drawCode, drawPackageCode } from "./draw-code";
 import type { PhonePorts } from "./ports";
-import { addressesOf, createProfiles } from "./profile";
+import { addressesOf, createProfiles, socketUrl } from "./profile";
 import { createPublicAddress } from "./public-address";
 import { createTunnel } from "./tunnel";
 import tunnelGuide from "./tunnel/guide.md?raw";
+import { createStartedWork } from "./started-work";
 import { createRelay } from "./relay";
 import { DEFAULT_PORT, startService, type Service } from "./service";
 import type { Visits } from "./service/visit";
@@ -68,6 +69,7 @@ export function createPhone(ports: PhonePorts) {
   });
   const tunnel = createTunnel({
     ...ports.tunnel,
+    tellPerson: ports.tellPerson,
     folders: { tunnel: layout.remoteTunnelDir, tls: layout.remoteTunnelTlsDir },
     secrets,
     service: {
@@ -81,7 +83,8 @@ export function createPhone(ports: PhonePorts) {
       },
     },
   });
-  const commands = createCommands(ports);
+  const startedWork = createStartedWork(ports);
+  const commands = createCommands(ports, startedWork.note);
   const relay = environment.RIZIRO_REMOTE_RELAY === "1" ? openRelay() : undefined;
   const visits: Visits = {
     deviceId,
@@ -281,9 +284,13 @@ export function createPhone(ports: PhonePorts) {
   async function drawPairingCode(): Promise<{ dataUrl: string; expiresAt: number }> {
     if (!service) throw new Error(OFF);
     unseal();
-    const current = profile();
+    const { deviceId, endpoints } = profile();
     const { code, expiresAt } = codes.refresh();
-    const isPublic = current.endpoints.some(({ scope }) => scope === "public");
+    const has = (scope: string) => endpoints.some((endpoint) => endpoint.scope === scope);
+    const isPublic = has("public");
+    // The code has a place for an address at home, also where there is none.
+    const nowhere = { url: socketUrl("ws", "127.0.0.1", service.port), scope: "lan" } as const;
+    const current = { deviceId, endpoints: has("lan") ? endpoints : [nowhere, ...endpoints] };
     const payload = (isPublic ? buildPairingPayloadV3 : buildPairingPayloadV2)(current, code, expiresAt);
     console.info(`[Remote] 配对二维码 v${payload.v} ${payload.h} ${"p" in payload ? payload.p : "(无)"}`);
     return { dataUrl: await drawCode(JSON.stringify(payload), isPublic ? 480 : 320), expiresAt };
@@ -321,7 +328,11 @@ export function createPhone(ports: PhonePorts) {
       messages.handle("remote:pairing-audit", codes.audit);
       messages.handle("remote:bindings", identity.phones);
       messages.handle("remote:frp", ({ window }, action, input) => tunnel.act(action, input, window));
-      messages.handle("remote:revoke", (_, id) => sendAway(id));
+      messages.handle("remote:started-work", (_, id) => startedWork.list(id));
+      messages.handle("remote:revoke", async (_, id, stopsWork) => {
+        sendAway(id);
+        if (stopsWork) await startedWork.stop(id);
+      });
     },
   };
 }

@@ -62,13 +62,13 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %
   await phone.command("answer_permission", answer);
   await expect(phone.command("answer_permission", { ...answer, behavior: "deny" })).rejects.toThrow("已经结束");
   await until(() => existsSync(join(host.cwd, "a")));
-  expect(await phone.command("stop_run", { sessionId })).toMatchObject({ outcome: "stopped" });
-  await until(() => phone!.events.some(({ payload }) => payload.event?.type === "run_idle"));
+  expect(await host.page.call("remote:started-work", id)).toMatchObject([{ sessionId }]);
+  await host.page.call("remote:revoke", id, true);
+  expect(await phone.ended()).toBe("4001 unauthorized");
+  expect(await host.page.call("remote:started-work", id)).toEqual([]);
   const said = (await host.log()).filter((one) => one.type === "user" && one.uuid === "m1");
   expect(said).toHaveLength(1);
 
-  await host.page.call("remote:revoke", id);
-  expect(await phone.ended()).toBe("4001 unauthorized");
   await expect(connect(pairing, atHome(code))).rejects.toThrow("4001 authentication failed");
 });
 

@@ -4,7 +4,7 @@ import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */
 export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): void {
-  const { addresses, layout, secrets, settings, desktop, shell, startup, quit, services, files } = areas;
+  const { addresses, layout, secrets, settings, desktop, shell, startup, quit, services, files, environment } = areas;
   const phone = createPhone({
     layout,
     secrets,
@@ -18,6 +18,7 @@ export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): voi
     tunnel: {
       http: () => services.channels.http,
       releases: addresses.tunnelReleases,
+      startProcess: environment.processes.openScope().start,
       copy: desktop.clipboard.writeText,
       askWhereToSave: (window, suggestedPath) =>
         desktop.dialogs.saveFile({

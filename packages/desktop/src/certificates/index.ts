@@ -85,6 +85,14 @@ export const hasOurKind = ({ publicKey }: X509Certificate): boolean =>
 export const isValidAt = ({ validFromDate, validToDate }: X509Certificate, now: number): boolean =>
   validFromDate.getTime() <= now && now < validToDate.getTime();
 
+/** For judging all of a certificate but its age. */
+export const momentWithin = ({ validFromDate, validToDate }: X509Certificate, now: number): number =>
+  Math.min(Math.max(now, validFromDate.getTime()), validToDate.getTime() - 1);
+
+/** Negative when it is over. */
+export const daysLeftOf = (certificate: string, now = Date.now()): number =>
+  (new X509Certificate(certificate).validToDate.getTime() - now) / DAY_MS;
+
 /** By this others recognise the key, whatever certificate it comes in. */
 export const pinOf = (certificate: string | Uint8Array): string =>
   `sha256/${keyDigestOf(new X509Certificate(certificate)).toString("base64")}`;

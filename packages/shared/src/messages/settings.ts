@@ -3,6 +3,7 @@ import { notice, push, request, synchronous } from "./row";
 import type { MessagingPlatform } from "./types/messaging-bridge";
 import type {
   PairingAuditEntry,
+  PhoneWork,
   PublicEndpoint,
   RemoteBinding,
   RemoteServiceStatus,
@@ -54,6 +55,8 @@ export const settingsMessages = {
   "remote:pairing-qr": request<[], { dataUrl: string; expiresAt: number }>().as("getRemotePairingQr"),
   "remote:pairing-audit": request<[], PairingAuditEntry[]>().as("getRemotePairingAudit"),
   "remote:bindings": request<[], RemoteBinding[]>().as("getRemoteBindings"),
-  "remote:revoke": request<[id: string]>().as("revokeRemoteBinding"),
+  /** What a phone has set going, and still runs. */
+  "remote:started-work": request<[id: string], PhoneWork[]>().as("getPhoneWork"),
+  "remote:revoke": request<[id: string, stopsWork?: boolean]>().as("revokeRemoteBinding"),
   "remote:frp": request<[action: TunnelAction, input?: unknown], TunnelAnswers[TunnelAction]>().as("remoteFrp"),
 };

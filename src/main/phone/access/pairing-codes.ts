@@ -35,6 +35,11 @@ export function createPairingCodes() {
     return false;
   }
 
+  function revoke(): void {
+    active = undefined;
+    revoked += 1;
+  }
+
   return {
     record,
     audit: (): PairingAuditEntry[] => audit.map((entry) => ({ ...entry })),
@@ -45,11 +50,8 @@ export function createPairingCodes() {
       active = { codeHash: hashOfSecret(code), expiresAt };
       return { code, expiresAt };
     },
-    revoke(): void {
-      active = undefined;
-      revoked += 1;
-    },
-    /** How often a code was made void that somebody may still be looking at. */
+    revoke,
+    /** How often a code was used or made void that somebody may still be looking at. */
     revoked: () => revoked,
     /**
      * `peer` names the road too. All who come through a tunnel have one address: there, strangers who try in vain must not
@@ -68,7 +70,7 @@ export function createPairingCodes() {
         throw new Error("配对码无效或已过期");
       }
       const given = give();
-      active = undefined;
+      revoke();
       record("pairing_consumed", peer);
       return given;
     },

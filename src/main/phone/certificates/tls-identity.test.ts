@@ -2,7 +2,7 @@ import { X509Certificate } from "node:crypto";
 import { chmodSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { checkTlsIdentity, createTlsIdentityStore } from "./tls-identity";
 
 let folder: string;
@@ -26,6 +26,22 @@ test("the key outlives a change of the address, and only an order replaces it", 
   const { validToDate } = new X509Certificate(first.cert);
   expect(() => checkTlsIdentity(first, validToDate.getTime())).toThrow("过期");
   expect(open().renew("203.0.113.8").pin).toBe(open().load()!.pin);
+});
+
+test("after a year phones are shown another certificate of the same key, also when the clock was wrong for a while", () => {
+  const start = Date.now();
+  const year = 366 * 86_400_000;
+  onTestFinished(() => void vi.useRealTimers());
+  let last = open().ensure("203.0.113.7");
+  const { pin } = last;
+  for (const at of [start + year, start + 40 * year, start]) {
+    vi.useFakeTimers({ now: at, toFake: ["Date"] });
+    const renewed = open().ensure("203.0.113.7");
+    expect([renewed.pin, renewed.cert === last.cert]).toEqual([pin, false]);
+    expect(checkTlsIdentity(renewed)).toEqual(renewed);
+    expect(open().ensure("203.0.113.7")).toEqual(renewed);
+    last = renewed;
+  }
 });
 
 test.skipIf(process.platform === "win32")(

@@ -4,7 +4,16 @@
  */
 import { X509Certificate, createPrivateKey } from "node:crypto";
 import { isIP } from "node:net";
-import { createCertificate, createKey, hasOurKind, isValidAt, pinOf, SERVER_AUTH } from "@riziro/desktop/certificates";
+import {
+  createCertificate,
+  createKey,
+  daysLeftOf,
+  hasOurKind,
+  isValidAt,
+  momentWithin,
+  pinOf,
+  SERVER_AUTH,
+} from "@riziro/desktop/certificates";
 import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import * as z from "zod";
 import { createKeyFile } from "./key-file";
@@ -16,6 +25,9 @@ export interface TlsIdentity {
   pin: string;
   publicIp: string;
 }
+
+/** Phones know the key, so another certificate costs nobody anything: it is a month old at most when the desktop starts. */
+const [DAYS, LEAST_DAYS_LEFT] = [365, 335];
 
 const stored = z.object({
   version: z.literal(1),
@@ -34,10 +46,19 @@ export function createTlsIdentityStore(directory: string, { encryptToken, decryp
     const text = file.read();
     return text === undefined ? undefined : explained(() => stored.parse(JSON.parse(text)));
   }
-  /** Null when there has never been one. */
+  /** Null when there has never been one. Its certificate may be over. */
   function load(): TlsIdentity | null {
     const found = read();
-    return found ? explained(() => checkTlsIdentity({ ...found, key: decryptToken(found.encryptedKey) })) : null;
+    if (!found) return null;
+    return explained(() => {
+      const at = momentWithin(new X509Certificate(found.cert), Date.now());
+      return checkTlsIdentity({ ...found, key: decryptToken(found.encryptedKey) }, at);
+    });
+  }
+  /** One that was made while the clock was ahead counts only later. */
+  function isFresh({ cert }: TlsIdentity): boolean {
+    const now = Date.now();
+    return isValidAt(new X509Certificate(cert), now) && daysLeftOf(cert, now) > LEAST_DAYS_LEFT;
   }
 
   return {
@@ -46,11 +67,11 @@ export function createTlsIdentityStore(directory: string, { encryptToken, decryp
     ensure(publicIp: string, force = false): TlsIdentity {
       if (!isIP(publicIp)) throw new Error("公网 IP 无效");
       const found = force ? null : load();
-      if (found?.publicIp === publicIp) return found;
+      if (found?.publicIp === publicIp && isFresh(found)) return found;
       return issue(publicIp, found?.key ?? createKey());
     },
     /**
-     * The person gives the address again, because its certificate is over or damaged. The key stays if it can be read and
+     * The person gives the address again, because its certificate is damaged. The key stays if it can be read and
      * nobody else could.
      */
     renew(publicIp: string): TlsIdentity {
@@ -68,7 +89,7 @@ export function createTlsIdentityStore(directory: string, { encryptToken, decryp
 
   function issue(publicIp: string, key: string): TlsIdentity {
     const addresses = [...new Set([publicIp, "127.0.0.1", "::1"])];
-    const cert = createCertificate({ commonName: "Riziro Remote", days: 365, key, addresses });
+    const cert = createCertificate({ commonName: "Riziro Remote", days: DAYS, key, addresses });
     const identity = checkTlsIdentity({ cert, key, publicIp });
     file.write({ version: 1, cert, encryptedKey: encryptToken(key), publicIp });
     return identity;

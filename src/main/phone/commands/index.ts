@@ -4,6 +4,8 @@ import { cutLongText } from "../events/event-frame";
 import type { PhonePorts } from "../ports";
 
 export interface CommandContext {
+  /** The phone's binding; none when it comes through the relay. */
+  phone?: string | undefined;
   /** The last session that the phone has named. */
   activeSessionId?: string | undefined;
 }
@@ -24,7 +26,7 @@ function refusalOf(error: unknown): CommandResult {
   return { ...refusal(words ?? text), ...(code && { code }) };
 }
 
-export function createCommands(ports: PhonePorts) {
+export function createCommands(ports: PhonePorts, hasSetGoing: (phone: string, sessionId: string) => void = () => {}) {
   /** All that a phone can do loads with the first command. */
   let loading: ReturnType<typeof loadTable> | undefined;
   const loadTable = async () => (await import("./table")).createCommandTable(ports);
@@ -61,6 +63,7 @@ export function createCommands(ports: PhonePorts) {
     if (conflict) return write(conflict);
     try {
       const answer = await row.run(data as never);
+      if (row.startsWork && context.phone) hasSetGoing(context.phone, String(sent.sessionId));
       return write({ ...(isRecord(answer) ? answer : {}), ok: true }, row.isWhole);
     } catch (error) {
       return write(refusalOf(error));

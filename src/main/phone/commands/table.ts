@@ -24,6 +24,8 @@ export interface Command {
   isWhole?: boolean;
   /** Without a session it is about the one that the phone has named last. */
   ofLastSession?: boolean;
+  /** An agent works on because of it. */
+  startsWork?: boolean;
   /** Refused when the session has changed since the phone saw `expectedRevision`. */
   changesSession?: boolean;
   /** But not while it runs: the turn changes the record too, and that must not keep a person from reining it in. */
@@ -152,6 +154,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     }),
     /** A running agent reads it next. Sent again with the same `messageId`, it is still one message. */
     send_message: command({
+      startsWork: true,
       fields: z.object({
         ...inSession,
         text: z.string(),

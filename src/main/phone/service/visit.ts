@@ -111,6 +111,7 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
 
   const hear = createConversation({
     commands,
+    phone: identity,
     ...reader,
     send(frame) {
       guest.send(frame);

@@ -1,13 +1,16 @@
 /** The tunnel program at work: started anew a few times when it ends by itself, and never twice at once. */
 import { setTimeout as pause } from "node:timers/promises";
-import { startProcess, type OwnedProcess } from "@riziro/desktop/processes";
+import type { OwnedProcess } from "@riziro/desktop/processes";
 
 const MOST_RESTARTS = 3;
 const MOST_LOG_LINES = 100;
 /** It gets a second to tidy up, and is ended by force then. */
 const LONGEST_END_MS = 4000;
 
-export function createTunnelClient() {
+/** Ends it also when the host is killed: it would keep the port of the person's server, which then turns the next one away. */
+export type StartGuarded = (program: string, args: readonly string[]) => Promise<OwnedProcess>;
+
+export function createTunnelClient(startProcess: StartGuarded) {
   const log: string[] = [];
   let isWanted = false;
   let generation = 0;

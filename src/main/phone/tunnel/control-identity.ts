@@ -3,12 +3,22 @@ import { createPrivateKey, X509Certificate } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { join } from "node:path";
-import { createCertificate, createKey, hasOurKind, isValidAt, SERVER_AUTH } from "@riziro/desktop/certificates";
+import {
+  createCertificate,
+  createKey,
+  daysLeftOf,
+  hasOurKind,
+  isValidAt,
+  momentWithin,
+  SERVER_AUTH,
+} from "@riziro/desktop/certificates";
 import { atomicWriteFileSync } from "@riziro/session-store/files";
 import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import * as z from "zod";
 import { createKeyFile } from "../certificates/key-file";
 
+/** So long before its end the person is asked to deploy another certificate. */
+const WARNING_DAYS = 45;
 const AUTHORITY = "Riziro FRP Control CA";
 
 export interface ControlMaterial {
@@ -36,7 +46,8 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
   const file = createKeyFile({ directory, name: "control.json", refusals });
   const caCertPath = join(directory, "ca.crt");
 
-  function load(): ControlMaterial | null {
+  /** `isForServer`: its certificate may be over, since another one takes its place. */
+  function load(isForServer = false): ControlMaterial | null {
     const text = file.read();
     if (text === undefined) return null;
     try {
@@ -44,7 +55,10 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
       const caKey = decryptToken(keys.encryptedCaKey);
       const serverKey = decryptToken(keys.encryptedServerKey);
       const material = { serverAddr, caCert, caKey, serverCert, serverKey };
-      checkControlMaterial(material);
+      checkControlMaterial(
+        material,
+        isForServer ? momentWithin(new X509Certificate(serverCert), Date.now()) : Date.now(),
+      );
       if (readFileSync(caCertPath, "utf8") !== caCert) throw new Error("ca.crt 已被更改");
       return material;
     } catch (cause) {
@@ -57,11 +71,26 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
     caCertPath,
     hasMaterial: file.exists,
     load,
-    /** Another address only takes another certificate; `force` replaces the authority too. */
-    ensure(given: string, force = false): ControlMaterial {
+    /** In whole days; undefined as long as that is no matter. */
+    serverDaysLeft(): number | undefined {
+      try {
+        const text = file.read();
+        if (text === undefined) return undefined;
+        const days = Math.floor(daysLeftOf(stored.parse(JSON.parse(text)).serverCert));
+        return days < WARNING_DAYS ? days : undefined;
+      } catch {
+        return undefined; // said when it is used
+      }
+    },
+    /**
+     * Another address only takes another certificate; `force` replaces the authority too. The server gets a new one before
+     * its own ends, and the tunnel program, which knows the authority, gets on with both.
+     */
+    ensure(given: string, { force = false, isForServer = false } = {}): ControlMaterial {
       const serverAddr = normalized(given);
-      const before = force ? null : load();
-      if (before?.serverAddr === serverAddr) return before;
+      const before = force ? null : load(isForServer);
+      const isFresh = before && (!isForServer || daysLeftOf(before.serverCert) > WARNING_DAYS);
+      if (isFresh && before.serverAddr === serverAddr) return before;
       const caKey = before?.caKey ?? createKey();
       const caCert = before?.caCert ?? createCertificate({ commonName: AUTHORITY, days: 3650, key: caKey });
       const serverKey = before?.serverKey ?? createKey();

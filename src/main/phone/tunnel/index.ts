@@ -14,7 +14,7 @@ import type { TunnelAction, TunnelAnswers, TunnelSettings, TunnelStatus } from "
 import type { ConnectionEndpoint } from "@riziro/shared/phone";
 import { createTlsIdentityStore, type TlsIdentity } from "../certificates/tls-identity";
 import { socketUrl } from "../profile";
-import { createTunnelClient } from "./client";
+import { createTunnelClient, type StartGuarded } from "./client";
 import { createControlIdentity } from "./control-identity";
 import { deploymentFiles, deployCommand, serverArchivesOf, tomlText } from "./deployment";
 import { createInstallation } from "./installation";
@@ -29,6 +29,8 @@ export interface TunnelPorts {
   secrets: SecretBox;
   http(): HttpClient;
   releases: ReleasePlaces;
+  startProcess: StartGuarded;
+  tellPerson(title: string, body: string): void;
   copy(text: string): Promise<void>;
   askWhereToSave(window: DesktopWindow, suggestedPath: string): Promise<string | undefined>;
   service: {
@@ -50,7 +52,7 @@ export function createTunnel(ports: TunnelPorts) {
   const store = createTunnelStore(folders.tunnel, secrets);
   const control = createControlIdentity(join(folders.tunnel, "control"), secrets);
   const keys = createTlsIdentityStore(folders.tls, secrets);
-  const client = createTunnelClient();
+  const client = createTunnelClient(ports.startProcess);
   const shifts = createKeyedQueue();
   const releases = () => createReleases(ports.http(), ports.releases);
   const installation = createInstallation({
@@ -80,6 +82,7 @@ export function createTunnel(ports: TunnelPorts) {
       config: shown?.settings ?? null,
       tokenConfigured: shown?.hasToken ?? false,
       missing,
+      serverCertificateDaysLeft: control.serverDaysLeft() ?? null,
       readiness: missing.length > 0 ? "draft" : "tunnel_ready",
       generated: { token: shown?.hasToken ?? false, controlCa: control.hasMaterial() },
       availableVersions: available,
@@ -112,16 +115,17 @@ export function createTunnel(ports: TunnelPorts) {
       }
       await stop();
       store.save({ ...settings, trustedCaFile: control.hasMaterial() ? control.caCertPath : settings.trustedCaFile });
+      keepTrying();
     });
   }
 
-  function ensureMaterial(force: boolean) {
+  function ensureMaterial({ force = false, isForServer = false } = {}) {
     // What is to be replaced may not be readable any more.
     const known = force ? undefined : store.load();
     const settings = known ?? store.shown()?.settings;
     if (!settings) throw new Error("请先保存 FRP 配置");
     if (!settings.serverAddr) throw new Error("请先填写 FRP 服务器公网 IP/域名");
-    const material = control.ensure(settings.serverAddr, force);
+    const material = control.ensure(settings.serverAddr, { force, isForServer });
     const authToken = known?.authToken || randomBytes(32).toString("hex");
     const config: TunnelSettings = { ...settings, authToken, trustedCaFile: control.caCertPath };
     store.save(config);
@@ -138,7 +142,7 @@ export function createTunnel(ports: TunnelPorts) {
     return serverArchivesOf(release, ports.releases.downloads);
   }
   async function instructions(): Promise<string> {
-    const { config, material } = ensureMaterial(false);
+    const { config, material } = ensureMaterial({ isForServer: true });
     return deployCommand(config, material, await serverArchives(config.serverVersion));
   }
 
@@ -147,7 +151,7 @@ export function createTunnel(ports: TunnelPorts) {
     if (!port) throw new Error(OFF);
     installation.assertIdle();
     await stop();
-    const { config } = ensureMaterial(false);
+    const { config } = ensureMaterial();
     const program = store.installed();
     if (program?.version !== config.serverVersion) throw new Error("请安装与 frps 相同的客户端版本");
     if (config.publicMode === "system" && !config.publicUrl) throw new Error("请填写公网 WSS 地址");
@@ -182,7 +186,7 @@ export function createTunnel(ports: TunnelPorts) {
   }
   function keepTrying(): void {
     clearTimeout(retry);
-    if (!store.shown()?.settings.startOnLaunch) return;
+    if (!service.port() || !store.shown()?.settings.startOnLaunch) return;
     retry = setTimeout(() => void shifts.run("", () => comeBack(true)), RETRY_MS).unref();
   }
 
@@ -220,20 +224,20 @@ export function createTunnel(ports: TunnelPorts) {
         installation.assertIdle();
         await stop();
         installation.rollBack();
+        keepTrying();
       });
       return status();
     },
     async start(input) {
       if (!service.port()) throw new Error(OFF);
       await saveFirst(input);
-      await shifts.run("", () => start());
-      keepTrying();
+      await shifts.run("", () => start().finally(keepTrying));
       return status();
     },
-    "rotate-tls": async () => (await shifts.run("", () => start({ isRotated: true })), status()),
+    "rotate-tls": async () => (await shifts.run("", () => start({ isRotated: true }).finally(keepTrying)), status()),
     async generate(input) {
       await saveFirst(input);
-      const { serverAddr, publicMode } = ensureMaterial(false).config;
+      const { serverAddr, publicMode } = ensureMaterial().config;
       // Its certificate may be over by now. Phones still know the key.
       if (publicMode !== "system" && !client.isBusy()) keys.renew(serverAddr);
       return status();
@@ -242,7 +246,8 @@ export function createTunnel(ports: TunnelPorts) {
       await saveFirst(input);
       await shifts.run("", async () => {
         await stop();
-        ensureMaterial(true);
+        ensureMaterial({ force: true });
+        keepTrying();
       });
       return status();
     },
@@ -255,7 +260,7 @@ export function createTunnel(ports: TunnelPorts) {
     stop: async () => (await shifts.run("", stop), status()),
     async export(input, window) {
       await saveFirst(input);
-      const { config, material } = ensureMaterial(false);
+      const { config, material } = ensureMaterial({ isForServer: true });
       const files = deploymentFiles(config, material, await serverArchives(config.serverVersion));
       const path = await ports.askWhereToSave(window, "riziro-frps-deployment.zip");
       if (!path) return null;
@@ -272,6 +277,11 @@ export function createTunnel(ports: TunnelPorts) {
     isWanted: client.isWanted,
     /** The service has started. With it comes the tunnel, when it was there before or comes by itself. */
     async follow(wasWanted: boolean): Promise<void> {
+      const days = control.serverDaysLeft();
+      if (days !== undefined && store.installed()) {
+        const when = days < 0 ? "已经过期" : `${days} 天后过期`;
+        ports.tellPerson("手机的连接需要续期", `服务器的证书${when}，请到设置里再复制一次部署指令，在服务器上运行`);
+      }
       try {
         if (wasWanted || store.shown()?.settings.startOnLaunch) await shifts.run("", () => comeBack());
       } catch (error) {

@@ -1,10 +1,11 @@
+import { startProcess } from "@riziro/desktop/processes";
 import { expect, test, vi } from "vitest";
 import { checkArchiveEntry } from "./archive";
 import { createTunnelClient } from "./client";
 import { validateTunnelSettings } from "./settings";
 
 test("a program that ends by itself is started three times more, and then no more", async () => {
-  const client = createTunnelClient();
+  const client = createTunnelClient(startProcess);
   await client.start(process.execPath, ["-e", "process.exit(1)"]);
   await vi.waitUntil(() => client.state().error);
   expect(client.state()).toMatchObject({

@@ -59,6 +59,11 @@ export interface TunnelSettings {
   publicUrl?: string;
 }
 
+export interface PhoneWork {
+  sessionId: string;
+  title: string;
+}
+
 export interface TunnelStatus {
   installedVersion: string | null;
   /** To which the person can go back. */
@@ -68,6 +73,8 @@ export interface TunnelStatus {
   /** What the person still has to fill in, in words. */
   missing: string[];
   readiness: "draft" | "tunnel_ready";
+  /** Negative when it is over. Null as long as it need not be renewed. */
+  serverCertificateDaysLeft: number | null;
   generated: { token: boolean; controlCa: boolean };
   log: string[];
   availableVersions: string[];

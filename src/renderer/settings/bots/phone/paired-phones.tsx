@@ -1,5 +1,6 @@
-import type { RemoteBinding } from "@riziro/shared/messages";
+import type { PhoneWork, RemoteBinding } from "@riziro/shared/messages";
 import { useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -15,10 +16,19 @@ type PairedPhonesProps = Pick<
 export function PairedPhones({ phones, phonesError, isBusy, readPhones, revoke }: PairedPhonesProps) {
   const [chosen, setChosen] = useState<RemoteBinding | null>(null);
   const [error, setError] = useState<string | null>(null);
-  async function confirm(): Promise<void> {
+  const [work, setWork] = useState<readonly PhoneWork[]>([]);
+  function choose(phone: RemoteBinding): void {
+    setError(null);
+    setWork([]);
+    setChosen(phone);
+    desktopAPI
+      .getPhoneWork(phone.id)
+      .then(setWork, (cause: unknown) => console.error("[移动模式] 读取手机发起的任务失败:", cause));
+  }
+  async function confirm(stopsWork = false): Promise<void> {
     if (!chosen) return;
     setError(null);
-    const failure = await revoke(chosen);
+    const failure = await revoke(chosen, stopsWork);
     setError(failure);
     if (!failure) setChosen(null);
   }
@@ -43,14 +53,7 @@ export function PairedPhones({ phones, phonesError, isBusy, readPhones, revoke }
             label={phone.name}
             description={`配对于 ${new Date(phone.createdAt).toLocaleDateString()}`}
           >
-            <Button
-              aria-label={`撤销 ${phone.name} 的配对`}
-              disabled={isBusy}
-              onClick={() => {
-                setError(null);
-                setChosen(phone);
-              }}
-            >
+            <Button aria-label={`撤销 ${phone.name} 的配对`} disabled={isBusy} onClick={() => choose(phone)}>
               撤销
             </Button>
           </SettingRow>
@@ -59,9 +62,23 @@ export function PairedPhones({ phones, phonesError, isBusy, readPhones, revoke }
       <Confirmation
         isOpen={chosen !== null}
         title="撤销设备配对？"
-        description={`「${chosen?.name}」的连接凭据将失效。再次连接需要重新扫码配对。`}
+        description={
+          <>
+            <p>「{chosen?.name}」的连接凭据将失效。再次连接需要重新扫码配对。</p>
+            {work.length > 0 && (
+              <p className="mt-2">它让 Agent 做的事还在进行：{work.map(({ title }) => `「${title}」`).join("")}</p>
+            )}
+          </>
+        }
         failure={error}
         confirmLabel={isBusy ? "正在撤销…" : "撤销配对"}
+        alternative={
+          work.length > 0 && (
+            <Button tone="danger" disabled={isBusy} onClick={() => void confirm(true)}>
+              撤销并停止这些任务
+            </Button>
+          )
+        }
         tone="danger"
         isBusy={isBusy}
         onConfirm={() => void confirm()}

@@ -80,13 +80,13 @@ export function usePairing() {
   }
 
   /** Gives what went wrong. */
-  async function revoke({ id }: RemoteBinding): Promise<string | null> {
+  async function revoke({ id }: RemoteBinding, stopsWork: boolean): Promise<string | null> {
     if (isAtWork.current) return null;
     isAtWork.current = true;
     setIsBusy(true);
     const current = ++generation.current;
     try {
-      await desktopAPI.revokeRemoteBinding(id);
+      await desktopAPI.revokeRemoteBinding(id, stopsWork);
       const left = await desktopAPI.getRemoteBindings();
       if (current === generation.current) {
         setPhones(left);

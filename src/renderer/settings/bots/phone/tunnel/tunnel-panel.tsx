@@ -27,7 +27,7 @@ export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean })
     const { failure, isLoading, reload } = tunnel;
     return failure ? <StatusNotice message={failure} isLoading={isLoading} onRetry={reload} /> : null;
   }
-  const { running, error } = status;
+  const { running, error, serverCertificateDaysLeft: certificateDaysLeft } = status;
   function openGuide(): void {
     closeSettings(false);
     openHere(store, { type: "frp-guide" });
@@ -72,6 +72,14 @@ export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean })
           导出文件
         </Button>
       </SettingRow>
+      {certificateDaysLeft !== null && (
+        <div className="p-3">
+          <Notice tone="warning">
+            {certificateDaysLeft < 0 ? "服务器的证书已经过期" : `服务器的证书还有 ${certificateDaysLeft} 天过期`}
+            ，过期后手机不能从外面连接。请再复制一次部署指令，在服务器上运行。手机不用重新扫码。
+          </Notice>
+        </div>
+      )}
       <SettingRow
         label="3. 开始连接"
         description={
