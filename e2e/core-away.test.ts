@@ -24,6 +24,7 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
   await composerOf(page).fill("还没有发送的话");
   await core!.kill();
   await page.getByText("连不上「楼上的工作室」").waitFor();
+  expect(await composerOf(page).getAttribute("aria-placeholder")).toContain("「楼上的工作室」还没有连接");
   await core!.startAgain();
   await page.getByText("连不上「楼上的工作室」").waitFor({ state: "detached" });
   expect(await composerOf(page).innerText()).toContain("还没有发送的话");

@@ -1,6 +1,6 @@
 import type { HttpAnswer, HttpClient, HttpRequest, SocketRequest } from "@riziro/desktop/network";
 import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, type FrameToCore, type HostResponse } from "@riziro/shared/core";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createCoreConnection, type CoreWay } from "./index";
 
 /** A way to a Core that says only what the test has it say. */
@@ -105,6 +105,18 @@ test("what is created again after its answer was lost keeps its name", async () 
   await create(answerOf({}));
   const [first, second, third] = core.bodies.map(({ operationId }) => operationId);
   expect([second === first, third === first]).toEqual([true, false]);
+
+  // A night without the Core is no reason to forget, but a day with it is: then the person means another one.
+  onTestFinished(() => void vi.useRealTimers());
+  const sleep = () => vi.useFakeTimers({ now: Date.now() + 12 * 3_600_000, toFake: ["Date"] });
+  await create();
+  sleep();
+  await connection.open(core.way);
+  await create();
+  sleep();
+  await create(answerOf({}));
+  const [lost, again, another] = core.bodies.slice(3).map(({ operationId }) => operationId);
+  expect([again === lost, another === lost]).toEqual([true, false]);
 });
 
 test("a stop does not overtake the message that it is meant for", async () => {

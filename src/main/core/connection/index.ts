@@ -125,6 +125,7 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
       if (lendsDesktop) await host.register();
       if (!line.isOpen) throw new CoreClientError("Core 连接已断开");
       isReady = true;
+      doneOnce.opened();
     },
     async ask(asked) {
       if ("type" in asked) return line.command(asked);
@@ -132,7 +133,7 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
       if (!requests) throw new CoreClientError("Core 尚未连接");
       const arrival = behindMessageTo && arrivals.get(behindMessageTo);
       if (arrival) await Promise.race([arrival, wait(LONGEST_ARRIVAL_MS, undefined, { ref: false })]);
-      if (isDoneOnce) return doneOnce(requests, call);
+      if (isDoneOnce) return doneOnce.ask(requests, call);
       const { route, id } = call;
       if (route !== "sendMessage" || !id) return requests.ask(call);
       const answer = sendMessage(call, id);

@@ -56,8 +56,6 @@ export function createCoreTargets(ports: TargetPorts) {
   const choices = createChoices({ otherWindows, gone: () => links.releaseUnused() });
   /** What each window has asked for last: whoever changes their mind while a Core is slow gets the later one. */
   const wishes = new Map<string, object>();
-  /** Since the start the person has turned to a Core: before that, no strange network is asked for one. */
-  let hasBeenWanted = false;
   let revision = 0;
 
   /** By target, who works with it without a window. */
@@ -74,8 +72,7 @@ export function createCoreTargets(ports: TargetPorts) {
     coreIdOf: (targetId) => ownerOf(targetId).coreId,
     async reach(targetId, connection) {
       if (targetId === "local") return localLink.reach(connection);
-      const discover: WayPorts["discover"] = async (core) => (hasBeenWanted ? ports.discover(core) : []);
-      const ways = { known, discover };
+      const ways = { known, discover: ports.discover };
       const endpoint = await openFirstWay(known.find(targetId), ways, (way) => connection.open(way));
       known.noteReached(targetId, endpoint, connection.identity!);
     },
@@ -140,10 +137,7 @@ export function createCoreTargets(ports: TargetPorts) {
     const chooser = choices.chooserOf(window);
     const wish = {};
     wishes.set(chooser, wish);
-    if (targetId !== "local") {
-      hasBeenWanted = true;
-      await links.connect(targetId);
-    }
+    if (targetId !== "local") await links.connect(targetId);
     if (wishes.get(chooser) !== wish) {
       // Another window may be about to choose it.
       setImmediate(links.releaseUnused);

@@ -1,4 +1,5 @@
 import { messageOf } from "@riziro/shared";
+import { normalizeCoreBaseUrl } from "@riziro/shared/core";
 import { CoreClientError, type CoreWay } from "../connection";
 import { GONE, type KnownCores } from "./known-cores";
 import { selectedEndpoint, type StoredEndpoint, type StoredTarget } from "./stored-targets";
@@ -46,7 +47,7 @@ export async function openFirstWay(
       console.warn("[Core] 局域网查找失败:", messageOf(error));
       return [];
     });
-    for (const baseUrl of advertised) {
+    for (const baseUrl of advertised.map(normalizeCoreBaseUrl)) {
       if (target.endpoints.some((each) => each.baseUrl === baseUrl)) continue;
       const endpoint = { ...selected, id: crypto.randomUUID(), baseUrl };
       if (await leadsThere(endpoint)) return endpoint;

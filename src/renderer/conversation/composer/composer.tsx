@@ -4,6 +4,7 @@
  */
 import { atom, useAtomValue, useStore } from "jotai";
 import { useImperativeHandle, useMemo, useRef, type MouseEvent, type ReactNode, type Ref } from "react";
+import { missingCoreAtom } from "../../state/core-target/core-target-atoms";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import type { ChipRules } from "./chip-rules";
 import type { DraftAtom } from "./draft";
@@ -49,6 +50,7 @@ interface ComposerProps {
 /** Where the user writes: the text, and below it the tools and the button that sends. */
 export function Composer({ ref, draft, tools, children, hasAttachments = false, isReplying, ...props }: ComposerProps) {
   const { mode, placeholder = "写点什么…", isDisabled = false, isPlanning = false, canQueue = false } = props;
+  const missingCore = useAtomValue(missingCoreAtom);
   const store = useStore();
   const field = useRef<WritingHandle>(null);
   const isRich = useAppSetting("richTextRenderingEnabled") ?? false;
@@ -101,7 +103,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
           ref={field}
           draft={draft}
           isRich={isRich}
-          placeholder={placeholder}
+          placeholder={missingCore ? `「${missingCore}」还没有连接，写下的内容会保留` : placeholder}
           isDisabled={isDisabled}
           rules={{
             sendWithCmdEnter,

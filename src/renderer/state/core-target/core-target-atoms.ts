@@ -31,6 +31,9 @@ export const coreNameAtom = atom((get) => {
   return target?.kind === "remote" ? target.name : undefined;
 });
 
+/** Its name, while it cannot be asked. */
+export const missingCoreAtom = atom((get) => (get(connectionAtom) === null ? get(coreNameAtom) : undefined));
+
 export function followCoreTarget(store: Store): () => void {
   return followHost<CoreTargetSnapshot>({
     name: "内核目标",

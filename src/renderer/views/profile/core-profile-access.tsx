@@ -17,7 +17,7 @@ export function CoreProfileAccess() {
   const isLocked = useAtomValue(isProfileLockedAtom);
   const [access, setAccess] = useState<ProfileAccessState | null>(null);
   const { generation } = core;
-  const isReady = isCoreReady(core) && core.currentId !== "local";
+  const isReady = isCoreReady(core);
   useEffect(() => {
     let isCurrent = true;
     const take = (state: ProfileAccessState | null) => void (isCurrent && setAccess(state));

@@ -1,0 +1,67 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { DesktopWindow } from "@riziro/desktop";
+import type { OwnedProcess } from "@riziro/desktop/processes";
+import type { TunnelAction } from "@riziro/shared/messages";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createTunnel, type TunnelPorts } from ".";
+
+const settings = {
+  serverAddr: "203.0.113.7",
+  serverPort: 7000,
+  remotePort: 7001,
+  authToken: "t",
+  serverVersion: "0.71.0",
+  startOnLaunch: false,
+  trustedCaFile: "",
+};
+
+test("a tunnel that is to come by itself comes back after every change, and not after the person has ended it", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const folder = mkdtempSync(join(tmpdir(), "riziro-tunnel-"));
+  mkdirSync(join(folder, "tunnel"));
+  writeFileSync(
+    join(folder, "tunnel", "current.json"),
+    JSON.stringify({ version: "0.71.0", binary: process.execPath }),
+  );
+  const startProcess = vi.fn(async () => {
+    const { promise: exited, resolve } = Promise.withResolvers<{ exitCode: number; signal: null }>();
+    const stream = { end() {}, on() {} };
+    const stop = async () => resolve({ exitCode: 0, signal: null });
+    return { pid: 1, stdin: stream, stdout: stream, stderr: stream, exited, stop } as unknown as OwnedProcess;
+  });
+  const tunnel = createTunnel({
+    folders: { tunnel: join(folder, "tunnel"), tls: join(folder, "tls") },
+    secrets: { encryptToken: (text: string) => `x${text}`, decryptToken: (text: string) => text.slice(1) },
+    startProcess,
+    tellPerson() {},
+    service: {
+      port: () => 27_340,
+      token: () => undefined,
+      deviceId: () => "d",
+      revokeCode() {},
+      openEnd: async () => ({ port: 1, close() {} }),
+    },
+  } as unknown as TunnelPorts);
+  onTestFinished(async () => {
+    await tunnel.stop();
+    vi.useRealTimers();
+    rmSync(folder, { recursive: true });
+  });
+  const act = (action: TunnelAction, input?: unknown) => tunnel.act(action, input, {} as DesktopWindow);
+  const startsInTwoMinutes = async () => {
+    const before = startProcess.mock.calls.length;
+    await vi.advanceTimersByTimeAsync(120_000);
+    return startProcess.mock.calls.length - before;
+  };
+
+  await act("save", settings);
+  expect(await startsInTwoMinutes()).toBe(0);
+  await act("save", { ...settings, startOnLaunch: true });
+  expect(await startsInTwoMinutes()).toBe(1);
+  await act("regenerate");
+  expect(await startsInTwoMinutes()).toBe(1);
+  await act("stop");
+  expect(await startsInTwoMinutes()).toBe(0);
+});
