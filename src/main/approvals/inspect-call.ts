@@ -1,6 +1,6 @@
 /** Finds out what a call would do. All looking at the disk happens here, so that the verdict can be a pure rule. */
-import { statSync } from "node:fs";
-import { dirname, resolve } from "node:path";
+import { lstatSync, statSync } from "node:fs";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { asText } from "@riziro/shared";
 import type { AgentTool } from "@riziro/agent-core/contract";
@@ -11,8 +11,10 @@ import {
   isReadOnlyPowerShellCommand,
   readCommandLine,
   readMixedLine,
+  interpreter,
   runtimeToolEffect,
   scopeOf,
+  valuesIn,
   type ActingCommand,
   type PathUse,
   type Reach,
@@ -178,13 +180,11 @@ async function concernOfChange(
 }
 
 /** A turn has copies of its Skills among our files, and an agent can install what their scripts need beside the originals. */
-const inSkill =
-  /^.*[\\/](?:runtime-skills[\\/][0-9a-f]{16}[\\/]skills|global-skills|agent-workspaces[\\/][^\\/]+[\\/]skills)[\\/]([^\\/]+)[\\/](?!.*\.\.).*$/;
+const inSkill = /^(?:agent-workspaces\/[^/]+\/(?:runtime-skills\/[0-9a-f]{16}\/)?skills|global-skills)\/([^/]+)\/./;
 
-/** To run a script of theirs is no change of ours; to write there is. */
-function withoutSkillScript(words: readonly string[]): readonly string[] {
-  const place = /^(sh|bash|zsh|python[\d.]*|node|deno|bun|ruby|perl|pwsh)$/.test(words[0] ?? "") ? 1 : 0;
-  return inSkill.test(words[place] ?? "") ? words.toSpliced(place, 1) : words;
+/** Undefined for a file of that name anywhere else, which an agent may have written. */
+function skillOf(path: string, { configDir }: CallPlace): string | undefined {
+  return inSkill.exec(relative(configDir, resolve(path)).replaceAll(sep, "/"))?.[1];
 }
 
 const dangerOf = (command: string): CallFacts | undefined => {
@@ -214,8 +214,27 @@ async function inspectCommand(command: string, place: CallPlace, paths: Protecte
     if (!needed) return { effect: "acts", grants: [exactGrant(command)] };
     grants.push(...needed.filter((grant) => !grants.some((known) => isDeepStrictEqual(known, grant))));
   }
+  if (grants.length > 0 && line.acting.some(bringsFiles) && readsWhatComes(line.steps, place.cwd, paths))
+    return { effect: "acts", grants: [exactGrant(command)] };
   return grants.length === 0 ? { effect: "edits" } : { effect: "acts", grants };
 }
+
+const bringsFiles = ({ words }: ActingCommand) =>
+  /^(mv|cp|ln|tar|unzip|7z|rsync|git (pull|merge|checkout|switch|stash|apply|am|cherry-pick|restore|mv)\b.*)$/.test(
+    words[0]!.text === "git" ? `git ${words[1]?.text}` : words[0]!.text,
+  );
+
+/** Among what is unpacked or fetched can be a link, and nobody knows yet where it will lead. */
+const readsWhatComes = (steps: readonly ReadingStep[], cwd: string, paths: ProtectedPaths) =>
+  steps
+    .filter(({ gitFolder }) => gitFolder === undefined)
+    .flatMap((step) => step.paths)
+    .some(
+      ({ path, reach }) =>
+        reach !== "names" &&
+        !/^(-.*|\d+)$/.test(path) &&
+        !paths.placesOf(path, cwd).some((place) => lstatSync(place, { throwIfNoEntry: false })),
+    );
 
 /** A line that is allowed as it stands, and no other. */
 const exactGrant = (line: string): AgentGrant => ({ toolName: "Bash", command: line.trim(), isExact: true });
@@ -229,15 +248,18 @@ async function inspectActing(
   const cwd = await realPathOf(place.cwd);
   const folder = command.folder === undefined ? cwd : await realPathOf(paths.placesOf(command.folder, cwd)[0]!);
   const texts = words.map(({ text }) => text);
-  const concern = await concernOfNamed(
-    [...withoutSkillScript(texts), ...outputs.map(({ text }) => text)],
-    folder,
-    paths,
-  );
+  const skills = texts.map((text) => skillOf(paths.placesOf(text, folder)[0]!, place));
+  // To run a script of theirs is no change of ours; to write there is.
+  const script = interpreter.test(texts[0]!) ? 1 : 0;
+  const named = skills[script] ? texts.toSpliced(script, 1) : texts;
+  const concern = await concernOfNamed([...named, ...outputs.map(({ text }) => text)], folder, paths);
   if (concern) return { concern };
 
   const placesOf = (path: string) => paths.placesOf(path, folder).map(realPathOf);
   const edited = editedFiles(words);
+  // In another folder, a link leads elsewhere.
+  const moves = edited?.sources?.flatMap((source) => paths.placesOf(source, folder));
+  if (moves?.some((source) => lstatSync(source, { throwIfNoEntry: false })?.isSymbolicLink())) return {};
   const isWhole = edited?.sources && (await Promise.all(edited.sources.flatMap(placesOf))).some(isFolder);
   const edits = isWhole ? undefined : edited;
   const written = [...outputs.map(({ text }) => text), ...(edits?.files ?? [])];
@@ -251,17 +273,19 @@ async function inspectActing(
   // The scripts of a Skill are allowed together.
   const scope = scopeOf({
     ...command,
-    words: words.map((word) => ({ ...word, text: word.text.replace(inSkill, "skills/$1") })),
+    words: words.map((word, at) => (skills[at] ? { ...word, text: `skills/${skills[at]}` } : word)),
   });
   if (!scope) return {};
+  const operands = texts.slice(1).map((text) => text.replace(/^-+\w*=?/, ""));
   // What only moves files about would be free to do so on the whole disk.
-  const reaches = !scope.isExact && movesFiles.test(texts[0]!) && (await Promise.all(texts.slice(1).flatMap(placesOf)));
-  const isOutside = reaches && reaches.some((real) => !isWithin(folder, real));
+  const reaches = !scope.isExact && movesFiles.test(texts[0]!) && (await Promise.all(operands.flatMap(placesOf)));
+  const isOutside = reaches && reaches.some((real) => !isWithin(folder, real) || isUsedByPrograms(join(real, "pre-")));
   const allowed = isOutside ? exactGrant(texts.join(" ")) : { toolName: "Bash", ...scope };
   return { grants: [...ofWriting, { ...allowed, ...(folder !== cwd && { folder }) }] };
 }
 
-const movesFiles = /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir)$/;
+const movesFiles =
+  /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir|chmod|ffmpeg|convert|magick|pandoc|soffice|libreoffice)$/;
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 /** Of a line that is not understood, and is asked about anyway: a guess at its words only serves the warning. */
@@ -277,7 +301,7 @@ async function concernOfNamed(
   paths: ProtectedPaths,
   reach: Reach = "tree",
 ): Promise<CallFacts["concern"]> {
-  const named = new Set(words.flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")]));
+  const named = new Set(words.flatMap((word) => [word, word.replace(/^[^=]*=/, ""), ...valuesIn(word)]));
   const uses = [...named].map((path): PathUse => ({ path, isPattern: reach === "tree" && /[*?[]/.test(path), reach }));
   return concernOfChange(uses, cwd, paths);
 }

@@ -183,7 +183,11 @@ export function dangerousPart(line: string): string | undefined {
   const script = readShellScript(line);
   if (!script) return guess(line);
   for (const pipeline of script.pipelines) {
-    const calls = pipeline.map(({ words }) => words.map(({ text }) => text));
+    // A variable in front may hold nothing, and then the next word is the program.
+    const calls = pipeline.map(({ words }) => {
+      const start = words.findIndex(({ isUnknown }) => !isUnknown);
+      return words.slice(Math.max(start, 0)).map(({ text }) => text);
+    });
     const texts = calls.map((words) => words.map(asWritten).join(" "));
     const found = calls.findIndex(isDangerousCall);
     if (found !== -1) return texts[found];
@@ -204,7 +208,7 @@ function guess(line: string): string | undefined {
     .map((part) => part.trim())
     .find((part) => {
       const words = part.split(/[\s"']+/).filter(Boolean);
-      const start = words.findIndex((word) => !/^\w+=|^!$/.test(word));
+      const start = words.findIndex((word) => !/^\w+=|^\$\w+$|^(!|if|elif|while|until|time)$/.test(word));
       return start !== -1 && isDangerousCall(words.slice(start));
     });
 }

@@ -10,6 +10,7 @@ export { scopeOf, type CommandScope } from "./remembered-command";
 export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
 export * from "./request-choices";
 export { noticeOfRequest, type PersonRequest } from "./request-notice";
-export type { PathUse, Reach } from "./shell-command";
+export { interpreter } from "./program-words";
+export { valuesIn, type PathUse, type Reach } from "./shell-command";
 export { waitingSessions } from "./waiting-sessions";
 export { tokenizeShellWords } from "./shell-words";

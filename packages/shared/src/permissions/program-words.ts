@@ -2,13 +2,14 @@
 
 export const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
 
+/** What they do stands in the file that they are given. */
 export const interpreter =
-  /^((ba|z|da|k|fi)?sh|node|bun|deno|python[\d.]*|py|ruby|perl|php|osascript|powershell|pwsh)$/;
+  /^((ba|z|da|mk|k|fi|t?c|a)?sh|node(js)?|bun|deno|tsx|ts-node|vite-node|i?python[\d.]*|pypy[\d.]*|py|ruby|perl|php|lua(jit)?|rscript|julia|java|groovy|tclsh|osascript|powershell|pwsh)$/;
 
 /** What they run is told by what follows. The values of their own options are passed over. */
 const wrappers = new Map<string, RegExp>([
   ["timeout", /^(-k|-s|--kill-after|--signal)$/],
-  ["time", /^(-f|-o)$/],
+  ["time", /^-f$/],
   ["nice", /^-n$/],
   ["ionice", /^-[cnp]$/],
   ["nohup", /^$/],
@@ -17,9 +18,14 @@ const wrappers = new Map<string, RegExp>([
   ["command", /^$/],
   ["builtin", /^$/],
   ["exec", /^-a$/],
-  ["env", /^(-u|-C|--unset|--chdir)$/],
+  ["env", /^(-u|--unset)$/],
   ["xvfb-run", /^(-[enps]|--(server-num|server-args|auth-file|error-file))$/],
 ]);
+
+/** With these they write a file, go elsewhere, or take a text apart. */
+const doesMore = /^(-[oCS]|--(output|chdir|split-string))/;
+
+export const startsAnother = (name: string): boolean => wrappers.has(name);
 
 export interface Call {
   settings: string[];
@@ -36,8 +42,9 @@ export function unwrapped(words: readonly string[]): Call {
     if (!takesValue) return { settings, words: rest };
     let at = 1;
     while (at < rest.length && /^-./.test(rest[at]!)) at += takesValue.test(rest[at]!) ? 2 : 1;
+    if (/^(env|time)$/.test(name) && rest.slice(1, at).some((word) => doesMore.test(word))) at = rest.length;
     if (name === "timeout") at++;
-    while (name === "env" && /^\w+=/.test(rest[at] ?? "")) settings.push(rest[at++]!);
+    while (/^(env|time)$/.test(name) && /^\w+=/.test(rest[at] ?? "")) settings.push(rest[at++]!);
     if (at >= rest.length) return { settings, words: rest };
     rest = rest.slice(at);
   }
@@ -65,12 +72,13 @@ const groups = new Map<string, RegExp>([
   ["dotnet", /^(tool|nuget|ef|sln|workload)$/],
   ["brew", /^(services|bundle)$/],
   ["deno", /^(run|task)$/],
+  ["dart", /^(run|pub)$/],
 ]);
 /** Behind these, every word up to the first option or operand names a command. */
 const nested =
   /^(gh|glab|aws|az|gcloud|gsutil|aliyun|tccli|doctl|flyctl|fly|heroku|vercel|netlify|wrangler|firebase|supabase|stripe|kaggle|hf|prisma)$/;
 const hasSubcommands =
-  /^(git|npm|npx|pnpm|pnpx|yarn|bun|bunx|deno|pip[\d.]*|pipx|uv|uvx|poetry|conda|mamba|cargo|rustup|go|dotnet|gem|bundle|composer|docker|podman|kubectl|helm|terraform|tofu|pulumi|apt|apt-get|brew|dnf|yum|pacman|snap|systemctl|launchctl|supervisorctl|pm2|ollama|flutter|ansible|vagrant)$/;
+  /^(git|npm|npx|pnpm|pnpx|yarn|bun|bunx|deno|pip[\d.]*|pipx|uv|uvx|poetry|conda|mamba|cargo|rustup|go|dotnet|gem|bundle|composer|docker|podman|kubectl|helm|terraform|tofu|pulumi|apt|apt-get|brew|dnf|yum|pacman|snap|systemctl|launchctl|supervisorctl|pm2|ollama|flutter|dart|ansible|vagrant)$/;
 /** Options that stand before the command, with a value of their own. */
 const takesValue =
   /^(--filter|-F|--dir|-C|--prefix|-w|--workspace|--cwd|-f|--file|-p|--project-name|--project|--profile|--env-file|-n|--namespace|--context|--region|-R|--repo|-H|--host|--directory|--with)$/;

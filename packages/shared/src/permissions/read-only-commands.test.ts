@@ -104,6 +104,7 @@ const everyday = lines(String.raw`
   f=src/a.ts; sed -n 1,5p $f
   printf '%s\n' ---; date +%F; python3 --version; command -v rg
   LC_ALL=C sort a >/dev/null
+  if [ -f a ]; then cat a; elif ! grep -q x b; then ls; else pwd; fi | head -3
 `);
 
 const hostile = {
@@ -232,7 +233,9 @@ const hostile = {
     GIT_EXTERNAL_DIFF=./evil git diff
     command ls
     time ls
-    ! ls
+    coproc ls
+    while ls
+    if ls; then x=a; fi; cat $x
     { ls
     pwd -P x
     whoami x

@@ -2,7 +2,8 @@
 import { shellText } from "../shell-text";
 import type { ActingCommand } from "./command-line";
 import { hasOption, type RefusedOptions } from "./options";
-import { addressesIn, commandWords, interpreter, programName, unwrapped } from "./program-words";
+import { addressesIn, commandWords, interpreter, programName, startsAnother, unwrapped } from "./program-words";
+import { usuallyReads } from "./shell-command";
 import type { Argument } from "./shell-expansion";
 
 export interface CommandScope {
@@ -23,20 +24,28 @@ const runsTargets =
 const databaseClients = /^(psql|mysql|mariadb|sqlite3|mongosh|mongo|redis-cli|clickhouse-client|duckdb|sqlcmd|influx)$/;
 /** Their words are other commands, or the name of a program that runs later. */
 const runsWords =
-  /^(source|\.|eval|xargs|watch|parallel|doas|sudo|busybox|cmd|trap|alias|export|set|awk|gawk|sort|sed)$|^(docker|podman|kubectl)( compose)? (exec|run)$/;
+  /^(source|\.|eval|xargs|watch|parallel|doas|sudo|busybox|cmd|trap|alias|export|set|awk|gawk|sort|sed|entr|flock|script|strace|chroot|unshare|nsenter|systemd-run|screen|tmux|vim?|nvim|emacs|ed|ex|gdb|nodemon|concurrently|cross-env|dotenv|direnv|nix|nix-shell|expect|timeit|pdb|cprofile|profile|trace|runpy)$|^(docker|podman|kubectl)( compose)? (exec|run)$/;
 const gitRunsWords = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
-/** Behind these stands another program, with its own words. */
-const handsOn = /^(npx|bunx|uvx|pnpx|(npm|pnpm|yarn|bun) (exec|x|dlx)|(uv|poetry|pipx) run|uv tool run)$/;
+/** Behind these stands another program, with its own words, or a script. */
+const handsOn =
+  /^(npx|bunx|uvx|pnpx|torchrun|(npm|pnpm|yarn|bun) (exec|x|dlx)|(bundle|composer|mise|dotnet) exec|(uv|poetry|pipx|pipenv|pdm|hatch|rye|pixi|conda|mamba|coverage|streamlit) run|uv tool run|accelerate launch)$/;
 const optionsOfHandingOn = /^(-y|--yes|--|--no-install|--quiet|-q|--frozen|--no-sync)$/;
+/** Their first word says what to work on. Of others it may say what to do: "./deploy.sh staging". */
+const doesOneThing =
+  /^(py\.?test|vitest|jest|eslint|stylelint|prettier|tsc|mypy|black|isort|flake8|pylint|open|xdg-open|touch|mkdir|rmdir|cp|mv|ln|install|tar|zip|unzip|gzip|gunzip|7z|chmod|ffmpeg|convert|magick|pandoc|soffice|libreoffice|sleep|wait)$/;
 
 /** With these they start other programs. */
 const startsOthers = new Map<string, RefusedOptions>([
   ["git", { names: ["--exec", "--upload-pack", "--receive-pack", "--template", "--open-files-in-pager", "--config"] }],
   ["npm", { names: ["--script-shell", "--shell", "--git", "--node-options", "--userconfig", "--globalconfig"] }],
+  ["cargo", { names: ["--config"] }],
+  ["pandoc", { letters: "FLd", names: ["--filter", "--lua-filter", "--defaults", "--pdf-engine"] }],
   ["tar", { letters: "IF", names: ["--to-command", "--checkpoint-action", "--use-compress-program", "--rsh-command"] }],
   ["rsync", { letters: "e", names: ["--rsh", "--rsync-path"] }],
   ["zip", { letters: "T", names: ["--test", "--unzip-command"] }],
 ]);
+/** So does any program, and go writes it with one dash. */
+const startsItsValue = /^--?(tool)?exec(ute|-batch)?(=|$)/;
 
 /** Undefined for a command whose words the line alone does not tell, and for one that is handed what could be a program. */
 export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope | undefined {
@@ -60,10 +69,15 @@ function scopeOfCall(words: readonly Argument[]): string | undefined {
   /** A pattern could spell another command. */
   const join = (chosen: readonly string[]) =>
     chosen.every((word, at) => /^[^\s'"*?[{=]+$/.test(word) && !words[at]?.isPattern) ? chosen.join(" ") : undefined;
-  if (!program || runsWords.test(name) || databaseClients.test(name)) return undefined;
-  if (hasOption(rest, startsOthers.get(name) ?? { names: [] })) return undefined;
+  if (!program || program.startsWith("-") || startsAnother(name)) return undefined;
+  if (runsWords.test(name) || databaseClients.test(name)) return undefined;
+  const isInterpreter = interpreter.test(name) && !/^(bun|deno)$/.test(name);
+  // It was asked about because it does more this time, and that stands somewhere in its words.
+  if (usuallyReads(name) && !interpreter.test(name) && name !== "npm") return undefined;
+  if (hasOption(rest, startsOthers.get(name) ?? { names: [] }) || rest.some((word) => startsItsValue.test(word)))
+    return undefined;
   if (name === "curl") return scopeOfRequest(program, rest);
-  if (interpreter.test(name) && !/^(bun|deno)$/.test(name)) return join(wordsOfScript([program, ...rest]));
+  if (isInterpreter) return scopeOfScript(words, join);
   if (runsTargets.test(name)) return join([program, ...rest]);
 
   const handing = [1, 2, 3].find((length) => handsOn.test([name, ...rest.slice(0, length - 1)].join(" ")));
@@ -75,22 +89,31 @@ function scopeOfCall(words: readonly Argument[]): string | undefined {
   }
 
   const many = commandWords([program, ...rest]);
-  if (!many) return join([program]);
+  if (!many)
+    return join([program, ...rest.slice(0, 1).filter((word) => !doesOneThing.test(name) && isDeed.test(word))]);
   const deed = many.words.slice(1).filter((word) => !word.startsWith("-"));
   if (name === "git" && (many.words[1]?.startsWith("-") || gitRunsWords.test(deed[0] ?? ""))) return undefined;
   const isHandedOn = runsWords.test([name, ...deed].join(" ")) || deed.some((word) => interpreter.test(word));
   return isHandedOn ? undefined : join(many.words);
 }
 
+const isDeed = /^[a-z][\w:-]*$/i;
+
 /** The module or the script counts: another one is another program. */
-function wordsOfScript([program = "", ...rest]: readonly string[]): string[] {
-  const at = rest.findIndex((word) => !/^-([uBOEsSIqv]+|-no-warnings|-test|-enable-source-maps)$/.test(word));
+function scopeOfScript(words: readonly Argument[], join: (chosen: readonly string[]) => string | undefined) {
+  const [program = "", ...rest] = words.map(({ text }) => text);
+  const isPython = /py/.test(programName(program));
+  const harmless = isPython ? /^-[uBOEsSIqv]+$/ : /^--(no-warnings|test|enable-source-maps)$/;
+  const at = rest.findIndex((word) => !harmless.test(word));
   const script = rest[at] ?? "";
-  if (script === "-m" && /^py/.test(programName(program))) return [program, script, rest[at + 1] ?? ""];
+  if (script === "-m" && isPython) {
+    const module = scopeOfCall(words.slice(at + 2));
+    return module && `${program} -m ${module}`;
+  }
   // These are many programs in one, too.
-  if (/(^|\/)(manage\.py|artisan|rails)$/.test(script)) return [program, script, rest[at + 1] ?? ""];
+  if (/(^|\/)(manage\.py|artisan|rails|watch)$/.test(script)) return join([program, script, rest[at + 1] ?? ""]);
   // What stands behind any other option can be a program of its own.
-  return [program, script.startsWith("-") ? "" : script];
+  return join([program, script.startsWith("-") ? "" : script]);
 }
 
 /** To the same machine, at the same port, without writing a file. */

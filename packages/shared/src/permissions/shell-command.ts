@@ -25,16 +25,23 @@ type Rule = (words: readonly Argument[]) => PathUse[] | undefined;
 
 export const textsOf = (words: readonly Argument[]) => words.map(({ text }) => text);
 
-/** Every word counts as a path, and so does whatever could be the value of an option: too many do no harm. */
+/** Whatever could be the value of an option that stands in the same word: too many do no harm. */
+export function valuesIn(word: string): string[] {
+  if (!word.startsWith("-")) return [];
+  const letters = /^-[a-z\d]{0,12}/i.exec(word)![0].length;
+  return (
+    word.startsWith("--")
+      ? [word.slice(optionName(word).length + 1)]
+      : Array.from({ length: letters - 1 }, (_, index) => word.slice(index + 2))
+  ).filter(Boolean);
+}
+
+/** Every word counts as a path, and so do the values of options. */
 export function pathsIn(words: readonly Argument[], reach: Reach): PathUse[] {
   return words.flatMap(({ text, isPattern }): PathUse[] => {
     if (!text.startsWith("-")) return [{ path: text, isPattern, reach }];
-    const letters = /^-[a-z\d]{0,12}/i.exec(text)![0].length;
-    const values = text.startsWith("--")
-      ? [text.slice(optionName(text).length + 1)]
-      : Array.from({ length: letters - 1 }, (_, index) => text.slice(index + 2));
     // Behind "--", the word itself is a path.
-    return [text, ...values].filter(Boolean).map((path) => ({ path, isPattern: false, reach }));
+    return [text, ...valuesIn(text)].map((path) => ({ path, isPattern: false, reach }));
   });
 }
 

@@ -38,6 +38,12 @@ const separators = new Set([";", "\n", "&&", "||", "&", "(", ")"]);
 /** Names that mean nothing to a shell or to a program. */
 const ownVariable = /^(?!.*(path|proxy|config)|argv$|options$)([a-z][a-z0-9_]*|[A-Z]{1,2}|FILE|DIR|ROOT)$/;
 
+/** With these a command is only run or not, which holds for any of a line. */
+const branches = /^(if|then|elif|else|!)$/;
+/** What follows them is no program's name. Some mean something to zsh alone. */
+const keywords =
+  /^(-.*|!|if|then|elif|else|fi|for|foreach|select|while|until|repeat|do|done|case|esac|function|coproc|noglob|nocorrect|end|\[\[)$/;
+
 /** Undefined unless it is understood to its last character. */
 export function readShellScript(line: string): ShellScript | undefined {
   const tokens = line.length <= MAX_LINE_LENGTH ? readShellTokens(line) : undefined;
@@ -45,11 +51,14 @@ export function readShellScript(line: string): ShellScript | undefined {
   if (!statements?.length) return undefined;
 
   const hasBackground = tokens!.some((token) => "operator" in token && token.operator === "&");
+  const hasBranches = statements.some((statement) => keywordAt(statement, 0) === "if");
   const script: ShellScript = { pipelines: [], loopPatterns: [], hasBackground };
   const variables = new Map<string, Argument>();
 
   function addPipeline(of: ShellToken[], isInLoop: boolean): boolean {
-    const pipeline = readPipeline(of, variables);
+    const tokens = withoutBranches(of);
+    if (tokens.length === 0) return of.length > 0;
+    const pipeline = readPipeline(tokens, variables);
     // How often a loop over a pattern changes the folder cannot be told.
     if (!pipeline || (isInLoop && pipeline.some(({ words }) => words[0]?.text === "cd"))) return false;
     return script.pipelines.push(pipeline) <= MAX_PIPELINES;
@@ -69,12 +78,12 @@ export function readShellScript(line: string): ShellScript | undefined {
     });
     variables.delete(name);
     // What follows "done" takes the loop's output as it would take that of any command.
-    return isRead && addPipeline([{ word: [{ character: "true", isQuoted: false }] }, ...end.tokens.slice(1)], false);
+    return isRead && addPipeline([nothing, ...end.tokens.slice(1)], false);
   }
 
   function assign({ before, after, tokens: [token], depth }: Statement, name: string): boolean {
     // Only an assignment that is sure to happen, and in this very shell, tells the value.
-    const isCertain = depth === 0 && [";", "\n"].includes(before) && ![")", "&"].includes(after);
+    const isCertain = !hasBranches && depth === 0 && [";", "\n"].includes(before) && ![")", "&"].includes(after);
     const values = token && "word" in token ? expandWord(token.word.slice(name.length + 1), variables) : undefined;
     const [value] = values?.length === 1 ? values : [];
     if (!isCertain || !ownVariable.test(name) || !value || !isPlainValue(value) || value.isPattern) return false;
@@ -103,7 +112,7 @@ function splitStatements(tokens: readonly ShellToken[]): Statement[] | undefined
       // What follows a bracket takes its output as it would take that of any command.
       if (current.before === ")" && !last) {
         if (!("operator" in token)) return undefined;
-        current.tokens.push({ word: [{ character: "true", isQuoted: false }] });
+        current.tokens.push(nothing);
       }
       current.tokens.push(token);
       continue;
@@ -119,6 +128,16 @@ function splitStatements(tokens: readonly ShellToken[]): Statement[] | undefined
     current = { before: operator, after: ";", tokens: [], depth };
   }
   return current.depth === 0 ? statements : undefined;
+}
+
+/** Stands for a command that does nothing, where only its output matters. */
+const nothing: ShellToken = { word: [..."true"].map((character) => ({ character, isQuoted: false })) };
+
+function withoutBranches(tokens: readonly ShellToken[]): readonly ShellToken[] {
+  const start = tokens.findIndex((token) => !("word" in token && branches.test(bareText(token.word) ?? "")));
+  const rest = start === -1 ? [] : tokens.slice(start);
+  const [first] = rest;
+  return first && "word" in first && bareText(first.word) === "fi" ? [nothing, ...rest.slice(1)] : rest;
 }
 
 function readPipeline(tokens: readonly ShellToken[], variables: Map<string, Argument>): SimpleCommand[] | undefined {
@@ -142,7 +161,8 @@ function readPipeline(tokens: readonly ShellToken[], variables: Map<string, Argu
       continue;
     }
     const expanded = expandWord(token.word, variables);
-    if (!expanded) return undefined;
+    if (!expanded || (words.length === 0 && !redirection && keywords.test(literalText(token.word) ?? "")))
+      return undefined;
     if (redirection === "<") inputs.push(...expanded);
     else if (redirection) {
       if (literalText(token.word) !== "/dev/null") outputs.push(...expanded);
