@@ -54,8 +54,9 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
     const { sessionId, executionEnv, abortSignal, onRetry } = request;
     if (abortSignal.aborted) return;
     const output = new EventEmitter();
-    const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage]>;
-    const loop = createTurnLoop(request);
+    const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage | (() => void)]>;
+    const caughtUp = () => new Promise<void>((resolve) => void output.emit("message", resolve));
+    const loop = createTurnLoop(request, caughtUp);
     const scope = request.processes.openScope();
 
     const { currentKey } = request.credentials;
@@ -97,7 +98,10 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
 
     let isThrough = false;
     try {
-      for await (const [message] of messages) yield message;
+      for await (const [message] of messages) {
+        if (typeof message === "function") message();
+        else yield message;
+      }
       isThrough = !stopping;
       if (failure) throw failure.error;
     } finally {

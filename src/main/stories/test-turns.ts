@@ -113,11 +113,37 @@ const scenarios: Record<string, Scenario> = {
     await until(() => existsSync(join(host.cwd, "asked")));
     const back = await host.provider.goAway();
     writeFileSync(join(host.cwd, "away"), "");
-    await until(() => host.events("retry").length > 2);
-    expect(host.events("retry")[0]).toMatchObject({ reason: expect.stringContaining("恢复后会自动继续") });
+    await until(() => host.events("retry").length > 3);
+    const why = expect.stringContaining("恢复后会自动继续");
+    expect(host.events("retry").slice(0, 4)).toMatchObject([
+      { status: "starting", reason: why },
+      { attemptData: { attempt: 1, reason: why } },
+      { status: "starting" },
+      { attemptData: { attempt: 2, reason: why } },
+    ]);
     await back();
     const { outcomeStatus, messages } = await turn.end();
     expect([outcomeStatus, wordsIn(messages), errorsIn(messages)]).toEqual(["completed", ["又通了"], []]);
+  },
+
+  async "what a message has broken off stands before it, as it was said"(host, expect) {
+    const { sessionId } = host;
+    host.provider.play({ steps: [{ say: "先说甲" }, "silence"] }, bash("touch begun; sleep 60"), say("好"));
+    const turn = await host.send("说吧");
+    const add = (userMessage: string) =>
+      host.page.call("agent:queue-message", { sessionId, uuid: userMessage, userMessage, interrupt: true });
+    await until(() => JSON.stringify(host.payloads()).includes("先说甲"));
+    await add("别说了，去做");
+    await until(() => existsSync(join(host.cwd, "begun")));
+    await add("别做了");
+    await turn.end();
+    const { messages } = await host.page.call("agent:get-sdk-messages", sessionId, { tail: 50 });
+    const parts = messages.flatMap((message) =>
+      (message.type === "user" || message.type === "assistant") && Array.isArray(message.message.content)
+        ? message.message.content.map((block) => (block.type === "text" ? block.text : block.type))
+        : [],
+    );
+    expect(parts).toEqual(["说吧", "先说甲", "别说了，去做", "tool_use", "tool_result", "别做了", "好"]);
   },
 
   async "the limit on replies ends a turn after its calls, and the next one knows them"(host, expect) {

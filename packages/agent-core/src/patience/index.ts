@@ -35,7 +35,11 @@ export async function outlastOutage<Result>(
       if (!isUnreached(error) || signal?.aborted || count === MOST_ATTEMPTS || elapsed() > LONGEST_WAIT_MS) throw error;
       const pause = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
       const reason = `${error.message}。恢复后会自动继续`;
-      onRetry?.({ status: "starting", attempt: count, maxAttempts: MOST_ATTEMPTS, delaySeconds: pause / 1000, reason });
+      const delaySeconds = pause / 1000;
+      onRetry?.({ status: "starting", attempt: count, maxAttempts: MOST_ATTEMPTS, delaySeconds, reason });
+      // The person reads the reason and the countdown from this one.
+      const attemptData = { attempt: count, timestamp: Date.now(), reason, errorMessage: error.message, delaySeconds };
+      onRetry?.({ status: "attempt", attemptData });
       await wait(pause, undefined, { signal });
     }
   }

@@ -33,8 +33,14 @@ const CONTINUATION = [
 
 export const abortError = (): Error => new DOMException("Agent 已停止", "AbortError");
 
-/** The prompts of one query, one after another: the first, those that interrupt it, and those after a compaction. */
-export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryRequest, "allowance" | "outputFormat">) {
+/**
+ * The prompts of one query, one after another: the first, those that interrupt it, and those after a compaction.
+ * `caughtUp` resolves when the query's reader has taken all that it was told until now.
+ */
+export function createTurnLoop(
+  { allowance, outputFormat }: Pick<AgentQueryRequest, "allowance" | "outputFormat">,
+  caughtUp: () => Promise<void>,
+) {
   /** Once it is reached it stays so: the person may have more done elsewhere, but what was cut short here has ended. */
   let limit: FailedEnd | undefined;
   const waiting: Waiting[] = [];
@@ -133,6 +139,8 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
         await compact(opened);
         if (++continuations > MOST_CONTINUATIONS) return "continuation-limit";
       }
+      // What it has broken off stands before it in the conversation.
+      if (waiting.length > 0) await Promise.race([caughtUp(), stopped]);
       next = takeNext() ?? (goesOn ? guided(CONTINUATION) : undefined);
     }
     close();

@@ -26,7 +26,6 @@ export async function prepareProviderQuery(
   { request, context, session, runtime, channel, policy, folders }: RunContext,
   { guard, processes, meter }: { guard: RunGuard; processes: TurnProcesses; meter: Meter },
 ): Promise<PreparedProviderQuery> {
-  meter.lookUpPrice(channel.provider, request.modelId);
   const credentials = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   const { cwd, storageDir, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
   const executionEnv = await ports.executionEnv({

@@ -178,6 +178,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     spending.hear(sessionId, context);
     unheard.add(request);
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
+    meter.lookUpPrice(order.channel.provider, modelId);
     order.onAccepted();
     const source = order.source ?? "bridge";
     const triggerId = context.trigger.id;

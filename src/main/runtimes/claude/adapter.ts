@@ -46,7 +46,7 @@ export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
       assertCurrent();
       // Its "now" would end the current step, and "next" is read right after that.
       const priority = interrupt ? "now" : "next";
-      query!.send(message.message.content, priority, onHeard);
+      await query!.send(message.message.content, priority, onHeard);
       onAccepted?.();
       console.info(
         `[Claude 适配器] 队列消息已注入: sessionId=${sessionId}, uuid=${message.uuid}, priority=${priority}`,

@@ -28,8 +28,11 @@ export interface ClaudeQuery {
   readonly ended: Promise<void>;
   whenReady(): Promise<void>;
   takesInput(): boolean;
-  /** `onHeard` is called when the program's record holds it, at the latest before `messages` has ended. */
-  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", onHeard?: () => void): void;
+  /**
+   * Resolves when the reader of `messages` knows all that came before it: with "now", what it has broken off too.
+   * `onHeard` is called when the program's record holds it, at the latest before `messages` has ended.
+   */
+  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", onHeard?: () => void): Promise<void>;
   abort(): void;
 }
 
@@ -51,12 +54,14 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   const unheard = new Map<string, (() => void) | undefined>();
   const said = { sessionId: "", prompt: "", reply: "" };
   let sending = Promise.resolve();
+  /** Settles when the reader of `messages` has heard the last of the reply that is being given. */
+  let replyEnd = Promise.withResolvers<void>();
   let handle: Query | undefined;
   let phase: "starting" | "running" | "over" = "starting";
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
-  const send: ClaudeQuery["send"] = (content, priority, onHeard) => {
+  const send: ClaudeQuery["send"] = async (content, priority, onHeard) => {
     const uuid = randomUUID();
     unanswered.add(uuid);
     unheard.set(uuid, onHeard);
@@ -67,6 +72,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
       if (priority === "now") await handle?.interrupt().catch(() => {});
       if (!stop.signal.aborted) input.write({ ...message, priority: "next" });
     });
+    if (priority === "now") await Promise.race([replyEnd.promise, wait(ORDERLY_END_MS, undefined, { ref: false })]);
   };
 
   function hear(uuid: string): void {
@@ -94,7 +100,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     const options = queryOptions(library, request, relay, stop.signal);
     const { prompt, outputFormat } = request;
     const first = options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt;
-    send(first, "next", request.onPromptHeard);
+    void send(first, "next", request.onPromptHeard);
     handle = library.query({
       prompt: input,
       options: { ...options, ...knownProgram(), spawnClaudeCodeProcess: program.spawn },
@@ -118,6 +124,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
           continue;
         }
         assertHasBegun(message, request);
+        output.write(replyEnd.resolve);
+        replyEnd = Promise.withResolvers();
         if (isLastResult(message, reader.hasFailed(message))) {
           return stop.signal.aborted ? undefined : reader.finish(message);
         }
@@ -164,12 +172,21 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     }
   }
 
+  async function* messages(): AsyncGenerator<SDKMessage> {
+    for await (const message of output.iterator({ destroyOnReturn: false }) as AsyncIterable<
+      SDKMessage | (() => void)
+    >) {
+      if (typeof message === "function") message();
+      else yield message;
+    }
+  }
+
   const ended = run();
   // The reader asks for it when it has read what came before.
   ended.catch(() => {});
 
   return {
-    messages: output.iterator({ destroyOnReturn: false }),
+    messages: messages(),
     ended,
     send,
     takesInput: () => !stop.signal.aborted && phase !== "over",
