@@ -7,6 +7,9 @@ import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { startWatch } from "@riziro/shared";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { firstRetryMs } from "../errors";
+import { announceRetry } from "./announce-retry";
+
+export { announceRetry };
 
 /** Claude's program gives up on a request after ten. */
 export const LONGEST_WAIT_MS = 8 * 60_000;
@@ -36,10 +39,8 @@ export async function outlastOutage<Result>(
       const pause = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
       const reason = `${error.message}。恢复后会自动继续`;
       const delaySeconds = pause / 1000;
-      onRetry?.({ status: "starting", attempt: count, maxAttempts: MOST_ATTEMPTS, delaySeconds, reason });
-      // The person reads the reason and the countdown from this one.
-      const attemptData = { attempt: count, timestamp: Date.now(), reason, errorMessage: error.message, delaySeconds };
-      onRetry?.({ status: "attempt", attemptData });
+      const attempted = { attempt: count, timestamp: Date.now(), reason, errorMessage: error.message, delaySeconds };
+      announceRetry(onRetry, MOST_ATTEMPTS, attempted);
       await wait(pause, undefined, { signal });
     }
   }

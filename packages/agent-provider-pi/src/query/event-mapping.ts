@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { AgentSessionEvent } from "@earendil-works/pi-coding-agent";
 import { describeFailure } from "@riziro/agent-core/errors";
+import { announceRetry } from "@riziro/agent-core/patience";
 import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
@@ -27,7 +28,6 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   let uuid = randomUUID();
   /** A reply that failed is kept back until it is clear that the library will not recover from it. */
   let failed: AssistantMessage | undefined;
-  let retry: EventOf<"auto_retry_start"> | undefined;
   const toolsInProgress = new Set<string>();
   const partials = createLatestValueThrottle(
     (reply: AssistantMessage) => emit(toPartialMessage(reply, uuid)),
@@ -83,11 +83,7 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     switch (event.type) {
       case "turn_start":
         // A queued message goes on after a failure too.
-        releaseFailure();
-        if (retry)
-          onRetry({ status: "attempt", attemptData: attemptOf(retry.attempt, retry.errorMessage, retry.delayMs) });
-        retry = undefined;
-        return;
+        return releaseFailure();
       case "message_update":
         if (event.message.role === "assistant") partials.schedule(event.message);
         return;
@@ -107,12 +103,10 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
         });
       case "auto_retry_start":
         failed = undefined;
-        retry = event;
-        return announceRetry(event);
+        return tellOfRetry(event);
       case "summarization_retry_scheduled":
-        return announceRetry(event);
+        return tellOfRetry(event);
       case "auto_retry_end":
-        retry = undefined;
         if (event.success || isCutShort()) return onRetry({ status: "cleared" });
         return onRetry({ status: "failed", attemptData: attemptOf(event.attempt, event.finalError ?? "重试失败", 0) });
       case "summarization_retry_finished":
@@ -127,9 +121,9 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     }
   }
 
-  function announceRetry(event: EventOf<"auto_retry_start" | "summarization_retry_scheduled">): void {
+  function tellOfRetry(event: EventOf<"auto_retry_start" | "summarization_retry_scheduled">): void {
     const { attempt, maxAttempts, delayMs, errorMessage } = event;
-    onRetry({ status: "starting", attempt, maxAttempts, delaySeconds: delayMs / 1000, reason: explain(errorMessage) });
+    announceRetry(onRetry, maxAttempts, attemptOf(attempt, errorMessage, delayMs));
   }
 
   return {

@@ -2,6 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import { firstRetryMs, isRetryableProviderError } from "@riziro/agent-core/errors";
+import { announceRetry } from "@riziro/agent-core/patience";
 import { messageOf } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
@@ -101,10 +102,8 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
       case "wait": {
         attempt.isPromptHeld ||= attempt.memory === "kept" && end.isReply;
         const delayMs = firstRetryMs(1_000) * 2 ** waits++;
-        const count = { attempt: waits, maxAttempts: MAX_WAITS, delaySeconds: delayMs / 1000 };
         const reason = adapter.errorHelpers.friendlyErrorMessage(end.text);
-        tellRetry({ status: "starting", ...count, reason });
-        tellRetry({ status: "attempt", attemptData: attemptData(reason, count.delaySeconds) });
+        announceRetry(tellRetry, MAX_WAITS, attemptData(reason, delayMs / 1000));
         await pause(delayMs, undefined, { signal: stop }).catch(() => {});
       }
     }

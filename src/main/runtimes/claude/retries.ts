@@ -1,5 +1,6 @@
 import type { SDKAPIRetryMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { announceRetry } from "@riziro/agent-core/patience";
 import type { RetryAttempt } from "@riziro/shared/messages";
 import type { KeyRelay } from "./key-relay";
 
@@ -18,8 +19,7 @@ export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRela
         delaySeconds,
         stderr: lastWords() || undefined,
       };
-      onRetry?.({ status: "starting", attempt, maxAttempts, delaySeconds, reason });
-      onRetry?.({ status: "attempt", attemptData: current });
+      announceRetry(onRetry, maxAttempts, current);
     },
     /** With the text of the failure when the last attempt failed too. */
     end(errorMessage?: string): void {
