@@ -146,17 +146,18 @@ export function createSessions(ports: SessionsPorts) {
     },
   });
 
-  /** Sessions that have a conversation and are in no list. */
+  /** Workspaces and sessions that have files here and are in no list. */
   async function listMissing(): Promise<void> {
     if (index.isReadOnly()) return;
     try {
+      workspaces.listMissing();
       const before = index.read().sessions.length;
-      const { sessions } = await rebuildSessionIndex(paths, workspaces.homes);
+      const { sessions } = await rebuildSessionIndex(paths, workspaces.homes, queue.names);
       if (sessions.length === before) return;
       console.warn(`[Agent 会话] 会话列表缺少 ${sessions.length - before} 个仍有记录的会话，已重新列出`);
       announce.manyChanged();
     } catch (error) {
-      console.error("[Agent 会话] 无法核对会话列表:", error); // a list that cannot be read is left as the person wanted
+      console.error("[Agent 会话] 无法核对会话和工作区列表:", error); // a list that cannot be read is left as the person wanted
     }
   }
 
@@ -284,7 +285,7 @@ export function createSessions(ports: SessionsPorts) {
 
     /** Each list is made again with what the other still knows. */
     async rebuildSessionList(): Promise<void> {
-      await rebuildSessionIndex(paths, workspaces.homes);
+      await rebuildSessionIndex(paths, workspaces.homes, queue.names);
     },
     async rebuildWorkspaceList(): Promise<void> {
       workspaces.rebuild((id) => index.get(id)?.workspaceId);

@@ -1,6 +1,18 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { fileAt, prompt, startTestSessions } from "./test-sessions";
 
 test("workspaces are created, renamed, put away and ordered", async () => {
@@ -114,6 +126,35 @@ test.each(["{ torn", '{"workspaces":{}}', undefined])(
     expect(readdirSync(root).some((name) => name.includes(".damaged-"))).toBe(Boolean(content));
   },
 );
+
+test("workspaces that an older list lacks are listed again, but for those that were deleted or removed", async () => {
+  const { root, layout, page, newSession } = await startTestSessions();
+  await page.call("agent:create-workspace", "旧的");
+  const older = readFileSync(layout.agentWorkspacesIndexPath);
+  const { id } = await page.call("agent:create-workspace", "论文");
+  await page.call("agent:update-workspace", id, { name: "毕业论文" });
+  await newSession("内", id);
+  const open = async (name: string) => {
+    const rootPath = join(mkdtempSync(join(tmpdir(), "riziro-project-")), name);
+    mkdirSync(rootPath);
+    onTestFinished(() => removeFolder(dirname(rootPath)));
+    return (await page.call("agent:open-project-workspace", { rootPath })).workspace;
+  };
+  const [project, removed] = [await open("官网"), await open("旧官网")];
+  await page.call("agent:remove-project-workspace", removed.id);
+  await page.call("agent:delete-workspace", (await page.call("agent:create-workspace", "不要了")).id);
+  for (const ending of ["", ".bak"]) writeFileSync(layout.agentWorkspacesIndexPath + ending, older);
+
+  const next = await startTestSessions(root);
+  await next.sessions.recover();
+  const listed = await next.page.call("agent:list-workspaces");
+  expect(Object.fromEntries(listed.map(({ name, ...workspace }) => [name, workspace]))).toEqual({
+    默认工作区: expect.anything(),
+    旧的: expect.anything(),
+    毕业论文: expect.objectContaining({ id }),
+    官网: expect.objectContaining({ id: project.id, rootPath: project.rootPath }),
+  });
+});
 
 test("sessions of a lost list find their workspace again", async () => {
   const first = await startTestSessions();

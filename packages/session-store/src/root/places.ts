@@ -179,6 +179,7 @@ const workspacePlaces: readonly RootPlace[] = [
   joined("工作区 Skills", "skill-overrides.json"),
   joined("MCP 服务器", "mcp.json"),
   machine("MCP 服务器", "mcp.local.json"),
+  machine("工作区配置", "workspace.json"),
   machine("升级前的备份", ".migration-backup"),
   remade("工作区 Skills", ".claude-plugin"),
   remade("工作区 Skills", "runtime-skills"),

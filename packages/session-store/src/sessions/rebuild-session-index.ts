@@ -25,6 +25,8 @@ export async function rebuildSessionIndex(
   paths: SessionStorePaths,
   /** The id of the workspace that holds a folder for a session, by the session's id. */
   homes: () => ReadonlyMap<string, string> = () => new Map(),
+  /** The person wants it gone, and its log may still be there. */
+  isBeingDeleted: (id: string) => boolean = () => false,
 ): Promise<AgentSessionIndex> {
   const file = openSessionIndexFile(paths.sessionsIndex);
   /** Undefined when it cannot be read. */
@@ -46,11 +48,12 @@ export async function rebuildSessionIndex(
     const session = remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, `${id}.jsonl`)));
     found.push({ ...(workspaceId && { workspaceId }), ...session });
   }
-  // Looked at once more: somebody else may have brought the list back meanwhile.
+  // Looked at once more: somebody may have brought the list back meanwhile, or deleted a session.
   const now = readList();
   const list = now ?? emptySessionIndex();
   const listed = idsIn(list);
-  const added = found.filter(({ id }) => !listed.has(id));
+  const isLeft = (id: string) => !isBeingDeleted(id) && existsSync(join(paths.sessionsDir, `${id}.jsonl`));
+  const added = found.filter(({ id }) => !listed.has(id) && isLeft(id));
   const whole = { ...list, sessions: [...list.sessions, ...added] };
   if (!now || added.length > 0) file.write(whole);
   return whole;

@@ -35,6 +35,8 @@ export function createWorkspaces({ layout, windows, coreHasData }: SessionsPorts
 
   function store(workspaces: readonly AgentWorkspace[]): void {
     list.write(workspaces);
+    // The folder of one that is being deleted must not come back.
+    for (const workspace of workspaces) if (!leaving.has(workspace.id)) folders.note(workspace);
     windows.sendToAll("agent-workspaces:changed");
   }
 
@@ -72,7 +74,12 @@ export function createWorkspaces({ layout, windows, coreHasData }: SessionsPorts
 
   const replace = (workspace: AgentWorkspace) =>
     store(list.read().map((other) => (other.id === workspace.id ? workspace : other)));
-  const drop = (id: string) => store(list.read().filter((other) => other.id !== id));
+
+  function drop(id: string): void {
+    const dropped = get(id);
+    if (dropped) folders.forget(dropped.slug);
+    store(list.read().filter((other) => other.id !== id));
+  }
 
   async function whileLeaving(id: string, work: () => Promise<void>): Promise<void> {
     leaving.add(known(id).id);
@@ -139,7 +146,7 @@ export function createWorkspaces({ layout, windows, coreHasData }: SessionsPorts
     const { name, slug } = known(id);
     if (slug === DEFAULT_SLUG) throw new Error("默认项目不能删除");
     if (list.read().length <= 1) throw new Error("至少需要保留一个项目");
-    folders.assertRemovable(slug);
+    folders.assertOwnFolder(slug);
     await whileLeaving(id, async () => {
       await deleteContent();
       const now = get(id);
@@ -150,11 +157,24 @@ export function createWorkspaces({ layout, windows, coreHasData }: SessionsPorts
     console.info(`[Agent 工作区] 已删除工作区: ${name} (slug: ${slug})`);
   }
 
-  /** Every folder is a workspace, and the sessions in it still know its id. Its name is lost. */
+  /** An older list may have come back, from a backup or through a sync program. */
+  function listMissing(): void {
+    if (list.isReadOnly()) return;
+    const listed = list.read();
+    const isListed = (one: AgentWorkspace) => listed.some(({ id, slug }) => id === one.id || slug === one.slug);
+    const missing = folders.slugs().flatMap((slug) => folders.noteIn(slug) ?? []);
+    const newer = missing.filter((workspace) => !isListed(workspace));
+    if (newer.length === 0) return listed.forEach(folders.note);
+    store([...listed, ...newer]);
+    console.warn(`[Agent 工作区] 工作区列表缺少 ${newer.length} 个仍有文件夹的工作区，已重新列出`);
+  }
+
+  /** Every folder is a workspace. One without a note has lost its name, but the sessions in it still know its id. */
   function rebuild(workspaceIdOf: (sessionId: string) => string | null | undefined): void {
     const found = folders.slugs().map((slug) => {
       const workspace = newWorkspace(slug === DEFAULT_SLUG ? DEFAULT_NAME : slug, slug);
-      return { ...workspace, id: folders.sessionIdsIn(slug).map(workspaceIdOf).find(Boolean) ?? workspace.id };
+      const id = folders.sessionIdsIn(slug).map(workspaceIdOf).find(Boolean) ?? workspace.id;
+      return folders.noteIn(slug) ?? { ...workspace, id };
     });
     list.replaceLost(found);
   }
@@ -186,6 +206,7 @@ export function createWorkspaces({ layout, windows, coreHasData }: SessionsPorts
     reorder,
     remove,
     rebuild,
+    listMissing,
     homes,
   };
 }

@@ -1,15 +1,31 @@
 /** The folders of the workspaces that the application keeps itself, one for each slug under one root. */
-import { existsSync, lstatSync, readdirSync, renameSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { atomicWriteFileSync, ensureFolder } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 
 export function createManagedFolders(root: string) {
   const pathOf = (slug: string) => join(root, assertSafePathSegment(slug, "workspaceSlug"));
 
+  /** The workspace's entry in the list, in case that is lost or an older one comes back. Projects have a folder for it too. */
+  const noteOf = (slug: string) => join(pathOf(slug), "workspace.json");
+
+  function noteIn(slug: string): AgentWorkspace | undefined {
+    try {
+      const note: unknown = JSON.parse(readFileSync(noteOf(slug), "utf8"));
+      const isNamed = isRecord(note) && typeof note.id === "string" && typeof note.name === "string";
+      return isNamed ? { ...(note as unknown as AgentWorkspace), slug } : undefined;
+    } catch {
+      return undefined; // Nobody has noted it yet.
+    }
+  }
+
   /** A link may lead to anything of the person's. */
-  function assertRemovable(slug: string): void {
+  function assertOwnFolder(slug: string): void {
     const folder = pathOf(slug);
     if (!isFolderOrMissing(root)) throw new Error("托管工作区根目录不安全");
     if (!isFolderOrMissing(folder)) throw new Error(`工作区目录不安全，已跳过删除: ${folder}`);
@@ -18,7 +34,18 @@ export function createManagedFolders(root: string) {
   return {
     slugs: () => foldersIn(root),
     sessionIdsIn: (slug: string) => foldersIn(join(root, slug, "sessions")),
-    assertRemovable,
+    assertOwnFolder,
+    noteIn,
+    note(workspace: AgentWorkspace): void {
+      if (isDeepStrictEqual(noteIn(workspace.slug), workspace)) return;
+      try {
+        assertOwnFolder(workspace.slug);
+        atomicWriteFileSync(noteOf(workspace.slug), JSON.stringify(workspace, null, 2));
+      } catch (error) {
+        console.warn(`[Agent 工作区] 无法在工作区目录里记下它的名称 (${workspace.slug}):`, error);
+      }
+    },
+    forget: (slug: string): void => rmSync(noteOf(slug), { force: true }),
 
     /** Nobody has a folder of that name, but for one that was made for a workspace which then was never listed. */
     isFree(slug: string): boolean {
@@ -35,7 +62,7 @@ export function createManagedFolders(root: string) {
     },
 
     async remove(slug: string): Promise<void> {
-      assertRemovable(slug);
+      assertOwnFolder(slug);
       await rm(pathOf(slug), { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
     },
 
