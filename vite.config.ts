@@ -12,7 +12,7 @@ const updatePath = "/@page-updates";
 export default defineConfig({
   root: resolve(import.meta.dirname, "src/renderer"),
   publicDir: false,
-  plugins: [react(), tailwindcss(), updatesOverHttp(), chineseInDocuments()],
+  plugins: [react(), tailwindcss(), updatesOverHttp(), correctedDocuments()],
   // Marks the scripts of the document. The host puts a fresh nonce in its place whenever it serves the document.
   html: { cspNonce: "page" },
   define: { __VERSION__: JSON.stringify(project.version) },
@@ -86,14 +86,30 @@ function updatesOverHttp(): Plugin {
   };
 }
 
-/** The library of Office documents writes this into a page, in place of a picture that it cannot open. */
-function chineseInDocuments(): Plugin {
+/** What the workers of the library of Office documents say and draw otherwise than they should. They come built. */
+const documentCorrections: readonly (readonly [string, string])[] = [
+  // Written into a page, in place of a picture that cannot be opened.
+  ["TIFF image unavailable", "图片无法显示"],
+  // A number that is too wide for its cell would lose its front digits, and read as a smaller one.
+  [
+    "if(r.shrinkToFit||r.textRotation||r.wrapText)return n;",
+    "if(r.shrinkToFit||r.textRotation)return n;" +
+      "if(t.value.type===`number`&&!n.general)return o(n.text)>i-a-2?{text:`#`,fill:!0}:n;" +
+      "if(r.wrapText)return n;",
+  ],
+];
+
+function correctedDocuments(): Plugin {
   return {
-    name: "riziro:chinese-in-documents",
+    name: "riziro:corrected-documents",
     generateBundle(_options, files) {
-      for (const file of Object.values(files)) {
-        if (file.type !== "asset" || !/render-worker.*\.js$/.test(file.fileName)) continue;
-        file.source = Buffer.from(file.source).toString().replaceAll("TIFF image unavailable", "图片无法显示");
+      const workers = Object.values(files).flatMap((file) =>
+        file.type === "asset" && /render-worker.*\.js$/.test(file.fileName) ? [file] : [],
+      );
+      for (const [wrong, right] of documentCorrections) {
+        const found = workers.filter(({ source }) => Buffer.from(source).includes(wrong));
+        if (found.length === 0) this.error(`Gone from the library of Office documents: ${wrong}`);
+        for (const file of found) file.source = Buffer.from(file.source).toString().replaceAll(wrong, right);
       }
     },
   };

@@ -23,10 +23,11 @@ const zip = (parts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, Buffer.from(xml)])));
 const relations = (...targets: string[]) =>
   `<R>${targets.map((target, index) => `<Relationship Id="r${index}" Target="${target}"/>`).join("")}</R>`;
-const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+const paragraph = (text: string) => `<w:p>${run(text)}</w:p>`;
 
 const word = zip({
-  "word/document.xml": `<w:d><w:p><w:tabs><w:tab/></w:tabs><w:t>甲 &amp; </w:t><w:delText>删</w:delText>
+  "word/document.xml": `<w:d><w:p><w:tabs><w:tab/></w:tabs><w:t>甲 &amp; </w:t>
     <w:ruby><w:rt><w:t>yǐ</w:t></w:rt><w:rubyBase><w:t>乙</w:t></w:rubyBase></w:ruby></w:p>
     <w:tr><w:tc>${paragraph("左")}</w:tc><w:tc>${paragraph("右")}</w:tc></w:tr></w:d>`,
 });
@@ -37,6 +38,37 @@ const workbook = zip({
   "xl/styles.xml": `<s><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></s>`,
   "xl/worksheets/a.xml": `<s><row><c r="A1" t="s"><v>0</v></c><c r="C1" s="0"><f>1+2</f><v>3</v></c>
     <c r="D1" s="1"><v>45292</v></c><c r="E1"><f>C1*2</f><v/></c><c r="F1"><f>E1+1</f><v>0</v></c></row></s>`,
+});
+const numbered = (depth: number, text: string) =>
+  `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="7"/></w:numPr></w:pPr>${text}</w:p>`;
+const proposal = (kind: "ins" | "del", ...texts: string[]) =>
+  texts.map((text) => `<w:${kind}><w:r><w:t>${text}</w:t></w:r></w:${kind}>`).join("");
+const contract = zip({
+  "word/document.xml": `<w:d>${numbered(0, run("租期"))}${numbered(
+    0,
+    `${proposal("del", "3", "0")}${proposal("ins", "60")}${run("日")}
+    <w:commentReference w:id="4"/>`,
+  )}${numbered(1, run("例外"))}<w:p><w:pPr><w:pStyle w:val="T"/></w:pPr>${run("附则")}</w:p>
+    <w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>底价</w:t></w:r></w:p><w:p><c:chart r:id="r1"/></w:p></w:d>`,
+  "word/_rels/document.xml.rels": relations("header1.xml", "charts/chart1.xml"),
+  "word/header1.xml": paragraph("编号 8"),
+  "word/comments.xml": `<w:c><w:comment w:id="4" w:author="王芳">${paragraph("太长")}</w:comment></w:c>`,
+  "word/styles.xml": `<w:s><w:style w:styleId="B"><w:numPr><w:numId w:val="7"/></w:numPr></w:style>
+    <w:style w:styleId="T"><w:basedOn w:val="B"/></w:style></w:s>`,
+  "word/numbering.xml": `<w:n><w:abstractNum w:abstractNumId="1">
+    <w:lvl w:ilvl="0"><w:start w:val="9"/><w:numFmt w:val="chineseCountingThousand"/><w:lvlText w:val="第%1条"/></w:lvl>
+    <w:lvl w:ilvl="1"><w:isLgl/><w:lvlText w:val="%1.%2"/></w:lvl></w:abstractNum>
+    <w:num w:numId="7"><w:abstractNumId w:val="1"/></w:num></w:n>`,
+  "word/charts/chart1.xml": `<c:c><c:title><a:t>收入</a:t></c:title><c:ser><c:tx><c:v>华东</c:v></c:tx>
+    <c:cat><c:pt idx="0"><c:v>八月</c:v></c:pt></c:cat><c:val><c:pt idx="0"><c:v>620</c:v></c:pt></c:val></c:ser></c:c>`,
+});
+const accounts = zip({
+  "xl/workbook.xml": `<w><sheet name="底稿" state="hidden" r:id="r0"/></w>`,
+  "xl/_rels/workbook.xml.rels": relations("sheet.xml"),
+  "xl/sheet.xml": `<s><cols><col min="2" max="2" hidden="1"/></cols><row r="3"><c r="A3"><v>1</v></c><c r="B3"><v>2</v></c></row>
+    <row r="5" hidden="1"><c r="A5"><v>3</v></c></row></s>`,
+  "xl/_rels/sheet.xml.rels": relations("comments1.xml"),
+  "xl/comments1.xml": `<c><comment ref="A3"><t>含税</t></comment></c>`,
 });
 const slides = zip({
   "ppt/presentation.xml": `<p><p:sldId r:id="r1"/><p:sldId r:id="r0"/></p>`,
@@ -78,7 +110,14 @@ test.each<[string, string | Uint8Array, string]>([
   [".gitignore", "dist", "dist"],
   ["a.pdf", pdfWith("第一页", "第二页"), "第一页\n\n第二页"],
   ["a.docx", word, "甲 & 乙\n左\t右"],
-  ["a.xlsx", workbook, "# 账目\n房租\t\t3\t2024-01-01\t=C1*2\t=E1+1"],
+  ["a.xlsx", workbook, "# 账目\n\tA\tB\tC\tD\tE\tF\n1\t房租\t\t3\t2024-01-01\t=C1*2\t=E1+1"],
+  [
+    "合同.docx",
+    contract,
+    "[页眉] 编号 8\n\n第九条 租期\n第十条 [删除：30][新增：60]日[批注 王芳：太长]\n10.1 例外\n第十一条 附则\n" +
+      "[隐藏：底价]\n\n[图表：收入]\n\t华东\n八月\t620",
+  ],
+  ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
   ["a.dps", slides, "先\n\n后"],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   ["guided.odt", guidedOpenDocument, "在京"],

@@ -1,6 +1,8 @@
 import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/decks";
 import { ClosedDocumentError, openArchive, type Archive } from "./archive";
+import { chartText } from "./chart-text";
 import { flowingText } from "./flowing-text";
+import { wordText } from "./word-text";
 import { WORKBOOK, workbookText } from "./workbook-text";
 
 export { eachSheet } from "./workbook-text";
@@ -10,8 +12,7 @@ const isRun = (element: string) => element === "t";
 
 /** What a file is shows in its parts, whatever its name says. */
 const readers: Record<string, (archive: Archive) => string> = {
-  "word/document.xml": (archive) =>
-    ["document", "footnotes", "endnotes"].map((part) => flowingText(archive, `word/${part}.xml`, isRun)).join("\n\n"),
+  "word/document.xml": wordText,
   [WORKBOOK]: workbookText,
   [PRESENTATION]: presentationText,
   "content.xml": (archive) =>
@@ -41,8 +42,17 @@ export function withArchive<Result>(bytes: Uint8Array, read: (archive: Archive) 
 
 function presentationText(archive: Archive): string {
   const slides = slideParts(archive).map((slide) => {
-    const notes = [...archive.relationsOf(slide).values()].filter((part) => part.includes("/notesSlides/"));
-    return [slide, ...notes].map((part) => flowingText(archive, part, isRun)).join("\n");
+    const others = [...archive.relationsOf(slide).values()];
+    const notes = others.filter((part) => part.includes("/notesSlides/"));
+    const charts = others.filter((part) => /\/charts\/chart\d*\.xml$/.test(part));
+    let isHidden = false;
+    archive.walk(slide, { open: (name, { show = "" }) => name === "sld" && (isHidden = /^(0|false)$/.test(show)) });
+    return [
+      ...(isHidden ? ["[隐藏的幻灯片]"] : []),
+      flowingText(archive, slide, isRun),
+      ...charts.map((part) => chartText(archive, part)),
+      ...notes.map((part) => flowingText(archive, part, isRun)),
+    ].join("\n");
   });
   return slides.join("\n\n");
 }

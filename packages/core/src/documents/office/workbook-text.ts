@@ -1,22 +1,79 @@
+import { columnName } from "@riziro/shared";
 import type { Archive, Attributes, XmlVisitor } from "./archive";
 
 export const WORKBOOK = "xl/workbook.xml";
 
 type Row = readonly (string | undefined)[];
 
-/** Every sheet under its name: a line for each row, a tab between its cells. */
+export interface SheetFacts {
+  part: string;
+  isHidden: boolean;
+}
+
+export interface RowFacts {
+  /** Beginning at 1, as it stands before the row. */
+  number: number;
+  isHidden: boolean;
+}
+
+/**
+ * Every sheet under its name: the letters of its columns, then a line for each row with its number, and a tab between
+ * cells. So a model can tell where a figure stands, and that nobody else sees it.
+ */
 export function workbookText(archive: Archive): string {
-  const sheets: { name: string; lines: string[] }[] = [];
-  eachSheet(archive, (name) => {
+  const sheets: string[] = [];
+  const finish: (() => void)[] = [];
+  eachSheet(archive, (name, { part, isHidden }) => {
     const lines: string[] = [];
-    sheets.push({ name, lines });
-    return (row) => lines.push(row.join("\t"));
+    let width = 0;
+    finish.push(() => {
+      if (lines.length === 0) return;
+      const hidden = hiddenColumns(archive, part);
+      const letters = Array.from({ length: width }, (_, column) => marked(columnName(column), hidden(column + 1)));
+      const heading = `# ${marked(name, isHidden)}`;
+      sheets.push([heading, ["", ...letters].join("\t"), ...lines, ...notesOf(archive, part)].join("\n"));
+    });
+    return (row, facts) => {
+      width = Math.max(width, row.length);
+      lines.push([marked(String(facts.number), facts.isHidden), ...row].join("\t"));
+    };
   });
-  return sheets.flatMap(({ name, lines }) => (lines.length > 0 ? [`# ${name}\n${lines.join("\n")}`] : [])).join("\n\n");
+  for (const one of finish) one();
+  return sheets.join("\n\n");
+}
+
+const marked = (name: string, isHidden: boolean) => (isHidden ? `${name}（隐藏）` : name);
+
+const isTrue = (value = "") => /^(1|true)$/.test(value);
+
+function hiddenColumns(archive: Archive, sheet: string): (column: number) => boolean {
+  const ranges: { min: number; max: number }[] = [];
+  archive.walk(sheet, {
+    open(name, { hidden, min, max }) {
+      if (name === "col" && isTrue(hidden)) ranges.push({ min: Number(min), max: Number(max) });
+    },
+  });
+  return (column) => ranges.some(({ min, max }) => min <= column && column <= max);
+}
+
+/** Remarks on cells. */
+function notesOf(archive: Archive, sheet: string): string[] {
+  const notes: { place: string; text: string }[] = [];
+  for (const part of archive.relationsOf(sheet).values()) {
+    if (!/\/comments?\d*\.xml$/.test(part)) continue;
+    archive.walk(part, {
+      open: (name, { ref = "" }) => name === "comment" && notes.push({ place: ref, text: "" }),
+      text: (text, parent) => parent === "t" && notes.length > 0 && (notes.at(-1)!.text += text),
+    });
+  }
+  return notes.map(({ place, text }) => `[批注 ${place}：${text.trim().replace(/\s+/g, " ")}]`);
 }
 
 /** `visit` hears of each sheet in its order, and answers who takes its rows: those in which something stands. */
-export function eachSheet(archive: Archive, visit: (name: string) => ((row: Row) => void) | undefined): void {
+export function eachSheet(
+  archive: Archive,
+  visit: (name: string, sheet: SheetFacts) => ((row: Row, facts: RowFacts) => void) | undefined,
+): void {
   const relations = archive.relationsOf(WORKBOOK);
   const strings = sharedStrings(archive);
   const dateStyles = findDateStyles(archive);
@@ -25,7 +82,7 @@ export function eachSheet(archive: Archive, visit: (name: string) => ((row: Row)
   /** Some write a 0 for every result, and ask whoever opens the workbook to calculate. */
   let isForLater = false;
   archive.walk(WORKBOOK, {
-    open: (name, { fullCalcOnLoad = "" }) => name === "calcPr" && (isForLater = /^(1|true)$/.test(fullCalcOnLoad)),
+    open: (name, { fullCalcOnLoad = "" }) => name === "calcPr" && (isForLater = isTrue(fullCalcOnLoad)),
   });
 
   function shown(value: string, formula: string, { t: type = "n", s: style }: Attributes): string {
@@ -38,11 +95,12 @@ export function eachSheet(archive: Archive, visit: (name: string) => ((row: Row)
 
   archive.walk(WORKBOOK, {
     open(name, attributes) {
-      if (name === "workbookPr" && /^(1|true)$/.test(attributes.date1904 ?? "")) firstDay = Date.UTC(1904, 0, 1);
+      if (name === "workbookPr" && isTrue(attributes.date1904)) firstDay = Date.UTC(1904, 0, 1);
       if (name !== "sheet") return;
       count++;
       const part = relations.get(attributes["r:id"] ?? attributes.id);
-      const take = part && visit(attributes.name ?? `Sheet ${count}`);
+      const isHidden = /hidden/i.test(attributes.state ?? "");
+      const take = part && visit(attributes.name ?? `Sheet ${count}`, { part, isHidden });
       if (take) readRows(archive, part, shown, take);
     },
   });
@@ -52,9 +110,10 @@ function readRows(
   archive: Archive,
   sheet: string,
   shown: (value: string, formula: string, cell: Attributes) => string,
-  take: (row: Row) => void,
+  take: (row: Row, facts: RowFacts) => void,
 ): void {
   let row: string[] = [];
+  let facts: RowFacts = { number: 0, isHidden: false };
   let cell: Attributes = {};
   let value = "";
   let formula = "";
@@ -62,6 +121,9 @@ function readRows(
     sheet,
     withoutGuides({
       open(name, attributes) {
+        if (name === "row") {
+          facts = { number: Number(attributes.r ?? facts.number + 1), isHidden: isTrue(attributes.hidden) };
+        }
         if (name === "c") [cell, value, formula] = [attributes, "", ""];
       },
       text(text, parent) {
@@ -74,7 +136,7 @@ function readRows(
           if (content) row[columnOf(cell.r) ?? row.length] = content.replace(/\s+/g, " ");
         }
         if (name !== "row" || row.length === 0) return;
-        take(row);
+        take(row, facts);
         row = [];
       },
     }),

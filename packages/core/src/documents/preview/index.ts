@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { messageOf } from "@riziro/shared";
+import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import type { DocumentPreview } from "../document-reader";
 import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
@@ -93,6 +94,10 @@ function formatOf(bytes: Buffer, extension: string): Format | "page" | undefined
     if (beginning.startsWith("PK")) return named === "word" ? "docx" : "pptx";
     if (/^(\xef\xbb\xbf)?<(!doctype|html|\?xml)/i.test(beginning)) return "page";
   }
+  // What banks and authorities export as ".xls" is mostly a table of a web page.
+  if (named === "workbook" && encodingOfText(bytes) && /^\s*</.test(decodePlainText(bytes))) {
+    return /<(\w+:)?workbook\b/i.test(beginning) ? "workbook" : "page";
+  }
   return named;
 }
 
@@ -101,7 +106,7 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
   const bytes = await readFile(path);
   const extension = extname(path).toLowerCase();
   const format = formatOf(bytes, extension);
-  if (format === "page") return { html: new TextDecoder(encodingOf(bytes)).decode(bytes), text: "" };
+  if (format === "page") return { html: decodePlainText(bytes), text: "" };
   if (!format) throw new Error("这种文件还不能预览");
   try {
     const shown = await readers[format](bytes, title);
@@ -125,9 +130,6 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
     };
   }
 }
-
-const encodingOf = (bytes: Buffer) =>
-  /charset=["']?gb/i.test(bytes.toString("latin1", 0, 2000)) ? "gb18030" : "utf-8";
 
 async function wordMarkup(bytes: Buffer): Promise<string> {
   // Checks what it would unpack to, which the converter does not.

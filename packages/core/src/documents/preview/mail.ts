@@ -1,3 +1,4 @@
+import { decodePlainText } from "@riziro/shared/text-encoding";
 import { block, escaped, pictureAddress, textMarkup } from "./markup";
 
 interface Letter {
@@ -50,9 +51,24 @@ export async function mailboxMarkup(bytes: Uint8Array): Promise<string> {
   return notice + (await Promise.all(shown)).join("<hr>");
 }
 
+/** Older letters are written in the encoding of their writer's Windows, which goes by a number. */
+const encodings: Readonly<Record<number, string>> = {
+  932: "shift_jis",
+  949: "euc-kr",
+  950: "big5",
+  1252: "win1252",
+  65001: "utf8",
+};
+
 export async function outlookMarkup(bytes: Uint8Array): Promise<string> {
-  const { default: MsgReader } = await import("@kenjiuno/msgreader");
-  const reader = new MsgReader(Uint8Array.from(bytes).buffer);
+  const { default: library } = await import("@kenjiuno/msgreader");
+  // Node.js and the program's own bundle wrap the class once more than the tests' loader and the types do.
+  const MsgReader = (library as { default?: typeof library }).default ?? library;
+  const file = Uint8Array.from(bytes).buffer;
+  const { messageCodepage, internetCodepage } = new MsgReader(file).getFileData();
+  // It remembers what it has read, so another one reads with the right encoding.
+  const reader = new MsgReader(file);
+  reader.parserConfig = { ansiEncoding: encodings[messageCodepage ?? internetCodepage ?? 0] ?? "gb18030" };
   const letter = reader.getFileData();
   if (letter.error) throw new Error("这个邮件文件已损坏，无法显示");
   return markupOf({
@@ -60,7 +76,7 @@ export async function outlookMarkup(bytes: Uint8Array): Promise<string> {
     from: [letter.senderName, letter.senderSmtpAddress ?? letter.senderEmail].filter(Boolean).join(" "),
     to: letter.recipients?.map(({ name, smtpAddress, email }) => name ?? smtpAddress ?? email).join("、"),
     date: letter.messageDeliveryTime ?? letter.clientSubmitTime,
-    html: letter.bodyHtml ?? (letter.html && new TextDecoder().decode(letter.html)),
+    html: letter.bodyHtml ?? (letter.html && decodePlainText(letter.html)),
     text: letter.body,
     attachments: (letter.attachments ?? []).map((attachment) => ({
       name: attachment.fileName ?? attachment.name ?? "未命名",

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync, zipSync } from "fflate";
-import { utils, write } from "@e965/xlsx";
+import { CFB, utils, write } from "@e965/xlsx";
 import { afterAll, expect, test } from "vitest";
 import { previewOf } from ".";
 
@@ -66,6 +66,18 @@ const oldWorkbook = write(
   { type: "buffer", bookType: "biff8" },
 ) as Buffer;
 
+/** As older versions of Outlook save it in China: in GBK, and the page without a word about that. */
+function outlookLetter(): Uint8Array {
+  const letter = CFB.utils.cfb_new();
+  const codePage = Buffer.alloc(48);
+  codePage.writeUInt32LE(0x3ffd0003, 32);
+  codePage.writeUInt32LE(936, 40);
+  CFB.utils.cfb_add(letter, "/__properties_version1.0", codePage);
+  CFB.utils.cfb_add(letter, "/__substg1.0_0C1A001E", Buffer.from("\xcd\xf5\xb7\xbc", "latin1"));
+  CFB.utils.cfb_add(letter, "/__substg1.0_10130102", Buffer.from("<p>\xb1\xa8\xbc\xdb</p>", "latin1"));
+  return CFB.write(letter, { type: "buffer" }) as Uint8Array;
+}
+
 test.each<[string, string | Uint8Array, string]>([
   [
     "word.doc",
@@ -77,6 +89,13 @@ test.each<[string, string | Uint8Array, string]>([
   ["slides.ppt", fixture("two-slides.ppt.gz"), `<p>二〇二六年度工作汇报</p>`],
   ["slides.dps", fixture("two-slides.ppt.gz"), `<div class="slide-picture"><img alt="" src="data:image/png;…"></div>`],
   ["old.xls", oldWorkbook, `<td>房租</td><td>3</td>`],
+  ["bank.xls", Buffer.from("<html><table><tr><td>\xd3\xe0\xb6\xee</td></tr></table>", "latin1"), "<td>余额</td>"],
+  [
+    "tabs.xls",
+    Buffer.from("\xd5\xcb\xba\xc5\t\xd3\xe0\xb6\xee\n6222020200112233445\t1,234.50\n", "latin1"),
+    '<td>账号</td><td>余额</td></tr><tr><th class="office-row-heading">2</th><td>6222020200112233445</td><td>1,234.50</td>',
+  ],
+  ["letter.msg", outlookLetter(), "<td>王芳</td></tr></table><p>报价</p>"],
   ["wps.et", oldWorkbook, `<td>房租</td><td>3</td>`],
   ["slides.odp", openSlides, `<section class="slide"><div class="slide-text"><div><p>字</p></div></div></section>`],
   [
