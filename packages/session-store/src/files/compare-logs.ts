@@ -9,7 +9,8 @@ export type LogRelation = "complete" | "behind" | "parted";
 /** Computers write paths and long texts into a line each in its own way, so messages are compared by their ids. */
 export async function compareLogs(own: string, other: string): Promise<LogRelation> {
   // Mostly nothing has changed, and logs are long.
-  if ((await lastIdIn(own)) === (await lastIdIn(other))) return "complete";
+  const lastId = await lastIdIn(own);
+  if (lastId !== undefined && lastId === (await lastIdIn(other))) return "complete";
   const [ownIds, otherIds] = [await idsIn(own), await idsIn(other)];
   const known = new Set(ownIds);
   if (otherIds.every((id) => known.has(id))) return "complete";
@@ -18,22 +19,22 @@ export async function compareLogs(own: string, other: string): Promise<LogRelati
 
 async function lastIdIn(path: string): Promise<string | undefined> {
   const { lines } = await createLineLog(path).readPage(1);
-  return lines.map(idOf)[0];
+  return lines.flatMap(idOf)[0];
 }
 
 async function idsIn(path: string): Promise<string[]> {
   const ids: string[] = [];
-  for await (const lines of createLineLog(path).readAll()) for (const line of lines) ids.push(idOf(line));
+  for await (const lines of createLineLog(path).readAll()) ids.push(...lines.flatMap(idOf));
   return ids;
 }
 
-/** Of a session's message or a chat's. Old ones have none, and what a crash has torn is only like itself. */
-function idOf(line: string): string {
+/** Of a session's message or a chat's. Old ones have none. What a crash has torn is no message, and nothing goes with it. */
+function idOf(line: string): string[] {
   try {
     const { uuid, id } = JSON.parse(line) as { uuid?: unknown; id?: unknown };
     const own = uuid ?? id;
-    return typeof own === "string" ? own : line;
+    return [typeof own === "string" ? own : line];
   } catch {
-    return line;
+    return [];
   }
 }
