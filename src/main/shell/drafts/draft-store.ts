@@ -4,7 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
@@ -45,7 +45,8 @@ export function createDraftStore(root: string): DraftStore {
     const isOutdated = () => newest.get(path) !== change;
     try {
       if (isOutdated()) return;
-      if (change[1] === null) await rm(path, { force: true });
+      // At once: a closing page may write its last words in the next moment.
+      if (change[1] === null) rmSync(path, { force: true });
       else {
         await atomicWriteFile(path, JSON.stringify(change), 0o600, () => {
           if (isOutdated()) throw new Error("a newer draft has been written");
