@@ -113,6 +113,8 @@ test("an older list that has come back costs no session: none is left over, and 
   await startHousekeeping(started);
   expect(orphansIn(await page.call("storage:get-stats"))).toEqual({});
   await page.call("storage:cleanup", LEFTOVERS);
+  fileAt(join(layout.agentSessionsDir, `${randomUUID()}.jsonl`));
+  mkdirSync(join(layout.agentSessionsDir, `${randomUUID()}.jsonl`));
   const next = await startTestSessions(root);
   await next.sessions.recover();
   const listed = await next.page.call("agent:list-sessions");

@@ -7,7 +7,7 @@ import {
   type ConversationMeta,
 } from "@riziro/shared/conversations";
 import { isSafePathSegment } from "@riziro/shared/paths";
-import { DocumentRefusal } from "../files";
+import { DocumentRefusal, hasContent } from "../files";
 import type { ConversationFiles } from "./conversation-files";
 import { type ConversationList } from "./conversation-list";
 
@@ -42,7 +42,8 @@ export async function listMissingConversations(
   files: ConversationFiles,
   isDeleted: (id: string) => boolean,
 ): Promise<boolean> {
-  const isMissing = (id: string) => isConversationName(id) && !list.find(id) && !isDeleted(id);
+  const isMissing = (id: string) =>
+    isConversationName(id) && !list.find(id) && !isDeleted(id) && hasContent(files.logPath(id));
   const found: ConversationMeta[] = [];
   for (const id of files.ids().filter(isMissing)) {
     found.push(recordOf(id, files));

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   copyFileSync,
   mkdirSync,
@@ -244,6 +245,7 @@ test("conversations that an older list lacks are listed again, but for those tha
   const older = JSON.parse(readFileSync(indexPath, "utf8")) as { conversations: { id: string }[] };
   store.deleteConversation(deleted!);
   copyFileSync(logPath(newer!), logPath(`${newer} 的副本`));
+  writeFileSync(logPath(randomUUID()), "");
   const conversations = older.conversations.filter(({ id }) => id === kept);
   for (const ending of ["", ".bak"]) writeFileSync(indexPath + ending, index(...conversations));
 

@@ -17,6 +17,7 @@ export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-l
 export { filesAt, statsOf, type DiskFile } from "./files-at";
 export { fittingName } from "./fitting-name";
 export { fileStamp } from "./file-stamp";
+export { hasContent } from "./has-content";
 export { hashFile } from "./hash-file";
 export {
   createJsonDocument,

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { userMessageTitleText } from "@riziro/session-core";
 import { titleFromText } from "@riziro/shared/conversations";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
-import { createLineLog } from "../files";
+import { createLineLog, hasContent } from "../files";
 import { namesIn } from "../files/names-in";
 import type { SessionStorePaths } from "../root";
 import { sessionOfLog } from "./session-files";
@@ -36,7 +36,7 @@ export async function rebuildSessionIndex(
   }
   const logs = (await namesIn(paths.sessionsDir)).flatMap((name) => sessionOfLog(name) ?? []);
   const before = readList();
-  const missing = before ? unlisted(before, logs) : logs;
+  const missing = before ? unlisted(before, logs).filter(hasMessages(paths)) : logs;
   // So it is nearly always, and a long list takes time.
   if (before && missing.length === 0) return before;
 
@@ -67,9 +67,16 @@ function unlisted(list: AgentSessionIndex, logs: readonly string[]): string[] {
   return logs.filter((id) => SESSION_ID.test(id) && !listed.has(id));
 }
 
+const hasMessages =
+  ({ sessionsDir }: Pick<SessionStorePaths, "sessionsDir">) =>
+  (id: string) =>
+    hasContent(join(sessionsDir, `${id}.jsonl`));
+
 /** The sessions whose conversations lie in the application's folder, whatever the list says. */
-export const loggedSessions = ({ sessionsDir }: Pick<SessionStorePaths, "sessionsDir">): string[] =>
-  existsSync(sessionsDir) ? readdirSync(sessionsDir).flatMap((name) => sessionOfLog(name) ?? []) : [];
+export function loggedSessions(paths: Pick<SessionStorePaths, "sessionsDir">): string[] {
+  const names = existsSync(paths.sessionsDir) ? readdirSync(paths.sessionsDir) : [];
+  return names.flatMap((name) => sessionOfLog(name) ?? []).filter(hasMessages(paths));
+}
 
 function knownHomes(homes: () => ReadonlyMap<string, string>): ReadonlyMap<string, string> {
   try {

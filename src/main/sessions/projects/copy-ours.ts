@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { copyFile, mkdir, readdir } from "node:fs/promises";
-import { join } from "node:path";
-import { compareLogs, resolveWithoutLinks } from "@riziro/session-store/files";
+import { dirname, join } from "node:path";
+import { compareLogs, renamePatiently, resolveWithoutLinks } from "@riziro/session-store/files";
 import { PROJECT_FOLDER, PROJECT_LOG } from "../log-files";
 
 /**
@@ -21,7 +21,12 @@ export async function copyOurs(oldRoot: string, newRoot: string): Promise<string
         if (entry.isDirectory()) {
           await mkdir(place, { recursive: true });
           await copy(path, isNewer || (await wentOn(path, place)));
-        } else if (entry.isFile() && (isNewer || !existsSync(place))) await copyFile(join(oldRoot, ...path), place);
+        } else if (entry.isFile() && (isNewer || !existsSync(place))) {
+          // Cut off in the middle, it would pass for all that there was.
+          const next = join(dirname(place), ".copying.tmp");
+          await copyFile(join(oldRoot, ...path), next);
+          renamePatiently(next, place);
+        }
       } catch (error) {
         console.warn(`[Agent 工作区] 重新定位时没能带上 ${path.join("/")}:`, error);
         failures.push(entry.name);
