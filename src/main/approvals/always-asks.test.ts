@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fileAt, startTestApprovals } from "./test-approvals";
 
 const lines = (text: string) =>
@@ -100,6 +100,7 @@ const mustAsk = {
     echo x > ~/work/a.txt
     echo x > .git/hooks/pre-commit
     echo x > .env
+    cp a.txt bin/ls
     echo x >> ~/.bashrc
     cp -r src .husky
     cp -r src node_modules
@@ -123,6 +124,9 @@ const mustAsk = {
   `),
   "a program behind another word": lines(String.raw`
     ! ./x
+    ./tee x
+    tools/mkdir x
+    ./timeout 5 npm test
     if npm test; then ./x; fi
     while npm test; do ./x; done
     $nothing ./x
@@ -159,6 +163,8 @@ const mustAsk = {
 test("lines that ask, whatever was allowed before", async () => {
   const { run, approvals, cwd } = startTestApprovals();
   for (const name of ["a.tgz", "a.mov", "a.md", "package.json", ".npmrc", "a.txt"]) fileAt(join(cwd, name));
+  vi.stubEnv("PATH", `${process.env.PATH}:${join(cwd, "bin")}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
   mkdirSync(join(cwd, "deep"));
   symlinkSync("../../elsewhere", join(cwd, "deep/link"));
   for (const command of harmless) {

@@ -1,5 +1,6 @@
 /** Finds out what a call would do. All looking at the disk happens here, so that the verdict can be a pure rule. */
 import { lstatSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { asText } from "@riziro/shared";
@@ -78,6 +79,9 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
   return { effect: "acts", grants: [{ toolName, ...described }] };
 }
 
+const keysOfProject =
+  /(^|\/)(\.env(?!\.(example|sample|template|dist)$)[^/]*|[^/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
+
 const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
 
 /** Tools tidy a path before they open it, or do not; and they may trim it. */
@@ -114,7 +118,7 @@ async function inspectRead(
     [cwd],
     paths,
   );
-  return { effect: "reads", concern: concernOf(exposure) };
+  return { effect: "reads", concern: concernOf(exposure), readsKeys: given.some((path) => keysOfProject.test(path)) };
 }
 
 async function inspectWrite(
@@ -262,7 +266,11 @@ async function inspectActing(
   if (moves?.some((source) => lstatSync(source, { throwIfNoEntry: false })?.isSymbolicLink())) return {};
   const isWhole = edited?.sources && (await Promise.all(edited.sources.flatMap(placesOf))).some(isFolder);
   const edits = isWhole ? undefined : edited;
-  const written = [...outputs.map(({ text }) => text), ...(edits?.files ?? [])];
+  const { files = [], inFolder = [] } = edits ?? {};
+  const goals = await Promise.all(files.slice(-1).flatMap(placesOf));
+  // A folder that has yet to be made counts by its name.
+  const lieIn = inFolder.filter((path) => goals.some(isFolder) || isUsedByPrograms(`/${path}`));
+  const written = [...outputs.map(({ text }) => text), ...files, ...lieIn];
   if (outputs.some(({ isPattern, isUnknown }) => isPattern || isUnknown)) return {};
   const ofWriting = await grantsOfWriting(await Promise.all(written.flatMap(placesOf)), [
     await realPathOf(resolve(place.planDirectory, "../..")),
@@ -276,10 +284,14 @@ async function inspectActing(
     words: words.map((word, at) => (skills[at] ? { ...word, text: `skills/${skills[at]}` } : word)),
   });
   if (!scope) return {};
-  const operands = texts.slice(1).map((text) => text.replace(/^-+\w*=?/, ""));
+  const operands = texts.slice(1).map((text) => text.replace(/^-[\w-]*=?/, ""));
   // What only moves files about would be free to do so on the whole disk.
   const reaches = !scope.isExact && movesFiles.test(texts[0]!) && (await Promise.all(operands.flatMap(placesOf)));
-  const isOutside = reaches && reaches.some((real) => !isWithin(folder, real) || isUsedByPrograms(join(real, "pre-")));
+  const scratch = await realPathOf(tmpdir());
+  const isScratch = (real: string) => real === scratch || dirname(real) === scratch;
+  const isUsed = (real: string) => isUsedByPrograms(`/${relative(folder, join(real, "pre-"))}`);
+  const isOutside = reaches && reaches.some((real) => !isScratch(real) && (!isWithin(folder, real) || isUsed(real)));
+  if (reaches && reaches.some(isScratch)) ofWriting.push({ toolName: WRITES, folder: scratch });
   const allowed = isOutside ? exactGrant(texts.join(" ")) : { toolName: "Bash", ...scope };
   return { grants: [...ofWriting, { ...allowed, ...(folder !== cwd && { folder }) }] };
 }
@@ -364,5 +376,9 @@ async function inspectSteps(
   }
   const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
   // What is asked for can be anything that the agent knows.
-  return { effect: "reads", concern, sends: steps.some(({ callsServer, runsNpm }) => callsServer || runsNpm) };
+  const sends = steps.some(({ callsServer, runsNpm }) => callsServer || runsNpm);
+  const readsKeys = steps.some((step) =>
+    step.paths.some((use) => use.reach !== "names" && keysOfProject.test(use.path)),
+  );
+  return { effect: "reads", concern, sends, readsKeys };
 }

@@ -1,6 +1,6 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
 import { lstat, readdir, readFile, stat } from "node:fs/promises";
-import { join, relative, resolve, sep } from "node:path";
+import { delimiter, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
 import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/session-store/root";
 import { DEFAULT_LIMITS } from "@riziro/session-store/shadow-git";
@@ -73,11 +73,20 @@ const usedByPrograms = new RegExp(
 
 /** What lies in a folder of ours is judged by its place there. */
 export const isUsedByPrograms = (real: string): boolean =>
-  usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
+  isOnSearchPath(real) || usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
+
+/** A file called "ls" there would run for whoever looks around. People keep such folders among their projects. */
+const isOnSearchPath = (real: string): boolean =>
+  (process.env.PATH ?? "").split(delimiter).some((folder) => isAbsolute(folder) && resolve(folder) === dirname(real));
 
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
 export async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
-  if (!isWithin(folder, real) || usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"))) return false;
+  if (
+    !isWithin(folder, real) ||
+    isOnSearchPath(real) ||
+    usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"))
+  )
+    return false;
   const found = await stat(real).catch(() => undefined);
   return !found || found.size <= DEFAULT_LIMITS.maxFileBytes;
 }

@@ -90,9 +90,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
 
   /** What may run unasked could send them. What is allowed from now on, is allowed by somebody who knows of them. */
   function noteSecretsRead(): void {
-    if (!run.secrets.areKnown()) {
-      for (const id of holders) changeGrants(id, (grants) => grants.filter(({ toolName }) => writesFiles(toolName)));
-    }
+    for (const id of holders) changeGrants(id, (grants) => grants.filter(({ toolName }) => writesFiles(toolName)));
     run.secrets.areRead();
   }
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
@@ -143,6 +141,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     lastPlanFile = facts.planFile ?? lastPlanFile;
 
     const verdict = judge(toolName, facts);
+    if (facts.readsKeys && verdict.kind === "allow" && !run.secrets.areKnown()) run.secrets.areRead();
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
     const request = { ...requestFor(input, context), ...describeCall(call, facts, toolOf(call)), cwd };
     factsOfRequests.set(request.requestId, facts);

@@ -15,6 +15,8 @@ export interface CallFacts {
     "secret" | "leak" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
   /** What the agent has written goes to somebody else's machine. */
   sends?: boolean;
+  /** It names a file in which projects keep their keys. To look there is usual work, and to send something afterwards is not. */
+  readsKeys?: boolean;
   /** The part of a command that is dangerous. */
   culprit?: string;
   /** The call runs when all of them have been given. Absent when it can only be allowed once. */

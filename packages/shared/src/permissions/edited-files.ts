@@ -1,9 +1,11 @@
-import { programName } from "./program-words";
+import { systemProgram } from "./program-words";
 import type { Argument } from "./shell-expansion";
 import { filesOfSed } from "./text-scripts";
 
 export interface EditedFiles {
   files: string[];
+  /** When the last one is a folder, what is written lies in it. */
+  inFolder?: string[];
   /** Whole folders would bring along what nobody has looked at. */
   sources?: string[];
 }
@@ -16,11 +18,14 @@ export function editedFiles(words: readonly Argument[]): EditedFiles | undefined
     const operands = rest.filter((word) => !options.test(word));
     return operands.some((word) => word.startsWith("-")) ? [] : operands;
   };
-  switch (programName(program)) {
+  const name = systemProgram(program);
+  switch (name) {
     case "sed":
       return filesOr(editedBySed(rest));
     case "tee":
       return filesOr(operandsWith(/^(-a|--append)$/));
+    case "touch":
+      return filesOr(operandsWith(/^-[cam]+$/));
     case "mkdir":
       return filesOr(operandsWith(/^(-[pv]+|--parents)$/));
     case "cp":
@@ -29,8 +34,8 @@ export function editedFiles(words: readonly Argument[]): EditedFiles | undefined
       const target = operands.at(-1)!;
       const sources = operands.slice(0, -1);
       if (sources.length === 0) return undefined;
-      const places = sources.map((source) => `${target}/${source.replace(/\/+$/, "").replace(/^.*\//, "")}`);
-      return { files: [target, ...places, ...(programName(program) === "mv" ? sources : [])], sources };
+      const inFolder = sources.map((source) => `${target}/${source.replace(/\/+$/, "").replace(/^.*\//, "")}`);
+      return { files: [...(name === "mv" ? sources : []), target], inFolder, sources };
     }
     default:
       return undefined;

@@ -2,6 +2,10 @@
 
 export const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
 
+/** As the system has it. A project can have a program of any name, so there is none for one in another folder. */
+export const systemProgram = (word: string): string | undefined =>
+  /[\\/]/.test(word.replace(/^(\/usr)?\/bin\//, "")) ? undefined : programName(word);
+
 /** What they do stands in the file that they are given. */
 export const interpreter =
   /^((ba|z|da|mk|k|fi|t?c|a)?sh|node(js)?|bun|deno|tsx|ts-node|vite-node|i?python[\d.]*|pypy[\d.]*|py|ruby|perl|php|lua(jit)?|rscript|julia|java|groovy|tclsh|osascript|powershell|pwsh)$/;
@@ -37,7 +41,7 @@ export function unwrapped(words: readonly string[]): Call {
   const settings: string[] = [];
   let rest = words;
   for (;;) {
-    const name = programName(rest[0] ?? "");
+    const name = systemProgram(rest[0] ?? "") ?? "";
     const takesValue = wrappers.get(name);
     if (!takesValue) return { settings, words: rest };
     let at = 1;

@@ -13,9 +13,9 @@ export interface CommandScope {
   isExact?: true;
 }
 
-/** They change how a program speaks, not what it does or loads. */
+/** They change how a program speaks, not what it does, and let it load no more than the project's own modules. */
 const harmlessSetting =
-  /^(CI|DEBUG|TZ|LANG|LC_\w+|TERM|COLUMNS|LINES|PORT|(NO|FORCE)_COLOR|CLICOLOR(_FORCE)?|NODE_ENV|LOG_LEVEL|RUST_(LOG|BACKTRACE)|PYTHON(UNBUFFERED|DONTWRITEBYTECODE|UTF8|IOENCODING)|VITE_\w+|NEXT_PUBLIC_\w+|REACT_APP_\w+|CGO_ENABLED|GOOS|GOARCH)=/;
+  /^(CI|DEBUG|TZ|LANG|LC_\w+|TERM|COLUMNS|LINES|PORT|(NO|FORCE)_COLOR|CLICOLOR(_FORCE)?|NODE_ENV|LOG_LEVEL|RUST_(LOG|BACKTRACE)|PYTHON(UNBUFFERED|DONTWRITEBYTECODE|UTF8|IOENCODING)|VITE_\w+|NEXT_PUBLIC_\w+|REACT_APP_\w+|CGO_ENABLED|GOOS|GOARCH)=|^PYTHONPATH=(\.|\w[\w/-]*)$/;
 
 /** What they are asked to do stands in their words, and so do the names that a project has given to its tasks. */
 const runsTargets =
@@ -49,7 +49,8 @@ const startsItsValue = /^--?(tool)?exec(ute|-batch)?(=|$)/;
 
 /** Undefined for a command whose words the line alone does not tell, and for one that is handed what could be a program. */
 export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope | undefined {
-  if (isFed || words.some(({ isUnknown }) => isUnknown)) return undefined;
+  const isData = /^python3? -m json\.tool( |$)/.test(words.map(({ text }) => text).join(" "));
+  if ((isFed && !isData) || words.some(({ isUnknown }) => isUnknown)) return undefined;
   const call = unwrapped(words.map(({ text }) => text));
   const others = [...settings, ...call.settings].filter((setting) => !harmlessSetting.test(setting));
   const scope = others.length === 0 ? scopeOfCall(words.slice(-call.words.length)) : undefined;
@@ -57,7 +58,7 @@ export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope
   const exact = [
     ...settings.map(asWritten),
     ...words.map((word) => (word.isPattern ? word.text : asWritten(word.text))),
-  ];
+  ].map((word, at) => (at === 0 && word === "." ? "source" : word));
   return { command: exact.join(" "), isExact: true };
 }
 
@@ -73,7 +74,7 @@ function scopeOfCall(words: readonly Argument[]): string | undefined {
   if (runsWords.test(name) || databaseClients.test(name)) return undefined;
   const isInterpreter = interpreter.test(name) && !/^(bun|deno)$/.test(name);
   // It was asked about because it does more this time, and that stands somewhere in its words.
-  if (usuallyReads(name) && !interpreter.test(name) && name !== "npm") return undefined;
+  if (usuallyReads(name) && !interpreter.test(name) && !alsoActs.test(name)) return undefined;
   if (hasOption(rest, startsOthers.get(name) ?? { names: [] }) || rest.some((word) => startsItsValue.test(word)))
     return undefined;
   if (name === "curl") return scopeOfRequest(program, rest);
@@ -97,6 +98,8 @@ function scopeOfCall(words: readonly Argument[]): string | undefined {
   return isHandedOn ? undefined : join(many.words);
 }
 
+/** What they do besides looking has words of its own. */
+const alsoActs = /^(npm|pip3?|unzip)$/;
 const isDeed = /^[a-z][\w:-]*$/i;
 
 /** The module or the script counts: another one is another program. */

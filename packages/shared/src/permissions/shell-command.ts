@@ -162,6 +162,11 @@ const rules = new Map<string, Rule>([
   ...each("awk gawk", scripted(filesOfAwk)),
   ["jq", readJq],
   ["lsof", noFiles],
+  ["fc-list", noFiles],
+  ["pdfinfo", reads("file")],
+  // To the terminal, and not into a file.
+  ["pdftotext", (words) => (words.length > 1 && words.at(-1)!.text === "-" ? reads("file")(words) : undefined)],
+  ["iconv", reads("file", { letters: "o", names: ["--output"] })],
   ["unzip", only(/^-[lZpv]1? \S/, reads("file"))],
   ...each("pip pip3", only(/^(--version|(list|freeze)( --\w[\w-]*)*|show( [\w.-]+)+)$/)),
   ["node", only(/^(--version|-v)$/)],
