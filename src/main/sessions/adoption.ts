@@ -16,8 +16,9 @@ interface AdoptionParts extends Pick<SessionsPorts, "presets"> {
   folders: Pick<Folders, "of">;
   announce: Announcements;
   isBeingDeleted(id: string): boolean;
-  /** Where its messages lie or should lie, as long as nobody works in it and its project is there. */
-  logAtRest(id: string): string | undefined;
+  /** Where its messages lie or should lie, as long as its project is there. */
+  logOf(id: string): string | undefined;
+  isBusy(id: string): boolean;
   logWasExchanged(id: string): void;
   withSessionLock: SessionRuns["withSessionLock"];
 }
@@ -49,7 +50,7 @@ export async function adoptSessions(
   const partedTitles: string[] = [];
   for (const { record, log, isOwn } of held) {
     const session = known.get(record.id.toLowerCase());
-    const own = session && parts.logAtRest(session.id);
+    const own = session && parts.logOf(session.id);
     if (!own || statSync(log).size === 0) continue;
     const stamp = fileStamp(own);
     if (!existsSync(own)) behind.push({ session, record, stamp });
@@ -77,9 +78,9 @@ export async function adoptSessions(
     let isHeld = false;
     async function placeNews(): Promise<boolean> {
       isHeld = true;
-      const own = parts.logAtRest(id);
+      const own = parts.logOf(id);
       const now = index.get(id);
-      if (!own || !now || fileStamp(own) !== stamp) return false;
+      if (!own || !now || parts.isBusy(id) || fileStamp(own) !== stamp) return false;
       const memory = await place(session, folders.of(session), true);
       parts.logWasExchanged(id);
       const news = isNewer(record, { ...session }) ? changeableFields(record, session.permissionMode) : {};

@@ -242,8 +242,9 @@ test("the Claude settings of a session keep what others wrote, and a broken file
 });
 
 test("what is said while the same session comes from another computer stays", async () => {
-  const { root, sessions, newSession } = await startTestSessions();
-  const created = [await newSession("一"), await newSession("二")];
+  const { root, sessions, runs, newSession } = await startTestSessions();
+  const created = [await newSession("一"), await newSession("二"), await newSession("三")];
+  runs.isRunning.mockImplementation((id) => id === created[2]!.id);
   for (const { id } of created) sessions.appendMessages(id, [prompt("问", `${id}-1`)]);
   await sessions.flush(5_000);
   const given = created.map(({ id, title, workspaceId }) => {
@@ -258,6 +259,6 @@ test("what is said while the same session comes from another computer stays", as
     await sessions.flush(5_000);
     return {};
   });
-  expect(await sessions.adoptSessions(given, place)).toEqual({ ids: [first], partedTitles: ["二"] });
+  expect(await sessions.adoptSessions(given, place)).toEqual({ ids: [first], partedTitles: ["二", "三"] });
   expect(place).toHaveBeenCalledTimes(1);
 });
