@@ -170,3 +170,17 @@ test("a batch file gets its arguments whole, and none of them is a command", () 
   expect(line).toBe(`""C:\\Program Files\\npx.cmd" "-y" "a""&calc" "%%cd:~,%PATH%%cd:~,%" "C:\\文档\\\\""`);
   expect(() => batchArguments("npx.cmd", ["a\nb"])).toThrow("换行");
 });
+
+test("a server that we manage is started anew with new credentials", async () => {
+  const { ports, folder, server, starts } = open();
+  let APP_SECRET = "first";
+  const connections = createMcpConnections({ ...ports, managedPlace: () => ({ cwd: folder, env: { APP_SECRET } }) });
+  onTestFinished(connections.dispose);
+  const list = () => connections.toolsWithin(server("works"), 60_000);
+  await list();
+  await list();
+  expect(starts()).toBe(1);
+  APP_SECRET = "second";
+  await list();
+  expect(starts()).toBe(2);
+});

@@ -49,13 +49,6 @@ export const connectTimeoutOf = (entry: McpServerEntry): number => {
   return timeout === undefined ? CONNECT_MS : timeout < 1000 ? timeout * 1000 : timeout;
 };
 
-function keyOf({ name, workspaceSlug, cwd, entry }: ServerInUse): string {
-  const { enabled: _, isBuiltin: __, lastTestResult: ___, ...way } = entry;
-  return createHash("sha256")
-    .update(JSON.stringify([name, workspaceSlug, cwd, way]))
-    .digest("hex");
-}
-
 const changedSince = (paths: readonly string[] = [], since: number) =>
   paths.some((path) => (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) > since);
 
@@ -64,6 +57,22 @@ export function createMcpConnections(ports: ConnectionPorts) {
   const failures = new Map<string, ServerInUse & { message: string }>();
   const activeRuns = new Map<string, number>();
   let isDisposed = false;
+
+  function keyOf({ name, workspaceSlug, cwd, entry }: ServerInUse): string {
+    const { enabled: _, isBuiltin: __, lastTestResult: ___, ...way } = entry;
+    return createHash("sha256")
+      .update(JSON.stringify([name, workspaceSlug, cwd, way, givenTo(entry)]))
+      .digest("hex");
+  }
+  /** A server that runs with older credentials is another one. */
+  function givenTo(entry: McpServerEntry): unknown {
+    try {
+      return ports.managedPlace?.(entry);
+    } catch {
+      // Its start says why there are none.
+      return undefined;
+    }
+  }
 
   const assertOpen = () => {
     if (isDisposed) throw new Error("PiMcpClientManager 已关闭");
