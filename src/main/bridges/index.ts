@@ -103,9 +103,10 @@ export function createBridges(ports: BridgesPorts) {
     ],
     /** An agent that works for a group can read what was said there before. */
     toolsFor({ sessionId }: { sessionId: string }): AgentTool[] {
-      const found = feishu.listBindings().find((binding) => binding.sessionId === sessionId);
-      const place = found?.chatType === "group" && found.botId ? feishu.voiceOf(found.botId) : undefined;
-      return place ? [createHistoryTool(place, found!.chatId)] : [];
+      const { botId, chatId } = feishu.chatServedBy(sessionId) ?? {};
+      if (!botId || !chatId || feishu.bindingsOf(botId).get(chatId)?.chatType !== "group") return [];
+      const place = feishu.voiceOf(botId);
+      return place ? [createHistoryTool(place, chatId)] : [];
     },
     reportAutomation: (end: AutomationEnd) =>
       sendAutomationNotices({ bots: feishu, readMessages: ports.sessions.readMessages }, end),
@@ -127,12 +128,25 @@ export function createBridges(ports: BridgesPorts) {
       messages.handle("feishu:update-binding", (_, change) => feishu.updateBinding(change));
       registrations.registerHandlers(messages);
       weChatAccount.registerHandlers(messages);
-      messages.handle("bots:allow-sender", (_, platform, botId, userId) => {
-        if (typeof userId !== "string" || !userId) throw new Error("没有指定要允许的人");
+      messages.handle("bots:list-places", () => ({
+        workspaces: [...ports.sessions.listWorkspaces()],
+        sessions: ports.sessions
+          .listSessions(true)
+          .filter(({ draft }) => !draft)
+          .map(({ id, title, workspaceId }) => ({ id, title, workspaceId: workspaceId ?? undefined })),
+      }));
+      function botsOfSender(platform: MessagingPlatform, userId: unknown) {
+        if (typeof userId !== "string" || !userId) throw new Error("没有指定是谁");
         const bots = Object.hasOwn(platforms, platform) ? platforms[platform] : undefined;
         if (!bots) throw new Error("这个平台还不能使用");
-        bots.allow(botId, userId);
-      });
+        return bots;
+      }
+      messages.handle("bots:allow-sender", (_, platform, botId, userId) =>
+        botsOfSender(platform, userId).allow(botId, userId),
+      );
+      messages.handle("bots:decline-sender", (_, platform, botId, userId) =>
+        botsOfSender(platform, userId).decline(botId, userId),
+      );
     },
   };
 }

@@ -1,5 +1,6 @@
 import { push, request } from "./row";
 import type {
+  BotPlaces,
   BotStatus,
   BotSwitch,
   ConnectionTestResult,
@@ -22,9 +23,15 @@ import type {
 
 /** Bots that bring agents into chats of messaging platforms. */
 export const messagingBridgeMessages = {
+  /** Where they work: on this computer, whichever Core the window shows. */
+  "bots:list-places": request<[], BotPlaces>().as("listBotPlaces"),
   /** From now on this person commands the computer through the bot. */
   "bots:allow-sender": request<[platform: MessagingPlatform, botId: string, userId: string], void>().as(
     "allowBotSender",
+  ),
+  /** They are not shown any more as somebody who would like to use it. */
+  "bots:decline-sender": request<[platform: MessagingPlatform, botId: string, userId: string], void>().as(
+    "declineBotSender",
   ),
 
   "feishu:test-connection": request<

@@ -34,6 +34,8 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   const bot = () => store.known(id);
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
   const refused = new Map<string, RefusedSender>();
+  /** The person has said no, and is not asked again each time that they write. */
+  const declined = new Set<string>();
   const chats = createChats({
     ports,
     platform,
@@ -48,7 +50,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     },
     refused({ senderId: userId, senderName: name }: HeardMessage) {
       log(`已忽略未获允许的发送者: ${name ?? ""} (${userId || "平台没有给出 ID"})`);
-      if (userId === "") return;
+      if (userId === "" || declined.has(userId)) return;
       refused.delete(userId);
       refused.set(userId, { userId, name: foreignName(name) || undefined, at: Date.now() });
       if (refused.size > MOST_REFUSED) refused.delete(refused.keys().next().value!);
@@ -137,6 +139,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       return state.status === "error" && Date.now() - failedAt >= pause;
     },
     joinTurn: chats.joinTurn,
+    chatOf: chats.chatOf,
     /** A turn that a chat has begun goes on, and its reply still arrives. */
     stop(): void {
       closeLine();
@@ -154,9 +157,17 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       hasOwners: bindings.list().some(({ userId }) => userId !== ""),
       refusedSenders: [...refused.values()].reverse(),
     }),
+    decline(userId: string): void {
+      declined.add(userId);
+      refused.delete(userId);
+      changed();
+    },
     /** They may use it now. */
     admitted(userIds: readonly string[]): void {
-      for (const userId of userIds) refused.delete(userId);
+      for (const userId of userIds) {
+        refused.delete(userId);
+        declined.delete(userId);
+      }
       changed();
     },
   };

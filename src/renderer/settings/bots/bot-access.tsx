@@ -1,7 +1,6 @@
-import { useAtomValue } from "jotai";
-import { usedWorkspacesAtom } from "../../state/agents/workspaces";
 import { Select } from "../../ui/select";
 import { TextArea } from "../../ui/text-area";
+import { useBotPlaces } from "./use-bot-places";
 
 interface BotAccessProps {
   workspaceId: string | undefined;
@@ -18,7 +17,7 @@ export const peopleIn = (text: string): string[] => text.split(/[\s,，;；]+/).
 
 /** Where a bot's agents work, and for whom. */
 export function BotAccess({ workspaceId = USUAL, people, onWorkspace, onPeople }: BotAccessProps) {
-  const workspaces = useAtomValue(usedWorkspacesAtom);
+  const { workspaces } = useBotPlaces();
   return (
     <>
       <Select
@@ -26,7 +25,7 @@ export function BotAccess({ workspaceId = USUAL, people, onWorkspace, onPeople }
         description="新聊天的会话在这里工作。在聊天里用 /workspace 也能更改。"
         options={[
           { value: USUAL, label: "使用全局默认" },
-          ...workspaces.map(({ id, name: label }) => ({ value: id, label })),
+          ...workspaces.filter(({ archived }) => !archived).map(({ id, name: label }) => ({ value: id, label })),
         ]}
         value={workspaceId}
         onChange={onWorkspace}

@@ -1,15 +1,15 @@
 import { chatCommands, WITHOUT_COMMAND } from "@riziro/shared/bots";
-import { useAtomValue, useSetAtom } from "jotai";
+import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
-import { usedWorkspacesAtom } from "../../state/agents/workspaces";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { Notice } from "../../ui/notice";
 import { Select } from "../../ui/select";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
+import { useBotPlaces } from "./use-bot-places";
 
 const NONE = "";
 
@@ -31,7 +31,8 @@ export function BotDefaults() {
 }
 
 function DefaultWorkspace() {
-  const workspaces = useAtomValue(usedWorkspacesAtom);
+  const places = useBotPlaces();
+  const workspaces = places.workspaces.filter(({ archived }) => !archived);
   const storedId = useAppSetting("botWorkspaceId");
   const [chosenId, setChosenId] = useState<string>();
   const update = useSetAtom(updateAppSettingsAtom);
@@ -52,7 +53,7 @@ function DefaultWorkspace() {
           </ol>
         </Notice>
       </div>
-      {workspaces.length === 0 ? (
+      {workspaces.length === 0 && !places.isLoading ? (
         <p className="px-4 py-3 text-control">暂无工作区。请先在「配置」中创建工作区。</p>
       ) : (
         <SettingRow label="默认工作区" description="通过机器人发起新会话时自动使用的工作区">

@@ -162,7 +162,7 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
         botId={id}
         botName={name}
         senders={status?.refusedSenders}
-        onAllowed={onChanged}
+        onDecided={onChanged}
       />
     </>
   );

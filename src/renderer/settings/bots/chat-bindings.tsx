@@ -1,9 +1,6 @@
-import type { ImChatBinding } from "@riziro/shared/messages";
-import { useAtomValue } from "jotai";
+import type { BotPlaces, ImChatBinding } from "@riziro/shared/messages";
 import { RefreshCw, Unlink } from "lucide-react";
 import { useHostData } from "../../lib/use-host-data";
-import { agentSessionsByIdAtom } from "../../state/agents/session-list";
-import { agentWorkspacesAtom } from "../../state/agents/workspaces";
 import { AskingFirst } from "../../ui/asking-first";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -11,11 +8,13 @@ import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
 import type { MessengerPlatform } from "./platforms";
+import { useBotPlaces } from "./use-bot-places";
 
 /** Which session answers in which chat. */
 export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
   const bindings = useHostData(`${platform.label}聊天绑定`, platform.loadBindings);
   const { value, failure, isLoading, reload } = bindings;
+  const places = useBotPlaces();
   return (
     <SettingGroup
       title="聊天绑定"
@@ -40,6 +39,7 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
             key={`${binding.botId} ${binding.chatId}`}
             platform={platform}
             binding={binding}
+            places={places}
             onRemoved={reload}
           />
         ))
@@ -51,14 +51,15 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
 interface BindingRowProps {
   platform: MessengerPlatform;
   binding: ImChatBinding;
+  places: BotPlaces;
   onRemoved(): void;
 }
 
-function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
+function BindingRow({ platform, binding, places, onRemoved }: BindingRowProps) {
   const { chatId, chatType, groupName, botId = "", botName, workspaceId, sessionId } = binding;
   const name = chatType === "group" ? groupName || "未命名群聊" : "单聊";
-  const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
-  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
+  const workspace = places.workspaces.find(({ id }) => id === workspaceId);
+  const session = places.sessions.find(({ id }) => id === sessionId);
   return (
     <SettingRow
       label={

@@ -1,5 +1,5 @@
 import type { MessagingPlatform, RefusedSender } from "@riziro/shared/messages";
-import { UserCheck } from "lucide-react";
+import { UserCheck, UserX } from "lucide-react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
@@ -10,16 +10,20 @@ interface RefusedSendersProps {
   botId: string;
   botName: string;
   senders: readonly RefusedSender[] | undefined;
-  onAllowed?(): void;
+  onDecided?(): void;
 }
 
 const timeOf = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour: "2-digit", minute: "2-digit" });
 
 /** Who has written to a bot although nobody has allowed them to. */
-export function RefusedSenders({ platform, botId, botName, senders = [], onAllowed }: RefusedSendersProps) {
+export function RefusedSenders({ platform, botId, botName, senders = [], onDecided }: RefusedSendersProps) {
   const allow = useAction("没能允许", async ({ userId }: RefusedSender) => {
     await desktopAPI.allowBotSender(platform, botId, userId);
-    onAllowed?.();
+    onDecided?.();
+  });
+  const decline = useAction("没能拒绝", async ({ userId }: RefusedSender) => {
+    await desktopAPI.declineBotSender(platform, botId, userId);
+    onDecided?.();
   });
   return senders.map((sender) => (
     <SettingRow
@@ -27,6 +31,9 @@ export function RefusedSenders({ platform, botId, botName, senders = [], onAllow
       label={`${sender.name ?? "有人"}想使用「${botName}」`}
       description={`${sender.userId} · ${timeOf(sender.at)} · 允许后，对方可以通过它指挥这台电脑。`}
     >
+      <Button icon={<UserX />} isBusy={decline.isBusy} onClick={() => decline.run(sender)}>
+        拒绝
+      </Button>
       <Button icon={<UserCheck />} isBusy={allow.isBusy} onClick={() => allow.run(sender)}>
         允许
       </Button>

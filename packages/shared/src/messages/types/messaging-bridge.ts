@@ -1,6 +1,14 @@
 import type { AgentRuntime } from "../../sessions";
+import type { AgentWorkspace } from "./workspace";
 
 export type MessagingPlatform = "feishu" | "dingtalk" | "wechat";
+
+/** Where bots can work. */
+export interface BotPlaces {
+  /** Archived ones too. */
+  workspaces: AgentWorkspace[];
+  sessions: { id: string; title: string; workspaceId: string | undefined }[];
+}
 
 /** Which session answers in a chat of a messaging platform. */
 export interface ImChatBinding {

@@ -1,11 +1,10 @@
-import type { ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
+import type { BotPlaces, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import { atom, useAtom, useAtomValue } from "jotai";
 import { RefreshCw, Unlink } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followHost } from "../../../lib/follow-host";
 import { toast } from "../../../lib/toast";
-import { agentSessionsAtom, agentWorkspacesAtom } from "../../../state/agents";
 import { coreTargetStateAtom } from "../../../state/core-target/core-target-atoms";
 import { Confirmation } from "../../../ui/confirmation";
 import { Button } from "../../../ui/button";
@@ -16,6 +15,7 @@ import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
 import { useBotStatuses } from "../connection-status";
 import type { BotPlatform } from "../platforms";
+import { useBotPlaces } from "../use-bot-places";
 
 /** Outlives the panel, which shows at once what it showed last. */
 const bindingsAtom = atom<ImChatBinding[]>([]);
@@ -31,6 +31,7 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
   const [isBusy, setIsBusy] = useState(false);
   const isConnected = Object.values(useBotStatuses(platform)).some(({ status }) => status === "connected");
 
+  const places = useBotPlaces();
   const again = useRef(() => {});
   function load(): void {
     setIsLoading(true);
@@ -120,6 +121,7 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
                 <BindingRow
                   key={keyOf(binding)}
                   binding={binding}
+                  places={places}
                   disabled={isBusy || isLoading || error !== ""}
                   onUpdate={update}
                   onRemove={remove}
@@ -134,17 +136,18 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
 
 interface BindingRowProps {
   binding: ImChatBinding;
+  places: BotPlaces;
   disabled: boolean;
   onUpdate(input: ImBindingUpdate): void;
   onRemove(binding: ImChatBinding): void;
 }
 
-function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) {
+function BindingRow({ binding, places, disabled, onUpdate, onRemove }: BindingRowProps) {
   const { chatId, botId, chatType, groupName, workspaceId, sessionId, coreId, createdAt } = binding;
   const isGroup = chatType === "group";
   const name = isGroup ? groupName || "未知群组" : "单聊";
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ id, archived }) => !archived || id === workspaceId);
-  const sessions = useAtomValue(agentSessionsAtom).filter((one) => one.workspaceId === workspaceId && !one.draft);
+  const workspaces = places.workspaces.filter(({ id, archived }) => !archived || id === workspaceId);
+  const sessions = places.sessions.filter((one) => one.workspaceId === workspaceId);
   const core = useAtomValue(coreTargetStateAtom).targets.find((one) => one.kind === "remote" && one.coreId === coreId);
   const elsewhere = coreId ? ` · 会话在「${core?.name ?? "已移除的内核"}」上` : "";
   const [isAsking, setIsAsking] = useState(false);
