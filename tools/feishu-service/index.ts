@@ -64,6 +64,14 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   /** The next so many writes to cards fail. */
   let cardFailures = 0;
   let isSilent = false;
+  /** By request, how many of the next ones get no answer of the platform. */
+  const lost = new Map<string, number>();
+  const refused = new Set<string>();
+  function isLost(request: string): boolean {
+    const left = lost.get(request) ?? 0;
+    lost.set(request, left - 1);
+    return left > 0;
+  }
 
   const explain = (error: unknown) => ({ code: 99992402, msg: String(error) });
   const { url, server, close } = await startLoopbackServer(answer, { explain });
@@ -102,7 +110,9 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     const refuse = (code: number, msg: string) => sendJson(response, 400, { code, msg });
 
     if (pathname === "/oauth/v1/app/registration") {
-      const answer = register(new URLSearchParams(body));
+      const given = new URLSearchParams(body);
+      if (given.get("action") === "poll" && isLost("poll")) return void response.writeHead(502).end("Bad Gateway");
+      const answer = register(given);
       return sendJson(response, answer.error ? 400 : 200, answer);
     }
     const given = (body ? JSON.parse(body) : {}) as Fields;
@@ -130,7 +140,10 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       .split("/")
       .filter((part) => !/^v\d$/.test(part));
     const [kind, id = "", part, key = ""] = path.map(decodeURIComponent);
-    switch (`${request.method} ${area}/${kind}${id && "/:id"}${part ? `/${part}` : ""}`) {
+    const route = `${request.method} ${area}/${kind}${id && "/:id"}${part ? `/${part}` : ""}`;
+    if (isLost(route)) return void response.writeHead(502).end("Bad Gateway");
+    if (refused.has(route)) return refuse(230027, "Lack of necessary permissions");
+    switch (route) {
       case "POST im/messages":
         return reply(say(String(given.receive_id), given));
       case "POST im/messages/:id/reply": {
@@ -317,6 +330,9 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       return id;
     },
     deliver,
+    /** Such as "GET im/chats/:id", or "poll" for who waits until a code is scanned. */
+    lose: (request: string, count = 1) => void lost.set(request, count),
+    refuse: (request: string) => void refused.add(request),
     failCards: (count: number) => void (cardFailures = count),
     /** The person has scanned the code. */
     scan(openId = "ou_1", tenant_brand = "feishu"): void {

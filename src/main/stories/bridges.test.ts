@@ -49,8 +49,10 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
   expect(await status()).toMatchObject({ status: "connected", refusedSenders: [{ userId: "staff-1" }] });
   expect(answersIn()).toEqual([]);
 
-  await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-1");
+  await host.page.call("bots:decline-sender", "dingtalk", botId, "staff-1");
+  await dingtalk.write({ text: "在吗" });
   expect((await status()).refusedSenders).toEqual([]);
+  await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-1");
   host.provider.play(
     { steps: [{ say: "我看看。" }, { call: "Bash", with: { command: "touch 周报.md" } }] },
     { steps: [{ say: "写好了" }] },

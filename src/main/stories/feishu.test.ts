@@ -106,6 +106,7 @@ test("in a group it answers whom it may when they call it, and foreign words sta
 
   // Where only two are, nobody needs to be called.
   feishu.groups.set("oc_two", { name: "我们", people: { ou_1: "王一" } });
+  feishu.lose("GET im/chats/:id");
   host.provider.play({ steps: [{ say: "在" }] });
   await feishu.write({ chatId: "oc_two", text: "在吗" });
   await answered("在\n", "oc_two");
@@ -295,6 +296,7 @@ test("an app that was made by scanning keeps its platform, and the secret that i
   await startWithBot("pi");
   const made = host.page.call("feishu:register-app-start");
   await until(() => host.page.received("feishu:register-app-qrcode").length > 0);
+  feishu.lose("poll", 2);
   feishu.scan("ou_1", "lark");
   const { appId } = await made;
   const bot = { name: "Lark", enabled: true, appId, appSecret: "", allowedUserIds: ["ou_1"] };
@@ -338,8 +340,24 @@ test("an automation reports to a group, whose agent can look back", async () => 
   await answered("周五", chatId);
   expect(host.asked().at(-1)).toMatch(/李二: 周五交报告/);
 
+  // Another group goes on with the session, and its agent reads what was said there. A refusal is no silence.
+  const other = "oc_other";
+  feishu.groups.set(other, { name: "例会", people: { ou_1: "王一", ou_2: "李二" } });
+  await feishu.write({ chatId: other, from: "ou_2", text: "周六交报告" });
+  await feishu.write({ chatId: other, text: "/switch 1", mentions: [BOT_OPEN_ID] });
+  await answered("已切换到", other);
+  host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "周六" }] });
+  await feishu.write({ chatId: other, text: "这里说了什么", mentions: [BOT_OPEN_ID] });
+  await answered("周六", other);
+  expect(host.asked().at(-1)!.includes("李二: 周六交报告")).toBe(true);
+  feishu.refuse("GET im/messages");
+  host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "看不到" }] });
+  await feishu.write({ chatId: other, text: "再看看", mentions: [BOT_OPEN_ID] });
+  await answered("看不到", other);
+  expect(host.asked().at(-1)!.includes("不代表群里没有消息")).toBe(true);
+
   const { result } = await host.page.call("automation:maintenance", { operation: "feishu_destinations" });
-  expect(result).toMatchObject([{ chatId, chatType: "group", groupName: "周会" }]);
+  expect(result).toMatchObject([{ chatId, chatType: "group", groupName: "周会" }, { chatId: other }]);
   const [{ botId }] = result as [{ botId: string }];
   const created = await host.page.call("automation:create", {
     name: "日报",

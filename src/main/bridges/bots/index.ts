@@ -130,6 +130,19 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       const held = store.list().filter(({ id }) => bindingsOf(id).get(chatId));
       return held.map(({ id }) => voiceOf(id)).find((place) => place !== undefined);
     },
+    /** The chat that a session works for. After a switch several can lead to it, and then only the one that has asked counts. */
+    chatServedBy(sessionId: string): Required<Pick<ImChatBinding, "chatId" | "botId">> | undefined {
+      for (const [botId, one] of running) {
+        const chatId = one.chatOf(sessionId);
+        if (chatId !== undefined) return { botId, chatId };
+      }
+      const bound = store.list().flatMap(({ id: botId }) =>
+        bindingsOf(botId)
+          .list()
+          .flatMap((binding) => (binding.sessionId === sessionId ? { botId, chatId: binding.chatId } : [])),
+      );
+      return bound.length === 1 ? bound[0] : undefined;
+    },
     mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
     /** Its chat hears of a turn that has come of what was asked there. */
     joinTurn: ((turn) =>
@@ -163,6 +176,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       store.change(id, { allowedUserIds });
       running.get(id)?.admitted([userId]);
     },
+    decline: (id: string, userId: string): void => running.get(id)?.decline(userId),
     remove(id: string): boolean {
       running.get(id)?.close();
       running.delete(id);

@@ -2,6 +2,7 @@
 import { isRecord } from "@riziro/shared";
 import { textIn } from "../read-record";
 import type { Mention } from "./message-event";
+import { insist, PlatformRefusal } from "../speaking";
 import { dataOf, type FeishuService } from "./service";
 
 const GROUP_LIFETIME_MS = 5 * 60_000;
@@ -27,7 +28,10 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
   async function membersOf(chatId: string): Promise<GroupInfo["members"]> {
     const query = { member_id_type: "open_id", page_size: 100 };
     const answer = await ask(`/open-apis/im/v1/chats/${encodeURIComponent(chatId)}/members`, { query }).catch(
-      (error: unknown) => console.warn("[飞书 Bridge] 获取群成员列表失败:", error),
+      (error: unknown) => {
+        console.warn("[飞书 Bridge] 获取群成员列表失败:", error);
+        if (!(error instanceof PlatformRefusal)) throw error;
+      },
     );
     return listIn(answer).flatMap((item) => {
       const [openId, name] = [textIn(item, "member_id"), textIn(item, "name")];
@@ -47,6 +51,32 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
     return name || openId.slice(0, 8);
   }
 
+  async function load(chatId: string): Promise<GroupInfo> {
+    const known = groups.get(chatId);
+    if (known && Date.now() - known.cachedAt < GROUP_LIFETIME_MS) return known;
+    try {
+      const path = `/open-apis/im/v1/chats/${encodeURIComponent(chatId)}`;
+      const [answer, members] = await Promise.all([ask(path), membersOf(chatId)]);
+      const chat = dataOf(answer);
+      const count = Number(chat.user_count ?? undefined);
+      const userCount = Number.isFinite(count) ? count : undefined;
+      if (userCount === undefined) {
+        console.warn(
+          `[飞书 Bridge] chat.get 未返回 user_count（chatId=${chatId}）——请确认已申请并发布 im:chat 权限（读取群基础信息），否则「仅你和 Bot 的群」无法免 @ 续聊。`,
+        );
+      }
+      const description = textIn(chat, "description") || undefined;
+      const group = { chatId, name: textIn(chat, "name") || "未知群组", description, members, userCount };
+      for (const { openId, name } of members) names.set(openId, name);
+      const found = { ...group, cachedAt: Date.now() };
+      groups.set(chatId, found);
+      return found;
+    } catch (error) {
+      console.warn("[飞书 Bridge] 获取群聊信息失败:", error);
+      throw error;
+    }
+  }
+
   const groupsApi = {
     nameOf,
     knownName: (openId: string) => names.get(openId),
@@ -59,30 +89,11 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
       return botOpenId;
     },
 
-    async find(chatId: string): Promise<GroupInfo | undefined> {
-      const known = groups.get(chatId);
-      if (known && Date.now() - known.cachedAt < GROUP_LIFETIME_MS) return known;
-      try {
-        const path = `/open-apis/im/v1/chats/${encodeURIComponent(chatId)}`;
-        const [answer, members] = await Promise.all([ask(path), membersOf(chatId)]);
-        const chat = dataOf(answer);
-        const count = Number(chat.user_count ?? undefined);
-        const userCount = Number.isFinite(count) ? count : undefined;
-        if (userCount === undefined) {
-          console.warn(
-            `[飞书 Bridge] chat.get 未返回 user_count（chatId=${chatId}）——请确认已申请并发布 im:chat 权限（读取群基础信息），否则「仅你和 Bot 的群」无法免 @ 续聊。`,
-          );
-        }
-        const description = textIn(chat, "description") || undefined;
-        const group = { chatId, name: textIn(chat, "name") || "未知群组", description, members, userCount };
-        for (const { openId, name } of members) names.set(openId, name);
-        groups.set(chatId, { ...group, cachedAt: Date.now() });
-      } catch (error) {
-        console.warn("[飞书 Bridge] 获取群聊信息失败:", error);
-        return undefined;
-      }
-      return groups.get(chatId);
-    },
+    /** As it was known last, when the platform does not tell. */
+    find: (chatId: string): Promise<GroupInfo | undefined> => load(chatId).catch(() => groups.get(chatId)),
+    /** Waits for a network that is away: whether a message is meant for the bot can hang on it. */
+    findSurely: (chatId: string): Promise<GroupInfo | undefined> =>
+      insist(() => load(chatId)).catch(() => groups.get(chatId)),
 
     async isBotMentioned(mentions: readonly Mention[]): Promise<boolean> {
       const people = mentions.filter(({ openId }) => openId && openId !== "all");

@@ -1,5 +1,6 @@
 /** What was said in a chat before, for an agent that needs to know more. */
 import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
 import * as z from "zod";
 import { textIn } from "../read-record";
 import { summaryOf } from "./content";
@@ -22,7 +23,7 @@ interface HistoryParts {
   groups: Pick<Groups, "find" | "nameOf" | "knownName">;
 }
 
-/** Oldest first. Empty when the platform gives none. */
+/** Oldest first. Rejects when the platform refuses it: that is no empty chat. */
 async function fetchChatHistory(
   { ask }: Pick<FeishuService, "ask">,
   chatId: string,
@@ -36,9 +37,10 @@ async function fetchChatHistory(
     // It counts in seconds.
     end_time: beforeTimestamp === undefined ? undefined : Math.floor(beforeTimestamp / 1000),
   };
-  const answer = await ask("/open-apis/im/v1/messages", { query }).catch((error: unknown) =>
-    console.warn("[飞书 Bridge] 获取聊天历史失败:", error),
-  );
+  const answer = await ask("/open-apis/im/v1/messages", { query }).catch((error: unknown) => {
+    console.warn("[飞书 Bridge] 获取聊天历史失败:", error);
+    throw new Error(`飞书没有给出群聊历史，不代表群里没有消息：${messageOf(error)}`, { cause: error });
+  });
   return listIn(answer)
     .filter(({ deleted }) => deleted !== true)
     .map((item) => ({

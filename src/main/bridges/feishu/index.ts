@@ -92,9 +92,10 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
       if (isNew) await groups.nameOf(senderId);
       return hear({ ...message, senderName: groups.knownName(senderId) });
     }
-    const group = await groups.find(chatId);
-    const isAlone = () => isOneToOneGroup(group, { senderId, ownerId: ownerOf(chatId), botOpenId: groups.botOpenId() });
-    if (!(await groups.isBotMentioned(mentions)) && !isAlone()) return;
+    const isCalled = await groups.isBotMentioned(mentions);
+    const group = await (isCalled ? groups.find(chatId) : groups.findSurely(chatId));
+    const people = { senderId, ownerId: ownerOf(chatId), botOpenId: groups.botOpenId() };
+    if (!isCalled && !isOneToOneGroup(group, people)) return;
     // Its own name may have been learned just now.
     await hear({
       ...(readEvent(event) ?? found).message,

@@ -90,7 +90,14 @@ export function createAppRegistrations({ http, address, isTriedOut }: Registrati
       if (!window.isClosed) window.send("feishu:register-app-status", { status, interval });
     };
     while (Date.now() < end) {
-      const answer = await ask(home, { action: "poll", device_code }, signal);
+      const answer = await ask(home, { action: "poll", device_code }, signal).catch(
+        (error: unknown): Record<string, unknown> => {
+          signal.throwIfAborted();
+          // Who scans it may wait in a lift. The next question may get through.
+          console.warn("[飞书] 没有收到扫码结果，稍后再问:", error);
+          return {};
+        },
+      );
       const brand = textIn(answer.user_info, "tenant_brand") || "feishu";
       const [appId, secret, error] = ["client_id", "client_secret", "error"].map((name) => textIn(answer, name));
       if (appId && secret) {
