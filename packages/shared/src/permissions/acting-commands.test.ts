@@ -66,6 +66,8 @@ test.each([
   [message(`a) "; rm x; "(b`), undefined],
   ["python3 - <<E\n$(rm x)\nE", undefined],
   ["cat <<E\nx", undefined],
+  ["echo x >!.npmrc", undefined],
+  ["f=a; cp b .npmrc $f中", undefined],
   ["cat > a <<'E'\n\u2028E\ncat > b <<'F'\nE\nmake\nF", "undefined + make + F"],
   ["ls; cd a; make", undefined],
   ["npm run ${X}", "undefined"],

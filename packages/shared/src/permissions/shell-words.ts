@@ -26,7 +26,7 @@ export function literalText(word: readonly WordPart[]): string | undefined {
 const gap = /(?:[ \t]|\\\n)+|#[^\n]*/y;
 /** Joining output to another stream is one operator. A number belongs to a redirection only in front of a word. */
 const operator =
-  /[12]?>&[12](?![^\s;|&)])|(?:[12]|&)?>>?(?![>&|(])|<(?![<>&(])|&&|\|\||\|(?!&)|\((?!\()|&(?!>)|[;)\n]/y;
+  /[12]?>&[12](?![^\s;|&)])|(?:[12]|&)?>>?(?![>&|(!])|<(?![<>&(])|&&|\|\||\|(?!&)|\((?!\()|&(?!>)|[;)\n]/y;
 const documentStart = /<<[ \t]*(?:(['"])(\w+)\1|(\w+))(?=[\s;|&)>]|$)/y;
 /** How agents write a message of several lines. */
 const quotedDocument = /\$\([ \t]*cat <<[ \t]*'(\w+)'\n((?:.*\n)*?)\1\n[ \t]*\)/y;
@@ -41,8 +41,8 @@ function endsWhereItSeems(text: string): boolean {
 }
 const endOfWord = /[ \t\n;|&<>()]/;
 const unquoted = /[\w./,:=@%+*?[\]^~!#{}-]/;
-/** Behind a name, zsh reads "[" as arithmetic and ":" as a change of the value. */
-const variable = /\$(?:\{([A-Za-z_]\w*)\}|([A-Za-z_]\w*|\?)(?![\w[]|:[A-Za-z&]))/y;
+/** Behind a name, zsh reads "[" as arithmetic and ":" as a change of the value; letters of any script are part of it. */
+const variable = /\$(?:\{([A-Za-z_]\w*)\}|([A-Za-z_]\w*|\?)(?![\w[\p{L}\p{N}]|:[A-Za-z&]))/uy;
 
 /** Undefined for broken quoting, substitutions, and characters that pass for others. */
 export function readShellTokens(line: string): ShellToken[] | undefined {
