@@ -13,6 +13,7 @@ import { createPhone, type PhonePorts } from ".";
 let folder: string;
 let isLocked: boolean;
 let isFull: boolean;
+const environment = { RIZIRO_REMOTE_HOST: "" };
 let phone: ReturnType<typeof createPhone>;
 const handlers = new Map<string, (event: unknown, ...given: unknown[]) => unknown>();
 const call = async <Answer = RemoteServiceStatus>(name: string, ...given: unknown[]) =>
@@ -23,6 +24,7 @@ beforeEach(async () => {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   folder = mkdtempSync(join(tmpdir(), "riziro-phone-"));
   isLocked = isFull = false;
+  environment.RIZIRO_REMOTE_HOST = "127.0.0.1";
   const settings = { kelvoModePort: await freePort() };
   const nothing = () => () => {};
   phone = createPhone({
@@ -53,7 +55,7 @@ beforeEach(async () => {
     tunnel: {},
     listChannels: () => [],
     packageAddress: "",
-    environment: { RIZIRO_REMOTE_HOST: "127.0.0.1" },
+    environment,
   } as unknown as PhonePorts);
   const handle = (name: string, handler: never) => void handlers.set(name, handler);
   phone.registerHandlers({ handle } as unknown as PageMessages);
@@ -98,4 +100,17 @@ test("what could not be saved does not stay open to the network", async () => {
   isFull = true;
   await expect(call("settings:set-kelvo-mode-enabled", true)).rejects.toThrow("磁盘已满");
   expect(await call("settings:get-kelvo-mode-status")).toMatchObject({ enabled: false, running: false });
+});
+
+test("a used code is void for the page that shows it, and there is one also where the desktop has no address at home", async () => {
+  // Written like this, it passes for an address that everybody could have.
+  environment.RIZIRO_REMOTE_HOST = "0:0:0:0:0:0:0:1";
+  const { codeKey } = await call("settings:set-kelvo-mode-enabled", true);
+  const { port } = await call("settings:set-kelvo-public-endpoint", { host: "127.0.0.1", port: 8443 });
+  const code = scan((await call<{ dataUrl: string }>("remote:pairing-qr")).dataUrl);
+  expect(code).toMatchObject({ v: 3, h: `127.0.0.1:${port}`, p: "127.0.0.1:8443" });
+  const shown = await call("settings:get-kelvo-mode-status");
+  expect(shown.codeKey).not.toBe(codeKey);
+  await pair(code, { url: `ws://[::1]:${port}/ws` });
+  expect((await call("settings:get-kelvo-mode-status")).codeKey).not.toBe(shown.codeKey);
 });
