@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { startWatch } from "@riziro/shared";
 import type { RetryStatus } from "@riziro/shared/messages";
+import { loadingTimeMs } from "@riziro/shared/providers";
 import { firstRetryMs } from "../errors";
 import { announceRetry } from "./announce-retry";
 
@@ -13,8 +14,17 @@ export { announceRetry };
 
 /** Claude's program gives up on a request after ten. */
 export const LONGEST_WAIT_MS = 8 * 60_000;
+/** A model may think this long without a word. */
+const LONGEST_SILENCE_MS = 300_000;
 const MOST_ATTEMPTS = 36;
 const LONGEST_PAUSE = 16;
+
+/**
+ * After so long a reply has lost its way, and is asked for anew. `RIZIRO_LONGEST_SILENCE_MS` is for tests, which need not
+ * wait.
+ */
+export const longestSilenceMs = (provider: string): number =>
+  Number(process.env["RIZIRO_LONGEST_SILENCE_MS"]) || (loadingTimeMs(provider) ?? LONGEST_SILENCE_MS);
 
 /** Whose address is right. Whoever has never answered may not exist. */
 const answered = new Set<string>();

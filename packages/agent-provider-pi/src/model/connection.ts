@@ -1,13 +1,12 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
-import { LONGEST_WAIT_MS } from "@riziro/agent-core/patience";
+import { LONGEST_WAIT_MS, longestSilenceMs } from "@riziro/agent-core/patience";
 import { serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import {
   anthropicRequestHeaders,
   isAnthropicAddress,
-  loadingTimeMs,
   productUserAgent,
   requiresProductUserAgent,
   sentKey,
@@ -27,8 +26,6 @@ export interface Connection {
   explain(failure: string): string;
 }
 
-/** A model may think this long without a word. */
-const SILENCE_MS = 300_000;
 /** A shorter "key" is a stand-in such as "ollama", and may be an ordinary word of the text. */
 const SHORTEST_SECRET = 8;
 
@@ -40,7 +37,7 @@ export function createConnection(
   const { provider } = credentials;
   const key = sentKey(provider, credentials.apiKey);
   if (!key) throw new Error(`${provider === "xai" ? "xAI " : ""}API Key 缺失，请在渠道设置中填写 API Key`);
-  const timeoutMs = loadingTimeMs(provider) ?? SILENCE_MS;
+  const timeoutMs = longestSilenceMs(provider);
   /** The makers' clients say no more than "Connection error."; ours knows what went wrong and what to do. */
   let networkFailure: string | undefined;
 

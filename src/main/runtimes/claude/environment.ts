@@ -23,6 +23,8 @@ const ALWAYS = {
   CLAUDE_CODE_MAX_RETRIES: String(MAX_RETRIES),
   // A broken stream would be asked for once more, unseen and outside that count.
   CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
+  // It would give up a reply that falls silent. The relay breaks that off sooner, and then it asks again.
+  CLAUDE_STREAM_IDLE_TIMEOUT_MS: "1800000",
   // Its own would end with its program. The host runs them instead, in the same way for both runtimes.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
   // The host puts a folder's instructions into the system prompt itself.

@@ -11,7 +11,7 @@ import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret } from "@riziro/desktop/network";
-import { patientClient } from "@riziro/agent-core/patience";
+import { longestSilenceMs, patientClient } from "@riziro/agent-core/patience";
 import { serviceLine } from "@riziro/model-client";
 import {
   anthropicRequestHeaders,
@@ -35,8 +35,6 @@ export interface KeyRelay {
 const MODEL_REQUEST = /^\/v1\/messages(?:\/count_tokens)?(?:\?[\w=&]*)?$/;
 const NOT_PASSED_ON =
   /^(?:host|connection|keep-alive|transfer-encoding|content-length|accept-encoding|authorization|x-api-key|location)$/;
-/** The program has time limits of its own. */
-const NO_LIMIT = { answerTimeoutMs: 0, silenceTimeoutMs: 0 };
 const REFUSAL_BYTES = 256 * 1024;
 /** A placeholder such as "x" for a service that wants no key would be found in every text. */
 const SHORTEST_SECRET = 8;
@@ -72,7 +70,10 @@ export async function openKeyRelay(
       headers: { ...passedOn(request.headers), ...ownHeaders },
       body: await buffer(request),
       signal: left.signal,
-      ...NO_LIMIT,
+      // The program has a limit of its own for the first word. A reply that falls silent later it gives up, but one that
+      // breaks off it asks for again.
+      answerTimeoutMs: 0,
+      silenceTimeoutMs: longestSilenceMs(credentials.provider),
     });
     const headers = passedOn(answer.headers);
     refusalsInARow = answer.status < 300 ? 0 : refusalsInARow + 1;

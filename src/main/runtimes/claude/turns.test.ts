@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { watchLimits } from "@riziro/agent-core/run-limits";
 import type { SDKSystemMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import * as z from "zod";
 import type { Script } from "../../../../tools/model-provider";
 import { SESSION, startClaude } from "./test-claude";
@@ -191,9 +191,11 @@ test.each<[string, Script, string, RegExp, number]>([
   expect(retries.at(-1)?.status).toBe(requests === 4 ? "failed" : undefined);
 });
 
-test("a reply that is asked for again replaces the one that broke off", async () => {
+test.each(["cut", "silence"] as const)("after a %s a reply is asked for again, and replaces the first", async (end) => {
+  vi.stubEnv("RIZIRO_LONGEST_SILENCE_MS", "2000");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const { provider, turn } = await startClaude();
-  provider.play({ steps: [{ say: "说到一半" }, "cut"] }, says("这次说完了"));
+  provider.play({ steps: [{ say: "说到一半" }, end] }, says("这次说完了"));
   const { all, said, retries } = await turn();
   expect(said).toEqual(["这次说完了"]);
   expect(new Set(all.filter(({ type }) => type === "assistant").map(({ uuid }) => uuid)).size).toBe(1);
