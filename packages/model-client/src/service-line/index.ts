@@ -2,7 +2,14 @@
  * The way to a model's service, for everybody who asks one: Chat, titles, tests and both agent runtimes. Services say the
  * same things in ways of their own, which the libraries behind this line do not all know; here they become one.
  */
-import { formAnswer, readWhole, type HttpAnswer, type HttpClient, type HttpRequest } from "@riziro/desktop/network";
+import {
+  decodeText,
+  formAnswer,
+  readWhole,
+  type HttpAnswer,
+  type HttpClient,
+  type HttpRequest,
+} from "@riziro/desktop/network";
 import { isPromptTooLong } from "@riziro/shared/failures";
 import { failureIn, parseObject } from "./failure-in";
 import { askWithPictures } from "./refused-pictures";
@@ -31,7 +38,7 @@ async function withItsOwnStatus(answer: HttpAnswer): Promise<HttpAnswer> {
     return wholeAnswer(answer, failure.status, event);
   }
   const whole = await readWhole(rest, MOST_BYTES, "供应商的回答过大，已停止接收");
-  const text = whole.toString("utf8");
+  const text = decodeText(answer.headers, whole);
   return wholeAnswer(answer, failureIn(parseObject(text))?.status ?? 200, text);
 }
 

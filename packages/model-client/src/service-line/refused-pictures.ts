@@ -15,8 +15,10 @@ const ABOUT_PICTURES = /image|picture|vision|multi-?modal|mmproj|图[片像]/i;
 /** Another picture would be taken. */
 const ABOUT_ONE_PICTURE = /too large|exceed|dimension|process image|corrupt|format|base64|download|media.?type/i;
 
-/** Models that were asked without pictures and then answered. They do not learn to see while the program runs. */
+/** Models that have said it, or have twice answered only without pictures. They do not learn to see while the program runs. */
 const blind = new Set<string>();
+/** Those that have done so once: a relay may have refused for a reason of its own, and have found another road since. */
+const suspected = new Set<string>();
 
 /** `ask` gives refusals that can be read more than once. */
 export async function askWithPictures(
@@ -31,13 +33,18 @@ export async function askWithPictures(
   if (blind.has(model)) return askBlind();
 
   const answer = await ask(request);
-  if (answer.status < 400) return answer;
+  if (answer.status < 400) {
+    suspected.delete(model);
+    return answer;
+  }
   const { text: refusal } = await answer.readText(Infinity);
   const mayBePictures = REFUSED.has(answer.status) || (answer.status >= 500 && ABOUT_PICTURES.test(refusal));
   if (!mayBePictures || isPromptTooLong(refusal)) return answer;
   const second = await askBlind();
   if (second.status >= 400) return answer;
-  if (!ABOUT_ONE_PICTURE.test(refusal)) blind.add(model);
+  if (ABOUT_ONE_PICTURE.test(refusal)) return second;
+  if (ABOUT_PICTURES.test(refusal) || suspected.has(model)) blind.add(model);
+  else suspected.add(model);
   return second;
 }
 

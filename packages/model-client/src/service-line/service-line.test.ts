@@ -3,15 +3,15 @@ import { expect, test } from "vitest";
 import { serviceLine } from ".";
 
 /** Answers one request after another, and notes what was sent. */
-function service(...answers: [status: number, text: string][]) {
+function service(...answers: [status: number, text: string | Uint8Array, type?: string][]) {
   const sent: string[] = [];
   const send: HttpClient["send"] = async ({ body }) => {
     sent.push(String(body));
-    const [status, text] = answers.shift()!;
+    const [status, text, type] = answers.shift()!;
     const pieces = (async function* () {
-      yield Buffer.from(text);
+      yield Buffer.from(text as string);
     })();
-    return formAnswer({ status, headers: {} }, pieces);
+    return formAnswer({ status, headers: { "content-type": type } }, pieces);
   };
   const line = serviceLine({ send } as HttpClient);
   async function ask(model: string, ...content: object[]) {
@@ -38,14 +38,27 @@ test.each([
   expect((await service([200, answer]).ask("m", text))[0]).toBe(status);
 });
 
-test("a model that cannot see is asked without pictures, at once from the second time on, and is told", async () => {
-  const { ask, sent } = service([400, "参数有误"], [200, "好"], [200, "又好"]);
-  expect([await ask("blind", text, picture), await ask("blind", picture)]).toEqual([
-    [200, "好"],
-    [200, "又好"],
-  ]);
-  expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, false]);
+test.each<[string, string, boolean[]]>([
+  ["says so", "unknown variant `image_url`", [true, false, false]],
+  ["has refused twice without a reason", "参数有误", [true, false, true, false, false]],
+])("a model that cannot see and %s is asked without pictures from then on, and is told", async (model, words, seen) => {
+  const { ask, sent } = service(...seen.map((isSeen): [number, string] => (isSeen ? [400, words] : [200, "好"])));
+  while (sent.length < seen.length) expect(await ask(model, text, picture)).toEqual([200, "好"]);
+  expect(sent.map((body) => body.includes("AAAA"))).toEqual(seen);
   expect(sent[1]).toMatch(/看\\n\\n\[这里有一张图片，但你所用的模型服务不接受图片/);
+});
+
+test("a relay that has refused once for a reason of its own makes no model blind", async () => {
+  const { ask, sent } = service([400, "请重试"], [200, "好"], [200, "好"], [400, "请重试"], [200, "好"], [200, "好"]);
+  while (sent.length < 6) expect(await ask("behind a relay", picture)).toEqual([200, "好"]);
+  expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false, true]);
+});
+
+test("an answer in GBK is read as such", async () => {
+  const [begin, end] = ['{"error":{"message":"', '"}}'];
+  const refusal = Buffer.concat([Buffer.from(begin), Buffer.from([0xc7, 0xb7, 0xb7, 0xd1]), Buffer.from(end)]);
+  const { ask } = service([200, refusal, "application/json; charset=GBK"]);
+  expect(await ask("m", text)).toEqual([402, `${begin}欠费${end}`]);
 });
 
 test("one picture that is too large makes no model blind, and a refusal for another reason stays what it is", async () => {
