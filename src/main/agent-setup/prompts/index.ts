@@ -58,8 +58,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     turn: TurnToPrompt,
     memory: Attempt["memory"],
   ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
-    const { resumeAtMessageUuid, lastInterruptReason } = turn.session;
-    if (memory === "kept" && !resumeAtMessageUuid && !lastInterruptReason) return { past: [], unheard: [] };
+    const { resumeAtMessageUuid } = turn.session;
     const messages = await earlierMessages(turn);
     const unheard = unheardIn(messages);
     // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
@@ -69,7 +68,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return {
       past: messages.slice(memory === "kept" ? lastHeard + 1 : 0).filter((message) => !unheard.includes(message)),
       // Whoever sends the same again has not said it twice.
-      unheard: unheard.filter((message) => !turn.message.includes(sentTextOf(message) ?? "")),
+      unheard: unheard.filter((message) => !`\n${turn.message}\n`.includes(`\n${sentTextOf(message)}\n`)),
     };
   }
 

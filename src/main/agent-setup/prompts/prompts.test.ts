@@ -264,9 +264,9 @@ test.each<[string, SDKMessage[], string[] | null]>([
   ["what a later prompt was to tell", [asked("1"), ended(["1"]), asked("2"), ended(["2"])], ["问1", "问2"]],
   ["what may have got lost in a crash", [answered("1"), asked("2"), ended("since-last-reply")], ["问2"]],
   ["not what is said again", [asked("9"), ended(["9"])], null],
+  ["what a compaction came after", [asked("1"), ended(["1"]), said("user", "2", text("/compact")), ended()], ["问1"]],
 ])("a runtime that goes on is told %s", async (_, log, expected) => {
-  const session = record("one", { lastInterruptReason: "stopped_by_user" });
-  const turn = await turnOf({ session, message: "请看问9" }, {}, { recentMessages: async () => log });
+  const turn = await turnOf({ message: "请看：\n问9" }, {}, { recentMessages: async () => log });
   const [, told = ""] = (await turn.promptOf({ memory: "kept" })).split("<unread_messages>");
   expect(told.split("</unread_messages>")[0]!.match(/[问答]\d/g)).toEqual(expected);
 });

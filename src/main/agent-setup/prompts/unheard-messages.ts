@@ -12,9 +12,12 @@ export function unheardIn(messages: readonly SDKMessage[]): SDKMessage[] {
     if (noted === "since-last-reply") isUnknown = true;
     else if (noted) noted.forEach((each) => unheard.add(each));
     else if (isMainReply(message)) break;
-    else if (promptTextOf(message) === undefined || unheard.has(uuid)) continue;
+    else if (!isPrompt(message) || unheard.has(uuid)) continue;
     else if (isUnknown) unheard.add(uuid);
     else break;
   }
   return messages.filter(({ uuid }) => uuid && unheard.has(uuid));
 }
+
+/** A command to the runtime tells the agent nothing. */
+const isPrompt = (message: SDKMessage) => (promptTextOf(message) ?? "/compact").trim() !== "/compact";

@@ -198,15 +198,16 @@ async function runAttempt(
     const whole = await prompts.promptOf(attempt);
     const prompt = attempt.isPromptHeld && whole !== "/compact" ? GO_ON : whole;
     if (stop.aborted) return end;
-    // A new runtime session that is only asked to compact has heard no history, so no turn may go on with it.
-    const isWorthKeeping = attempt.memory === "kept" || prompt !== "/compact";
+    // With it the runtime hears nothing. When its session is new it has heard no history, so no turn may go on with it.
+    const isCommand = prompt === "/compact";
+    const isWorthKeeping = attempt.memory === "kept" || !isCommand;
     const stream = adapter.query({
       ...query,
       prompt,
       resume: attempt.memory === "kept" ? binder.resume : undefined,
       abortSignal: stop,
       onSessionId: isWorthKeeping ? binder.onSessionId : () => {},
-      onPromptHeard,
+      onPromptHeard: isCommand ? undefined : onPromptHeard,
       onRetry(status) {
         if (stop.aborted) return;
         wasRetried = true;
