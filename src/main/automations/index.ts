@@ -16,7 +16,7 @@ import type {
   PresetReference,
 } from "@riziro/shared/messages";
 import type { RunChannel, Runs, TurnCompanion } from "../runs";
-import type { Sessions } from "../sessions";
+import type { Sessions, StoredAgentSession } from "../sessions";
 import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
 import { whyNotBound } from "./binding";
 import { registerAutomationHandlers } from "./handlers";
@@ -36,10 +36,16 @@ export interface AutomationsPorts {
   coreGeneration(): number;
   sessions: Pick<
     Sessions,
-    "getSession" | "createSession" | "updateSession" | "getWorkspace" | "listWorkspaces" | "onWorkspaceDeleted"
+    | "getSession"
+    | "listSessions"
+    | "createSession"
+    | "updateSession"
+    | "getWorkspace"
+    | "listWorkspaces"
+    | "onWorkspaceDeleted"
   >;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
-  runs: Pick<Runs, "isReady" | "runUnattended" | "findRunByTrigger" | "outcomeOf" | "stop">;
+  runs: Pick<Runs, "isReady" | "runUnattended" | "findRunByTrigger" | "outcomeOf" | "person">;
   presets: {
     /** What a run under this preset would use; the workspace's default without one. */
     referenceFor(
@@ -180,15 +186,27 @@ export function createAutomations(ports: AutomationsPorts) {
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     await runAutomation(automation, true);
   }
-  /** What it has running ends with it, unless that is who deletes it: then it comes to its own end. */
+  /** Its run, and those to whom that has handed work: they may still be at it when its own turn has ended. */
+  function stopWorkOf(automationId: string, runsIn: string | undefined): void {
+    const isItsOwn = ({ sourceAutomationId, automationGraduated }: StoredAgentSession) =>
+      sourceAutomationId === automationId && !automationGraduated;
+    const handedOn = sessions
+      .listSessions(true)
+      .filter((each) => isItsOwn(each) && each.delegationStatus === "running");
+    // They would wake it with what they have done.
+    for (const id of new Set(handedOn.flatMap(({ parentSessionId }) => parentSessionId ?? [])))
+      sessions.updateSession(id, { stoppedByUser: true }, { inPassing: true });
+    for (const sessionId of [...(runsIn ? [runsIn] : []), ...handedOn.map(({ id }) => id)]) {
+      ports.runs.person
+        .stop(sessionId)
+        .catch((error: unknown) => console.warn(`[定时任务] 已删除任务的运行未能停止: ${sessionId}`, error));
+    }
+  }
+  /** What it has going on ends with it, unless that is who deletes it: then it comes to its own end. */
   function deleteAutomation(id: string, isByItself = false): boolean {
     const sessionId = runner.sessionOf(id);
     const isDeleted = service().deleteAutomation(id);
-    if (isDeleted && sessionId && !isByItself) {
-      ports.runs
-        .stop(sessionId, "user")
-        .catch((error: unknown) => console.warn(`[定时任务] 已删除任务的运行未能停止: ${sessionId}`, error));
-    }
+    if (isDeleted && !isByItself) stopWorkOf(id, sessionId);
     return isDeleted;
   }
   const recommendations = createRecommendations({

@@ -49,7 +49,10 @@ export function createDelegations(ports: DelegationPorts) {
   function newsOfStopped(parentId: string): string {
     const stopped = subtasksOf(parentId).filter(
       ({ status, isKnown, isStoppedByPerson, cancelRequested }) =>
-        status !== "running" && !isKnown && (isStoppedByPerson || cancelRequested === "parent_cancel"),
+        // One that was just done has something to tell.
+        !["running", "completed"].includes(status) &&
+        !isKnown &&
+        (isStoppedByPerson || cancelRequested === "parent_cancel"),
     );
     for (const delegation of stopped) delegation.isKnown = true;
     return buildStoppedNews(

@@ -141,6 +141,36 @@ test("who works for an automation's run orders no new automations", async ({ exp
   }
 });
 
+test("who works for a deleted automation stops too, and wakes nobody", async ({ expect }) => {
+  const host = await startAgentHost("pi", {
+    answer({ text, results }) {
+      if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ say: "我看看" }, "silence"] };
+      if (results.length > 0) return { steps: [{ say: "派出去了" }] };
+      const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+      const call = "mcp__collaboration__delegate_agent";
+      return { steps: [{ call, with: { task: "数一数", presetReference } }] };
+    },
+  });
+  try {
+    const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: ["09:00"] } as const;
+    const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
+    const { id } = await host.page.call("automation:create", { ...task, ...place });
+    await host.page.call("automation:run-now", id);
+    const child = async () =>
+      (await host.page.call("agent:list-sessions")).find(({ delegationStatus }) => delegationStatus !== undefined)!;
+    await until(async () => (await child())?.delegationStatus === "running" && host.asked().length === 3);
+    const parentId = (await child()).parentSessionId!;
+    await until(async () => !(await host.page.call("agent:get-session-activity", parentId)));
+    const before = host.asked().length;
+    await host.page.call("automation:delete", id);
+    await until(async () => (await child()).delegationStatus !== "running");
+    expect(await host.page.call("agent:get-session-activity", parentId)).toBeFalsy();
+    expect(host.asked()).toHaveLength(before);
+  } finally {
+    await host.end();
+  }
+});
+
 test("a project brings its automations along, turned off, and they rest while it is away", async ({ expect }) => {
   const host = await startAgentHost("pi");
   const rootPath = mkdtempSync(join(host.layout.configDir, "../project-"));
