@@ -152,7 +152,7 @@ test("who works for a deleted automation stops too, and wakes nobody", async ({ 
     },
   });
   try {
-    const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: ["09:00"] } as const;
+    const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
     const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
     const { id } = await host.page.call("automation:create", { ...task, ...place });
     await host.page.call("automation:run-now", id);

@@ -71,6 +71,8 @@ test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, o
   await add("问2");
   await host.page.call("agent:stop", sessionId);
   await stopped.end();
+  const owed = await host.page.call("agent:fork-session", { sessionId, upToMessageUuid: await lastReply() });
+  await compare("a fork that is owed a word", 16, owed.id);
   const interrupted = await host.send("问3");
   await isShown("答3");
   await add("问4", true);

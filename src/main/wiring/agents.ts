@@ -6,6 +6,7 @@ import { createPrompts } from "../agent-setup/prompts";
 import { createOfferedSkills } from "../agent-setup/skills/offered";
 import { createApprovals } from "../approvals";
 import { createContextUsage } from "../context-usage";
+import { notedSinceReply } from "../forks";
 import { callableServerName } from "../mcp-servers/tools/tool-names";
 import { createSessionProcesses } from "../processes";
 import { createConversationWriter } from "../forks";
@@ -42,6 +43,10 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     skills: offeredSkills,
     findSession: sessions.getSession,
     recentMessages: sessions.readNewest,
+    async notedSinceReply(id) {
+      const session = sessions.getSession(id);
+      return session ? notedSinceReply(session, sessions.foldersOf(id)) : "";
+    },
     logPathOf: sessions.logPathOf,
   });
   const processes = createSessionProcesses({

@@ -2,9 +2,10 @@ export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } f
 export { callIdsOf } from "./calls";
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { withPathsMoved } from "./moved-paths";
-export { promptTextOf, sentTextOf } from "./prompt-text";
+export { isNotedIn, promptTextOf, sentTextOf } from "./prompt-text";
 export { isMainReply, replyText } from "./replies";
 export type * from "./sdk-message";
 export { isTaskEnd } from "./task-end";
 export * from "./thinking-signature";
+export { unheardNote } from "./unheard-note";
 export { usageToldBy } from "./usage";

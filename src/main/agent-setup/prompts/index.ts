@@ -53,6 +53,15 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return messages.filter(({ uuid }) => uuid !== messageUuid);
   }
 
+  /** Told twice is better than never. */
+  async function recordOf({ session: { id } }: TurnToPrompt, memory: Attempt["memory"]): Promise<string> {
+    if (memory !== "kept" || !ports.notedSinceReply) return "";
+    return ports.notedSinceReply(id).catch((error: unknown) => {
+      console.warn("[Agent 编排] 读取内核的会话记录失败:", error);
+      return "";
+    });
+  }
+
   /** What the runtime lacks of the log: talk of the past, and words that its agent has never read. */
   async function missedMessages(
     turn: TurnToPrompt,
@@ -60,7 +69,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
   ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
     const { resumeAtMessageUuid } = turn.session;
     const messages = await earlierMessages(turn);
-    const unheard = unheardIn(messages);
+    const unheard = await unheardIn(messages, () => recordOf(turn, memory));
     // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
     const lastHeard = resumeAtMessageUuid
       ? messages.findLastIndex(({ uuid }) => uuid === resumeAtMessageUuid)

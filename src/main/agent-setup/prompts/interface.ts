@@ -12,6 +12,8 @@ export interface PromptPorts {
   findSession(sessionId: string): AgentSessionRecord | undefined;
   /** The last messages of the session's log, oldest first. */
   recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;
+  /** What the runtime's own record of the session holds since the last reply, as it stands there. */
+  notedSinceReply?(sessionId: string): Promise<string>;
   /** The folder of the sessions' logs. */
   logPathOf(sessionId: string): string;
   /** What the memory of the user has to say about itself. */

@@ -263,10 +263,18 @@ test.each<[string, SDKMessage[], string[] | null]>([
   ["not what a later prompt has told", [asked("1"), ended(["1"]), asked("2"), ended()], null],
   ["what a later prompt was to tell", [asked("1"), ended(["1"]), asked("2"), ended(["2"])], ["问1", "问2"]],
   ["what may have got lost in a crash", [answered("1"), asked("2"), ended("since-last-reply")], ["问2"]],
+  ["not what the runtime has noted all the same", [answered("1"), asked("7"), ended("since-last-reply")], null],
   ["not what is said again", [asked("9"), ended(["9"])], null],
   ["what a compaction came after", [asked("1"), ended(["1"]), said("user", "2", text("/compact")), ended()], ["问1"]],
 ])("a runtime that goes on is told %s", async (_, log, expected) => {
-  const turn = await turnOf({ message: "请看：\n问9" }, {}, { recentMessages: async () => log });
+  const turn = await turnOf(
+    { message: "请看：\n问9" },
+    {},
+    {
+      recentMessages: async () => log,
+      notedSinceReply: async () => '{"message":{"role":"user","content":"现在几点\\n问7"}}',
+    },
+  );
   const [, told = ""] = (await turn.promptOf({ memory: "kept" })).split("<unread_messages>");
   expect(told.split("</unread_messages>")[0]!.match(/[问答]\d/g)).toEqual(expected);
 });

@@ -50,20 +50,27 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
     return session;
   }
 
-  /** The record is written first: after a crash between two steps the model is told what it lacks of the log. */
-  async function cutMemory(session: StoredAgentSession, kept: readonly SDKMessage[]): Promise<void> {
+  /**
+   * The record is written first: after a crash between two steps the model is told what it lacks of the log. Resolves with
+   * what the log needs to say of that beside the kept messages.
+   */
+  async function cutMemory(session: StoredAgentSession, kept: readonly SDKMessage[]): Promise<SDKMessage[]> {
     const folders = sessions.foldersOf(session.id);
     const write = (patch: SessionPatch) => void sessions.updateSession(session.id, patch);
+    const forget = () => (write(NO_MEMORY), []);
     const memory = kept.length > 0 ? await recall(session, folders, kept) : undefined;
-    if (!memory) return write(NO_MEMORY);
+    if (!memory) return forget();
     try {
       // An earlier runtime session may be that of the session from which this one was forked.
-      if (memory.runtimeSessionId !== session.sdkSessionId) return write(await plant(memory, session, folders));
-      write({ resumeAtMessageUuid: memory.heardThrough });
-      await createLineLog(memory.file).replace(memory.lines.map(({ text }) => text));
+      if (memory.runtimeSessionId !== session.sdkSessionId) write(await plant(memory, session, folders));
+      else {
+        write({ resumeAtMessageUuid: memory.heardThrough });
+        await createLineLog(memory.file).replace(memory.lines.map(({ text }) => text));
+      }
+      return memory.note;
     } catch (error) {
       console.warn(`[Agent 回退] 内核的会话记录无法重建，下一轮改为回填历史: session=${session.id}`, error);
-      write(NO_MEMORY);
+      return forget();
     }
   }
 
@@ -98,8 +105,8 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
       if (uuid && kept.length === 0)
         throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
       if (uuid && kept.length === messages.length) return kept.length;
-      await cutMemory(session, kept);
-      await sessions.replaceMessages(sessionId, kept, timeOfCut(messages, kept.length));
+      const note = await cutMemory(session, kept);
+      await sessions.replaceMessages(sessionId, [...kept, ...note], timeOfCut(messages, kept.length));
       console.info(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
       try {
         sessions.updateSession(sessionId, NO_INTERRUPTION);

@@ -6,7 +6,15 @@ import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import { createLineLog, errorCode } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
-import { isMainReply, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
+import {
+  isMainReply,
+  isNotedIn,
+  promptTextOf,
+  unheardNote,
+  type SDKAssistantMessage,
+  type SDKMessage,
+} from "@riziro/shared/agent-messages";
+import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../sessions";
 import { claudeTranscript } from "./claude-transcript";
@@ -19,6 +27,8 @@ export interface RuntimeMemory {
   file: string;
   lines: TranscriptLine[];
   heardThrough: string | undefined;
+  /** For the end of the log. */
+  note: SDKMessage[];
 }
 
 export const NO_MEMORY = {
@@ -67,7 +77,10 @@ export async function recall(
       const lines = await readTranscript(file);
       const meanings = lines.map(({ record }) => form.meaningOf(record));
       const cut = findCutPoint(kept, meanings, form.nameOf);
-      if (cut) return { runtimeSessionId, file, lines: form.through(lines, cut.line), heardThrough: cut.heardThrough };
+      if (!cut) continue;
+      const { heardThrough } = cut;
+      const own = form.through(lines, cut.line);
+      return { runtimeSessionId, file, lines: own, heardThrough, note: noteOfUnheard(kept, heardThrough, own) };
     } catch (error) {
       console.warn(`[Agent 会话] 读取 SDK session JSONL 失败: sessionId=${session.id}`, error);
     }
@@ -75,9 +88,33 @@ export async function recall(
   return undefined;
 }
 
+/** What the runtime has noted since the model's last reply. Words that still waited to be read are not among it. */
+export async function notedSinceReply(session: StoredAgentSession, folders: SessionFolders): Promise<string> {
+  const file = await findTranscript(session, folders);
+  const lines = file ? await readTranscript(file) : [];
+  if (lines.length === 0) return "";
+  const form = formOf(session);
+  const noted = form.through(lines, lines.length - 1);
+  const last = noted.findLastIndex(({ record }) => form.meaningOf(record).reply !== undefined);
+  return textOf(noted.slice(last + 1));
+}
+const textOf = (lines: readonly TranscriptLine[]) => lines.map(({ text }) => text).join("\n");
+
+/** What is said while a reply grows stands before it in the log, but its agent reads it later, or never. */
+function noteOfUnheard(kept: readonly SDKMessage[], heardThrough: string | undefined, lines: TranscriptLine[]) {
+  const heard = kept.slice(0, kept.findIndex(({ uuid }) => uuid === heardThrough) + 1);
+  const turnOf = (message?: SDKMessage) => normalizeMessageProvenance(message?._provenance)?.runId;
+  const turn = turnOf(heard.findLast(isMainReply));
+  const ofTurn = heard.filter((message) => promptTextOf(message) !== undefined && turnOf(message) === turn);
+  // The first word of a turn is what its first reply answers.
+  const record = textOf(lines);
+  const unheard = ofTurn.slice(1).flatMap((message) => (isNotedIn(record, message) ? [] : (message.uuid ?? [])));
+  return unheard.length > 0 ? [unheardNote(unheard, randomUUID())] : [];
+}
+
 /** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */
 export async function plant(
-  { runtimeSessionId, lines, heardThrough }: RuntimeMemory,
+  { runtimeSessionId, lines, heardThrough }: Omit<RuntimeMemory, "note">,
   owner: StoredAgentSession,
   folders: SessionFolders,
   adapt: <Value>(value: Value) => Value = (value) => value,

@@ -38,7 +38,7 @@ export function createForking({ sessions, runs, findChannel, historyRewritten }:
     }
     const copies: SDKMessage[] = [];
     for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
-    await sessions.replaceMessages(fork.id, copies);
+    await sessions.replaceMessages(fork.id, [...copies, ...(memory?.note ?? [])]);
     // A window may have opened it while it was empty.
     historyRewritten(fork.id);
 

@@ -3,7 +3,7 @@
  * shows the message all the same: a note in the log has the next turn tell it.
  */
 import { randomUUID } from "node:crypto";
-import type { SDKSystemMessage } from "@riziro/shared/agent-messages";
+import { unheardNote, type SDKSystemMessage } from "@riziro/shared/agent-messages";
 import type { RunRequest } from "../request/run-request";
 
 type Said = RunRequest & { uuid: string };
@@ -18,9 +18,8 @@ export function createUnheardMessages() {
     /** The background tasks of whose end the agent has not heard. */
     taskIds: () => [...unheard.values()].flatMap(({ taskNotice }) => taskNotice?.taskId ?? []),
     note(): SDKSystemMessage | undefined {
-      const _unheard = [...unheard.values()].filter(isForNextTurn).map(({ uuid }) => uuid);
-      if (_unheard.length === 0) return undefined;
-      return { type: "system", subtype: "unheard_messages", _unheard, uuid: randomUUID(), _createdAt: Date.now() };
+      const said = [...unheard.values()].filter(isForNextTurn).map(({ uuid }) => uuid);
+      return said.length > 0 ? unheardNote(said, randomUUID()) : undefined;
     },
   };
 }
