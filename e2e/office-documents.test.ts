@@ -42,3 +42,37 @@ test("a deck keeps its reader's place while it is rewritten; a damaged document 
   writeFileSync(path.join(cwd, "坏了.docx"), zipSync({ "word/document.xml": strToU8(body) }));
   await page.getByText("残存的文字").waitFor();
 });
+
+test("what is proposed and remarked in a contract is seen beside what is agreed", async ({ startAgent }) => {
+  const { page, provider, cwd } = await startAgent({});
+  const xml = (element: string, content: string) => `<w:${element} xmlns:w="${word}">${content}</w:${element}>`;
+  const relation = (type: string, target: string) =>
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1"
+      Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
+  const typed = (part: string, type: string) =>
+    `<Override PartName="/word/${part}.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.${type}+xml"/>`;
+  const by = `w:id="1" w:author="王芳" w:date="2024-01-01T00:00:00Z"`;
+  const parts = {
+    "word/document.xml": xml(
+      "document",
+      `<w:body><w:p><w:del ${by}><w:r><w:delText>三十</w:delText></w:r></w:del><w:ins ${by}><w:r><w:t>六十</w:t></w:r></w:ins>
+        <w:commentRangeStart w:id="0"/><w:r><w:t>日内付款</w:t></w:r><w:commentRangeEnd w:id="0"/>
+        <w:r><w:commentReference w:id="0"/></w:r></w:p></w:body>`,
+    ),
+    "word/comments.xml": xml(
+      "comments",
+      `<w:comment w:id="0" w:author="李雷"><w:p><w:r><w:t>这个期限太长</w:t></w:r></w:p></w:comment>`,
+    ),
+    "word/_rels/document.xml.rels": relation("comments", "comments.xml"),
+    "_rels/.rels": relation("officeDocument", "word/document.xml"),
+    "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
+      <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
+      ${typed("document", "document.main")}${typed("comments", "comments")}</Types>`,
+  };
+  const packed = Object.fromEntries(Object.entries(parts).map(([name, content]) => [name, strToU8(content)]));
+  writeFileSync(path.join(cwd, "合同.docx"), zipSync(packed));
+  provider.play(reply({ say: "见 `合同.docx`。" }));
+  await askAgent(page, "看看");
+  await messagesOf(page, "assistant").last().getByText("合同.docx").click();
+  for (const words of ["三十", "六十", "这个期限太长"]) await page.getByText(words).first().waitFor();
+});

@@ -5,8 +5,14 @@ import { placeVerticalMarks, tellColumns } from "./vertical-text";
 
 const pixels = (points: number) => (points * 96) / 72;
 
+/** What comments take beside a page, at full size. */
+const commentsWidth = 292;
+/** Below this, text can hardly be read: then comments lie beside the view, and only their marks in it. */
+const leastFit = 0.7;
+
 export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const options = await loadingFor(bytes);
+  // What the other side proposes is not agreed yet: without marks it would read as if it were.
+  const options = { ...(await loadingFor(bytes)), showTrackedChanges: true };
   const document = await DocxDocument.load(lend(bytes, options), { ...options, progressiveLayout: true });
   if (document.partFailures.length > 0) {
     document.destroy();
@@ -22,6 +28,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
   tellColumns(document);
   const viewer = DocxScrollViewer.fromDocument(container, document, {
     ...paper,
+    comments: true,
     onScaleChange,
     onError,
     onVisiblePageChange: onVisiblePartChange,
@@ -42,7 +49,11 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
     setScale: (scale) => viewer.setScale(scale),
     zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),
     // The page in sight: one wide table at the end would make all others too small to read.
-    fitWidth: () => viewer.setScale(widthFor(scroller) / pixels(document.pageSize(viewer.topVisiblePage).widthPt)),
+    fitWidth() {
+      const [room, page] = [widthFor(scroller), pixels(document.pageSize(viewer.topVisiblePage).widthPt)];
+      const withComments = room / (page + commentsWidth);
+      viewer.setScale(document.comments.length > 0 && withComments >= leastFit ? withComments : room / page);
+    },
     fitPage: () => viewer.fitPage(),
     getPlace: () => ({ left: scroller.scrollLeft, top: scroller.scrollTop }),
     async returnTo(place) {
