@@ -24,8 +24,6 @@ export function editedFiles(words: readonly Argument[]): EditedFiles | undefined
       return filesOr(editedBySed(rest));
     case "tee":
       return filesOr(operandsWith(/^(-a|--append)$/));
-    case "touch":
-      return filesOr(operandsWith(/^-[cam]+$/));
     case "mkdir":
       return filesOr(operandsWith(/^(-[pv]+|--parents)$/));
     case "cp":
