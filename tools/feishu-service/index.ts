@@ -80,7 +80,8 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   function say(chatId: string, { msg_type, content, uuid }: Fields, parent?: string): Fields {
     const known = taken.get(String(uuid));
     if (uuid && known) return { code: 0, msg: "success", data: known };
-    const given = JSON.parse(String(content)) as { data?: { card_id: string } };
+    const given = JSON.parse(String(content)) as { data?: { card_id: string }; image_key?: string };
+    if (msg_type === "image" && !files.has(given.image_key ?? "")) throw new Error("image_key is invalid");
     if (msg_type === "interactive" && !given.data?.card_id) checkCard(String(content));
     const message: SaidMessage = {
       message_id: `om_${randomUUID()}`,
@@ -115,7 +116,8 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       const answer = register(given);
       return sendJson(response, answer.error ? 400 : 200, answer);
     }
-    const given = (body ? JSON.parse(body) : {}) as Fields;
+    const isForm = /^multipart\/form-data; boundary=/.test(request.headers["content-type"] ?? "");
+    const given = (body && !isForm ? JSON.parse(body) : {}) as Fields;
     if (pathname === "/callback/ws/endpoint") {
       if (apps.get(String(given.AppID)) !== given.AppSecret)
         return reply({ code: 514, msg: "app_id or app_secret is invalid" });
@@ -149,6 +151,14 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       case "POST im/messages/:id/reply": {
         const answered = messages.find((message) => message.message_id === id);
         return answered ? reply(say(answered.chat_id, given, id)) : refuse(230011, "The message was withdrawn");
+      }
+      case "POST im/images": {
+        if (!isForm || !/name="image_type"\r\n\r\nmessage\r\n[^]*name="image"; filename="/.test(body)) {
+          return refuse(234001, "Invalid request param.");
+        }
+        const image_key = `img_v3_${randomUUID()}`;
+        files.set(image_key, Buffer.from(body));
+        return done({ image_key });
       }
       case "GET im/messages/:id":
         return done({ items: messages.filter((message) => message.message_id === id).map(listed) });

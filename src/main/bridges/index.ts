@@ -8,6 +8,7 @@
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import { rootPlaces } from "@riziro/session-store/root";
+import { messageOf } from "@riziro/shared";
 import type { BotStatus, MessagingPlatform } from "@riziro/shared/messages";
 import type { CarriedDocument } from "../backup";
 import type { TurnListener } from "../runs";
@@ -107,6 +108,23 @@ export function createBridges(ports: BridgesPorts) {
       if (!botId || !chatId || feishu.bindingsOf(botId).get(chatId)?.chatType !== "group") return [];
       const place = feishu.voiceOf(botId);
       return place ? [createHistoryTool(place, chatId)] : [];
+    },
+    /** To who follows the session in a chat. Gives what its agent is told; undefined when nobody does. */
+    async showPicture(sessionId: string, picture: { name: string; bytes: Uint8Array }): Promise<string | undefined> {
+      for (const bots of all) {
+        const chat = bots.followedIn(sessionId);
+        if (!chat) continue;
+        const place: PlatformBot | undefined = bots.voiceOf(chat.botId);
+        const left = "图片只在电脑上的会话里，请把要点写进回复。";
+        if (!place?.showPicture) return `对方在${bots.label}里，那里收不到图片。${left}`;
+        try {
+          await place.showPicture(chat.chatId, picture);
+          return `图片已附加到本轮回复，并已发到对方的${bots.label}聊天。`;
+        } catch (error) {
+          return `图片没能发到对方的${bots.label}聊天：${messageOf(error)}。${left}`;
+        }
+      }
+      return undefined;
     },
     reportAutomation: (end: AutomationEnd) =>
       sendAutomationNotices({ bots: feishu, readMessages: ports.sessions.readMessages }, end),

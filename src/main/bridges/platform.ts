@@ -51,6 +51,8 @@ export interface PlatformBot {
   admitted?(message: HeardMessage): void;
   /** A message from its record. Undefined when nothing can be made of it. */
   read(record: unknown): HeardMessage | undefined;
+  /** Without it the platform takes no pictures of a bot. */
+  showPicture?(chatId: string, picture: { name: string; bytes: Uint8Array }): Promise<void>;
   /** A command's answer as a card. Without it everybody reads text. */
   show?(chatId: string, answer: ChatAnswer): Promise<void>;
   /** Shows a turn while it runs. Without it, or when it rejects, the reply comes as text when there is one. */

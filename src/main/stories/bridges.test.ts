@@ -1,5 +1,5 @@
 /** People write to their agent from DingTalk: over a real line, and on both real runtimes. */
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentStreamEnvelope } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -127,40 +127,41 @@ test.each<AgentRuntime>(["pi", "claude"])(
   async (runtime) => {
     await startWithBot(runtime, ["staff-1"]);
     const marker = join(host.cwd, "a");
-    const touch = (name: string) => ({ steps: [{ call: "Bash", with: { command: `touch ${name}` } }] });
+    const pack = (name: string) => ({ steps: [{ call: "Bash", with: { command: `gzip ${name}` } }] });
+    for (const name of "bcd") writeFileSync(join(host.cwd, name), "");
     host.provider.play(
       { steps: [{ call: "Bash", with: { command: "touch a; while [ -e a ]; do sleep 0.1; done" } }] },
-      touch("b"),
-      touch("c"),
-      touch("d"),
-      { steps: [{ say: "建好了" }] },
+      pack("b"),
+      pack("c"),
+      pack("d"),
+      { steps: [{ say: "打包好了" }] },
     );
-    await dingtalk.write({ text: "建几个文件" });
+    await dingtalk.write({ text: "打包这几个文件" });
     await until(() => existsSync(marker));
-    await dingtalk.write({ text: "都要是空的" });
+    await dingtalk.write({ text: "一个一个来" });
     await answered("已告诉正在工作的 Agent");
     // The person reins it in at the computer, and goes.
     const [binding] = await host.page.call("dingtalk:list-bindings");
     await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "auto");
     rmSync(marker);
-    expect(await answered("touch b")).toMatch(/^⏸️ Agent 需要确认[^]*回复“允许”或“拒绝”[^]*\/stop/);
-    expect(host.asked().at(-1)!.includes("都要是空的")).toBe(true);
+    expect(await answered("gzip b")).toMatch(/^⏸️ Agent 需要确认[^]*回复“允许”或“拒绝”[^]*\/stop/);
+    expect(host.asked().at(-1)!.includes("一个一个来")).toBe(true);
     await dingtalk.write({ text: "允许。" });
     await answered("✅ 已允许");
 
     // Somebody at the computer was faster.
-    await answered("touch c");
+    await answered("gzip c");
     const [request] = (await host.page.call("agent:get-pending-requests")).permissions;
     await host.page.call("agent:permission:respond", { ...request!, behavior: "deny", alwaysAllow: false });
-    await answered("touch d");
-    await dingtalk.write({ text: "不用建了，列出来就行" });
-    await answered("建好了");
+    await answered("gzip d");
+    await dingtalk.write({ text: "这个不用了，列出来就行" });
+    await answered("打包好了");
     expect(answersIn().slice(-3)).toEqual([
       "👌 已告诉正在工作的 Agent。",
-      expect.stringMatching(/^🚫 已拒绝：.*touch d$/),
-      "建好了",
+      expect.stringMatching(/^🚫 已拒绝：.*gzip d$/),
+      "打包好了",
     ]);
-    expect(readdirSync(host.cwd).filter((name) => /^[a-d]$/.test(name))).toEqual(["b"]);
+    expect(readdirSync(host.cwd).filter((name) => /^[a-d]\b/.test(name))).toEqual(["b.gz", "c", "d"]);
   },
 );
 
@@ -184,6 +185,16 @@ test.each<AgentRuntime>(["pi", "claude"])(
     expect(existsSync(join(host.cwd, "a"))).toBe(true);
   },
 );
+
+test("an agent learns that its person cannot see a picture there", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  writeFileSync(join(host.cwd, "图.png"), PICTURE);
+  const send = { steps: [{ call: "send_local_image", with: { path: "图.png" } }] };
+  host.provider.play(send, { steps: [{ say: "图里是一个点" }] });
+  await dingtalk.write({ text: "把图发给我" });
+  await answered("图里是一个点");
+  expect(host.asked().at(-1)!.includes("对方在钉钉里，那里收不到图片")).toBe(true);
+});
 
 test("a line that ends is opened again, and a kill loses and repeats nothing", async () => {
   await startWithBot("pi", ["staff-1"]);

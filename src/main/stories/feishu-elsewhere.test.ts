@@ -92,7 +92,7 @@ test("a session of another machine has a group, which hears what its agent asks 
 
   vi.spyOn(host.desktop.windows.all()[0]!, "isFocused", "get").mockReturnValue(false);
   await ask("agent:update-session-permission-mode", session.id, "auto");
-  host.provider.play({ steps: [{ call: "Bash", with: { command: "touch a" } }] });
+  host.provider.play({ steps: [{ call: "Bash", with: { command: "gzip a" } }] });
   await untilTaken(() => ask("agent:send-message", { ...turn, userMessage: "建一个文件" }));
   await answered("⏸️ Agent 需要确认", chatId);
   await feishu.write({ chatId, text: "/now" });
@@ -120,7 +120,7 @@ test("a session of another machine has a group, which hears what its agent asks 
   expect(said).toContain("再测一下");
   expect([...feishu.groups.keys()]).toEqual([chatId]);
 
-  for (const text of ["/list", "/model 那边 1", "/new", "/switch 2"]) await feishu.write({ chatId, text });
+  for (const text of ["/list", "/model 那边 1", "/new", "/switch 1"]) await feishu.write({ chatId, text });
   await answered("已切换到：远方", chatId);
   expect(answersIn(chatId).slice(-4)).toEqual([
     expect.stringContaining("自己的"),

@@ -1,5 +1,5 @@
 /** People write to their agent from Feishu, alone and in groups: over a real line, and on both real runtimes. */
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -143,6 +143,17 @@ test("who goes on in another session does not wait for what the one before works
   await answered("Agent 已中断");
 });
 
+test("a picture that the agent sends arrives in the chat", async () => {
+  await startWithBot("pi");
+  writeFileSync(join(host.cwd, "图.png"), PICTURE);
+  const send = { steps: [{ call: "send_local_image", with: { path: "图.png" } }] };
+  host.provider.play(send, { steps: [{ say: "发了" }] });
+  await feishu.write({ text: "把图发给我" });
+  await answered("发了");
+  expect(feishu.messages.filter(({ msg_type }) => msg_type === "image")).toMatchObject([{ chat_id: "oc_direct" }]);
+  expect(host.asked().at(-1)!.includes("已发到对方的飞书聊天")).toBe(true);
+});
+
 test("a bot that is removed leaves no card that says for ever that its agent works", async () => {
   const { id } = await startWithBot("pi");
   host.provider.play({ steps: ["silence"] });
@@ -203,9 +214,10 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   expect(host.desktop.windows.all()[0]!.isFocused).toBe(true);
   await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
   const questions = [{ question: "喝哪家的茶？", header: "茶", options: [{ label: "老茶馆" }, { label: "新茶馆" }] }];
+  writeFileSync(join(host.cwd, "a"), "");
   host.provider.play(
     { steps: [{ call: "AskUserQuestion", with: { questions } }] },
-    { steps: [{ call: "Bash", with: { command: "touch a" } }] },
+    { steps: [{ call: "Bash", with: { command: "gzip a" } }] },
     { steps: [{ say: "订好了" }] },
   );
   const { end } = await host.send("订茶");
@@ -218,7 +230,7 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   expect(host.asked().at(-1)).toMatch(/喝哪家的茶[^]*老茶馆/);
   await feishu.write({ chatId, text: "允许" });
   expect((await end()).outcomeStatus).toBe("completed");
-  expect(existsSync(join(host.cwd, "a"))).toBe(true);
+  expect(existsSync(join(host.cwd, "a.gz"))).toBe(true);
 });
 
 test("what waits begins neither for a bot that is off nor for who is taken off the list", async () => {

@@ -8,6 +8,7 @@ import type { Carried } from "../backup/interface";
 import { createCore } from "../core";
 import { registerCoreHandlers } from "../core/handlers";
 import type { Ground } from "../ground";
+import type { SentPicture } from "../pictures/agent";
 import { createCatalogNotices } from "../shell/catalog-notices";
 import { createListRecovery } from "../shell/list-recovery";
 import { recordEvent } from "../shell/log/events";
@@ -32,6 +33,8 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
   const [workUnderWay, workOnData]: [Work[], Work[]] = [[], []];
   const namesOf = async (work: readonly Work[]) => (await Promise.all(work.map((name) => name()))).flat();
   const standby: (() => readonly string[])[] = [];
+  /** They show a picture to who follows a session from elsewhere, and say for its agent what has become of that. */
+  const pictureViewers: ((sessionId: string, picture: SentPicture) => Promise<string | undefined>)[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   const unsaved: { list(): readonly string[]; save(): Promise<unknown> }[] = [];
   const unsavedWork = createUnsavedWork({
@@ -65,6 +68,7 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     unsavedWork,
     /** Each names what waits for others or for its time, and does not happen while Riziro is closed. */
     standby,
+    pictureViewers,
     listStandby: () => standby.flatMap((name) => name()),
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,

@@ -56,6 +56,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...need
     },
   });
   areas.standby.push(bridges.listening);
+  areas.pictureViewers.push(bridges.showPicture);
   bridges.registerHandlers(desktop.messages);
   bridges.companions.forEach(shared.accompany);
   runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });

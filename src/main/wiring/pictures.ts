@@ -3,13 +3,17 @@ import { createAgentPictures } from "../pictures/agent";
 import type { Areas } from "./areas";
 
 /** Agents order pictures of the service that the person has set up for Chat. */
-export function wirePictures({ desktop, chat, sessions, files, runs }: Areas): void {
+export function wirePictures({ desktop, chat, sessions, files, runs, pictureViewers }: Areas): void {
   const pictures = createAgentPictures({
     isReady: chat.canMakePictures,
     pictures: chat.pictures,
     storageDirOf: (sessionId) => sessions.foldersOf(sessionId).storageDir,
     callsOf: async (sessionId) => new Set((await sessions.readMessages(sessionId)).flatMap(callIdsOf)),
     readPicture: files.readPicture,
+    async showElsewhere(...sent) {
+      const told = await Promise.all(pictureViewers.map((show) => show(...sent)));
+      return told.find((one) => one !== undefined);
+    },
     changed: (record) =>
       runs.emitEvent(record.sessionId, { type: "image_generation_updated", sessionId: record.sessionId, record }),
   });

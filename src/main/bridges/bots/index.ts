@@ -116,6 +116,14 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
   function voiceOf(id: string): Place | undefined {
     return complete().some((bot) => bot.id === id) ? placeFor(id) : undefined;
   }
+  /** Where somebody follows what the session does now. */
+  function followedIn(sessionId: string): { botId: string; chatId: string } | undefined {
+    for (const [botId, one] of running) {
+      const chatId = one.chatOf(sessionId);
+      if (chatId !== undefined) return { botId, chatId };
+    }
+    return undefined;
+  }
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
 
   return {
@@ -130,12 +138,11 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       const held = store.list().filter(({ id }) => bindingsOf(id).get(chatId));
       return held.map(({ id }) => voiceOf(id)).find((place) => place !== undefined);
     },
+    followedIn,
     /** The chat that a session works for. After a switch several can lead to it, and then only the one that has asked counts. */
     chatServedBy(sessionId: string): Required<Pick<ImChatBinding, "chatId" | "botId">> | undefined {
-      for (const [botId, one] of running) {
-        const chatId = one.chatOf(sessionId);
-        if (chatId !== undefined) return { botId, chatId };
-      }
+      const followed = followedIn(sessionId);
+      if (followed) return followed;
       const bound = store.list().flatMap(({ id: botId }) =>
         bindingsOf(botId)
           .list()

@@ -259,8 +259,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   }
 
   return {
-    /** For which the session works now. */
-    chatOf: (sessionId: string) => turns.get(sessionId)?.chatId,
+    /** In which somebody follows what the session does now. */
+    chatOf: (sessionId: string) => shownIn(sessionId)?.chatId,
     /** Whether the message has answered what an agent asks. */
     answerRequest: requests.answer,
     /** The run that it has begun, in this life of the host or an earlier one. */

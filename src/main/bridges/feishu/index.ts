@@ -110,6 +110,7 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
     groups,
     openReply,
     say: messenger.sendText,
+    showPicture: messenger.sendPicture,
     read: (record: unknown) => readEvent(record)?.message,
     admitted({ senderId }) {
       const known = memory.read();

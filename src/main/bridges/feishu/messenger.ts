@@ -17,7 +17,7 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   /** Resolves with the new message's id. Asked again with the same `uuid`, the platform takes it once. */
   async function send(
     { chatId, messageId }: MessagePlace,
-    type: "text" | "interactive",
+    type: "text" | "interactive" | "image",
     content: object,
     uuid: string = randomUUID(),
   ): Promise<string> {
@@ -42,6 +42,13 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
       const uuid = randomUUID();
       return () => send({ chatId }, "text", { text }, uuid);
     }),
+    async sendPicture(chatId: string, { name, bytes }: { name: string; bytes: Uint8Array }): Promise<void> {
+      const form = new FormData();
+      form.set("image_type", "message");
+      form.set("image", new Blob([Buffer.from(bytes)]), name);
+      const answer = await ask("/open-apis/im/v1/images", { method: "POST", form });
+      await send({ chatId }, "image", { image_key: textIn(dataOf(answer), "image_key") });
+    },
     sendCard(chatId: string, card: object): Promise<string> {
       const uuid = randomUUID();
       return insist(() => send({ chatId }, "interactive", card, uuid));

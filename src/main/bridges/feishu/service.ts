@@ -12,6 +12,8 @@ export interface FeishuRequest {
   method?: HttpRequest["method"];
   query?: Readonly<Record<string, string | number | undefined>>;
   body?: object;
+  /** For what is no JSON. */
+  form?: FormData;
 }
 
 /** An app of the international platform only exists there. */
@@ -39,14 +41,17 @@ const MOST_TRIES = 4;
 export function createFeishuService(site: PlatformSite, credentials: () => BotCredentials) {
   const token = createAccessToken(credentials, (now) => requestToken(site, now));
 
-  async function askOnce(path: string, { method = "GET", query = {}, body }: FeishuRequest) {
+  async function askOnce(path: string, { method = "GET", query = {}, body, form }: FeishuRequest) {
     const value = await token.current();
     const url = new URL(`${homeOf(site, credentials())}${path}`);
     for (const [name, given] of Object.entries(query)) {
       if (given !== undefined) url.searchParams.set(name, String(given));
     }
-    const headers = { authorization: `Bearer ${value}`, "content-type": "application/json; charset=utf-8" };
-    const request = { url: url.href, method, headers, ...(body && { body: JSON.stringify(body) }) };
+    const encoded = form && new Response(form);
+    const type = encoded?.headers.get("content-type") ?? "application/json; charset=utf-8";
+    const content = encoded ? new Uint8Array(await encoded.arrayBuffer()) : body && JSON.stringify(body);
+    const headers = { authorization: `Bearer ${value}`, "content-type": type };
+    const request = { url: url.href, method, headers, ...(content && { body: content }) };
     return readAnswer(await askService(site.http, request, [value]));
   }
 

@@ -16,6 +16,11 @@ interface Turn {
   cwd: string;
 }
 
+export interface SentPicture {
+  name: string;
+  bytes: Uint8Array;
+}
+
 interface OrderingTurn extends Turn {
   /** Keeps apart what two turns order under the same id of a call. */
   id: string;
@@ -31,6 +36,8 @@ export interface AgentPicturesPorts {
   callsOf(sessionId: string): Promise<ReadonlySet<string>>;
   /** Fails, in words for the model, for what the session may not read. */
   readPicture(path: string, turn: Turn): Promise<{ bytes: Uint8Array; name: string; mediaType: string }>;
+  /** To who follows the session from elsewhere. Gives what the agent is told of it; undefined when nobody does. */
+  showElsewhere(sessionId: string, picture: SentPicture): Promise<string | undefined>;
   /** Tells the pages that show the session. */
   changed(record: ImageGenerationRecord): void;
 }
@@ -225,7 +232,8 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         async run({ path }) {
           const { bytes, name, mediaType } = await ports.readPicture(path, turn);
           const image = await save(turn.sessionId, parse(name).name, { bytes, mediaType });
-          return jsonOutcome({ message: "图片已附加到本轮回复。", image });
+          const told = await ports.showElsewhere(turn.sessionId, { name, bytes });
+          return jsonOutcome({ message: told ?? "图片已附加到本轮回复。", image });
         },
       }),
 
