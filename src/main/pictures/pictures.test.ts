@@ -151,6 +151,7 @@ test("a picture that the person has ordered again can be stopped", async () => {
     storageDirOf: () => folder,
     callsOf: async () => new Set(),
     readPicture: () => Promise.reject(new Error("none")),
+    showElsewhere: async () => undefined,
     changed: () => {},
   });
   const turn = { sessionId: "s", cwd: folder };
