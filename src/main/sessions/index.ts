@@ -51,7 +51,7 @@ export function createSessions(ports: SessionsPorts) {
   const { index } = mirrors;
   const logFiles = createLogFiles(layout, workspaces.get);
   const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
-  const workSigns = createWorkSigns(logFiles);
+  const workSigns = createWorkSigns(logFiles, layout.configDir);
   const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles, index.get);

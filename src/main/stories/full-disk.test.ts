@@ -80,6 +80,8 @@ test("who writes from a chat hears that the disk is full", async ({ skip }) => {
   // Of each new person the bot remembers something.
   await feishu.write({ text: "你好", from: "ou_2" });
   await answered("磁盘空间不足");
+  // The program does not end while a message is not saved.
+  disk.makeRoom(process.pid);
 });
 
 test("on a full disk a phone can be sent away, and a code still counts when there is room again", async ({ skip }) => {

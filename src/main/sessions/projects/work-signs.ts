@@ -3,7 +3,7 @@
  * joins. Beside the log of a session that works lies a sign with who and until when. It is renewed while the turn runs,
  * so one that a crash or a sync program leaves behind soon says nothing any more.
  */
-import { randomUUID } from "node:crypto";
+import { createHash } from "node:crypto";
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { isProcessAlive } from "@riziro/session-store/process-life";
@@ -24,8 +24,9 @@ const RENEWED_MS = 60_000;
 
 export type WorkSigns = ReturnType<typeof createWorkSigns>;
 
-export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">) {
-  const token = randomUUID();
+export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">, root: string) {
+  /** The same after a restart: what this installation has left behind is its own. */
+  const token = createHash("sha256").update(`${hostname()}\n${root}`).digest("hex");
   const signOf = (place: SessionPlace) => (logFiles.projectOf(place) ? `${logFiles.logOf(place)}.at-work` : undefined);
 
   return {
