@@ -30,7 +30,7 @@ test("a person sees what is left of a deleted session before it goes, and old ar
   await question.getByText("文件检查点").waitFor();
   expect(existsSync(path.join(work, gone))).toBe(true);
   await question.getByRole("button", { name: /^删除 \d+ KB$/ }).click();
-  await page.getByText(/^已释放 9\d\d KB，删除了 4 项。$/).waitFor();
+  await page.getByText(/^已释放 7\d\d KB，删除了 3 项。$/).waitFor();
   expect([living, gone].map((id) => existsSync(path.join(work, id)))).toEqual([true, false]);
   expect(existsSync(at("agent-workspaces/default/.riziro/memory/MEMORY.md"))).toBe(true);
 

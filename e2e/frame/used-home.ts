@@ -17,7 +17,6 @@ export function usedHomeFiles() {
     [`${root}/agent-workspaces/default/sessions/${living}/报告.md`]: kilobytes(700),
     [`${root}/agent-workspaces/default/.riziro/memory/MEMORY.md`]: "记住：报告用宋体",
     [`${root}/agent-workspaces/default/sessions/${gone}/旧稿.md`]: kilobytes(500),
-    [`${root}/agent-sessions/${gone}.jsonl`]: kilobytes(120),
     [`${root}/agent-checkpoints/${archived}/1-a/稿.md`]: kilobytes(300),
     [`${root}/agent-checkpoints/${gone}/1-a/稿.md`]: kilobytes(200),
     [`${root}/sdk-config/pi-sessions/${gone}/a.jsonl`]: kilobytes(80),

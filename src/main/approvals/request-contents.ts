@@ -79,7 +79,7 @@ export function describeCall(
     command,
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${readableToolName(toolName)}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
-    warning: concern && warnings[concern] + (culprit ? `\n${shortened(culprit)}` : ""),
+    warning: concern && warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit)}` : ""),
     alwaysAllows: grants?.map((grant) => scopeOf(grant, action ?? readableToolName(toolName))).join("、"),
     sdkDescription: command === undefined ? undefined : textOf(input.description),
   };
