@@ -1,17 +1,23 @@
-let words: ShadowRoot | undefined;
+type Manner = "polite" | "assertive";
+const regions = new Map<Manner, ShadowRoot>();
 
 /**
  * Tells screen readers what the screen already shows. The words lie in a closed tree of their own, where neither a search
- * nor a selection finds them a second time. Call it with nothing beforehand: only what changes is read.
+ * nor a selection finds them a second time. What somebody waits for is said at once, "assertive", and all else in its turn.
  */
-export function sayAloud(text: string): void {
-  if (!words) {
-    const region = document.createElement("div");
-    region.role = "status";
-    region.ariaLive = "polite"; // dialogs hide all that does not say it
-    region.className = "sr-only";
-    words = region.attachShadow({ mode: "closed" });
-    document.body.append(region);
-  }
-  words.textContent = text;
+export function sayAloud(text: string, manner: Manner = "polite"): void {
+  const words = regions.get(manner) ?? createRegion(manner);
+  // Only what changes is read.
+  words.textContent = text && text === words.textContent ? `${text}\u00a0` : text;
+}
+
+function createRegion(manner: Manner): ShadowRoot {
+  const region = document.createElement("div");
+  region.role = manner === "polite" ? "status" : "alert";
+  region.ariaLive = manner; // dialogs hide all that does not say it
+  region.className = "sr-only";
+  const words = region.attachShadow({ mode: "closed" });
+  document.body.append(region);
+  regions.set(manner, words);
+  return words;
 }

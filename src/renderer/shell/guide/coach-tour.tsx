@@ -12,6 +12,8 @@ import { claimTourOwnership } from "./tour-lease";
 import { COACH_TOUR_VERSION, finishStep, tourSteps } from "./tour-steps";
 import { findTourTarget } from "./tour-target";
 
+const TOUR_TEXT_ID = "riziro-tour-text";
+
 /** Leads through the window while somebody wants it, in one window at a time. */
 export function CoachTour() {
   const [isOpen, setIsOpen] = useAtom(coachTourOpenAtom);
@@ -72,7 +74,9 @@ function Tour({ onEnd }: { onEnd(): void }) {
             {place + 1} / {steps.length}
           </p>
           <h2 className="mt-1 text-body font-semibold">{step.title}</h2>
-          <p className="mt-1 text-muted-foreground">{step.body}</p>
+          <p id={TOUR_TEXT_ID} className="mt-1 text-muted-foreground">
+            {step.body}
+          </p>
           {step.systemKeys && (
             <div className="mt-3 flex items-center justify-between rounded-md border border-border px-3 py-2">
               <KeyHint keys={shortcutOf(step.systemKeys).keys ?? ""} />
@@ -106,7 +110,9 @@ function TourFinishCard({ step, onFinish }: { step: typeof finishStep; onFinish(
     <div className="flex flex-col items-center text-center">
       <CircleCheck className="size-8 text-success" />
       <h2 className="mt-2 text-body font-semibold">{step.title}</h2>
-      <p className="mt-1 text-muted-foreground">{step.body}</p>
+      <p id={TOUR_TEXT_ID} className="mt-1 text-muted-foreground">
+        {step.body}
+      </p>
       <div className="mt-4 flex w-full flex-col">
         <Button kind="primary" autoFocus onClick={onFinish}>
           开始使用
@@ -142,7 +148,10 @@ function TourStage({ target, placement = "auto", label, onKeyDown, children }: T
 
   useLayoutEffect(() => {
     function arrange() {
-      const box = (target && findTourTarget(target)?.getBoundingClientRect()) || null;
+      const lit = target ? findTourTarget(target) : undefined;
+      // In a low window it may lie further down.
+      lit?.scrollIntoView({ block: "nearest" });
+      const box = lit?.getBoundingClientRect() ?? null;
       const { offsetWidth: width, offsetHeight: height } = card.current!;
       const viewport = { width: innerWidth, height: innerHeight };
       const place = placeTourCard(box, { width, height }, placement, viewport);
@@ -189,6 +198,7 @@ function TourStage({ target, placement = "auto", label, onKeyDown, children }: T
         role="dialog"
         aria-modal
         aria-label={label}
+        aria-describedby={TOUR_TEXT_ID}
         className="absolute w-80 max-w-[calc(100%-32px)] rounded-lg bg-popover p-4 text-control shadow-floating"
       >
         {children}

@@ -17,6 +17,7 @@ import { chooseMode } from "./mode-switcher";
 import { newSession } from "./new-session";
 import { isListHiddenAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { CreditsBadge } from "./credits-badge";
+import { RailScroller } from "./rail-scroller";
 import { ProjectHoverMenu } from "./workspaces/project-hover-menu";
 
 /** What can be reached whether the list is shown or not. */
@@ -81,8 +82,7 @@ export function Rail() {
         icon={isCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
         onClick={() => setIsCollapsed(!isCollapsed)}
       />
-      {/* In a low window, or with large type, these scroll and the settings stay in reach. */}
-      <div className="-mt-1 flex min-h-8 w-full flex-1 flex-col items-center gap-1 overflow-y-auto py-1 [scrollbar-width:none] *:shrink-0">
+      <RailScroller>
         {isCollapsed && isHidden && ofTheList}
         {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
         {isCollapsed && !isHidden && (
@@ -92,7 +92,7 @@ export function Rail() {
           </>
         )}
         <PluginPageButtons entry="sidebar" />
-      </div>
+      </RailScroller>
       <CoreSwitcher />
       <CreditsBadge />
       <IconButton

@@ -1,5 +1,5 @@
 import type { ParsedQuote } from "@riziro/shared/quotes";
-import { useState, type ReactNode } from "react";
+import { useId, useState, type ReactNode } from "react";
 import { MessageAttachments, type ShownAttachment } from "../../attachments";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { decideUserMessagePopIn } from "../scroller/pop-in";
@@ -27,16 +27,20 @@ export function MessageFrame({ message, isStreaming, isAlwaysLeft, children }: M
   const [popIn] = useState(() => decideUserMessagePopIn(message));
   const element = useReadWhenWhole(isStreaming);
   const position = useAppSetting("userMessagePosition");
+  const speakerId = useId();
   const isOnRight = message.role === "user" && position === "right" && !isAlwaysLeft;
   return (
     <article
       ref={element}
+      aria-labelledby={speakerId}
       data-pop-in={popIn}
       data-message-role={message.role}
       data-side={isOnRight ? "right" : "left"}
       aria-busy={isStreaming}
-      className={`message-item ${message.role === "user" ? "is-user" : "is-assistant"} group/message ${popIn === "none" ? "" : "animate-user-message-pop-in"}`}
+      className={`message-item ${message.role === "user" ? "is-user" : "is-assistant"} group/message rounded-sm outline-offset-4 ${popIn === "none" ? "" : "animate-user-message-pop-in"}`}
     >
+      {/* Screen readers lead from heading to heading. Without text it is neither found nor copied. */}
+      <h2 id={speakerId} aria-label={message.role === "user" ? "你" : "回复"} className="sr-only" />
       {children}
     </article>
   );

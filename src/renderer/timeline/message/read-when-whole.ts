@@ -3,6 +3,8 @@ import { sayAloud } from "../../lib/say-aloud";
 
 /** Then the stored message has taken the place of the one that was written. */
 const SETTLED_MS = 200;
+/** Nobody can stop in what is read this way, nor go back. */
+const MOST_READ = 400;
 
 /** Who listens hears a reply once, when it is whole. For the element of the message. */
 export function useReadWhenWhole(isStreaming = false): RefObject<HTMLElement | null> {
@@ -21,5 +23,7 @@ function readLastReplyIn(conversation: Element): void {
   const isWritten = replies.some(({ ariaBusy }) => ariaBusy === "true");
   if (isWritten || !conversation.checkVisibility()) return;
   const texts = [...(replies.at(-1)?.querySelectorAll<HTMLElement>(".riziro-reading") ?? [])];
-  sayAloud(texts.at(-1)?.innerText ?? "");
+  const text = texts.at(-1)?.innerText ?? "";
+  const isLong = text.length > MOST_READ;
+  sayAloud(isLong ? `${text.slice(0, MOST_READ)}…… 回复共 ${text.length} 字，按 Page Up 从头阅读` : text);
 }

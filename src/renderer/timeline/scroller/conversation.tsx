@@ -16,6 +16,7 @@ import { isMotionReduced } from "../../lib/reduced-motion";
 import { attachScrollbarReveal } from "../../lib/scrollbar-reveal";
 import { IconButton } from "../../ui/icon-button";
 import { createScrollController, type ConversationScrollController } from "./scroll-controller";
+import { listenToMessageKeys } from "./message-keys";
 import { listenToReader } from "./reader-input";
 import type { ConversationScrollPosition } from "./scroll-position";
 
@@ -93,7 +94,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
     });
     controller.current = scroll;
     const scrollbar = attachScrollbarReveal(region);
-    const stopListening = listenToReader(region, scroll, scrollbar);
+    const stopListening = [listenToReader(region, scroll, scrollbar), listenToMessageKeys(region, scroll)];
     const sizes = new ResizeObserver(() => resized());
     sizes.observe(region);
     sizes.observe(content);
@@ -106,7 +107,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
       scroll.dispose();
       scrollbar.dispose();
       sizes.disconnect();
-      stopListening();
+      for (const stop of stopListening) stop();
     };
   }, []);
 

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useId, useState } from "react";
 import { Button } from "../../ui/button";
 import { tourPages } from "./tour-pages";
 
@@ -14,6 +14,7 @@ const controls = "button, [role=tab], a, input, textarea, select";
 
 export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
   const [index, setIndex] = useState(0);
+  const textId = useId();
   const page = tourPages[index]!;
   const isLast = index === tourPages.length - 1;
   const next = () => (isLast ? onNext() : setIndex(index + 1));
@@ -68,7 +69,7 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
         key={page.key}
         className="mx-auto flex min-h-0 w-full max-w-280 flex-1 animate-appear items-center gap-10 overflow-y-auto py-6 max-lg:flex-col max-lg:justify-center max-lg:gap-6"
       >
-        <div className="min-w-0 flex-1 max-lg:w-full max-lg:flex-none">
+        <div id={textId} className="min-w-0 flex-1 max-lg:w-full max-lg:flex-none">
           <p className="text-control text-muted-foreground">
             {page.kicker} · {index + 1}/{tourPages.length}
           </p>
@@ -95,7 +96,8 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
       <footer className="flex items-center gap-2 text-control">
         <span className="flex-1 text-muted-foreground">{isLast ? "看完就可以开始了" : "← → 切换，Esc 跳过"}</span>
         {index > 0 && <Button onClick={back}>上一页</Button>}
-        <Button kind="primary" onClick={next}>
+        {/* Another button for each page: with the focus it tells what the page says. */}
+        <Button key={page.key} kind="primary" autoFocus aria-describedby={textId} onClick={next}>
           {isLast ? finishLabel : "继续"}
         </Button>
       </footer>

@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { MonitorSmartphone, Users } from "lucide-react";
-import { useState, type ReactNode } from "react";
+import { useId, useState, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { EnvironmentCheckPanel } from "../../controls/environment/environment-check-panel";
@@ -102,7 +102,11 @@ const terms = [
   ["工作区", "文件、记忆、技能各自独立"],
 ] as const;
 
+/** Each step gives the focus to the button that leads on, whose description is what the step says. */
+const leadingOn = (textId: string) => ({ kind: "primary", autoFocus: true, "aria-describedby": textId }) as const;
+
 function Welcome({ onLook, onBegin, isBusy }: { onLook(): void; onBegin(): void; isBusy: boolean }) {
+  const textId = useId();
   return (
     <div className="w-full max-w-140 rounded-lg bg-popover p-8 shadow-floating">
       <div className="flex items-center gap-3">
@@ -111,13 +115,15 @@ function Welcome({ onLook, onBegin, isBusy }: { onLook(): void; onBegin(): void;
         </span>
         <span className="text-body font-medium">Riziro</span>
       </div>
-      <h1 className="mt-6 text-greeting font-semibold">把事交给它，拿结果回来</h1>
-      <p className="mt-2 text-reading text-muted-foreground">
-        通用 Agent：能聊天，也能读你的文件、跑命令、按计划把事做完。
-        先用一分钟看看它能做什么；不想看也可以直接开始，之后随时在设置里重播。
-      </p>
+      <div id={textId}>
+        <h1 className="mt-6 text-greeting font-semibold">把事交给它，拿结果回来</h1>
+        <p className="mt-2 text-reading text-muted-foreground">
+          通用 Agent：能聊天，也能读你的文件、跑命令、按计划把事做完。
+          先用一分钟看看它能做什么；不想看也可以直接开始，之后随时在设置里重播。
+        </p>
+      </div>
       <div className="mt-6 flex flex-wrap gap-2">
-        <Button kind="primary" autoFocus onClick={onLook}>
+        <Button {...leadingOn(textId)} onClick={onLook}>
           看看能做什么
         </Button>
         <Button isBusy={isBusy} onClick={onBegin}>
@@ -138,9 +144,10 @@ function Welcome({ onLook, onBegin, isBusy }: { onLook(): void; onBegin(): void;
 
 function EnvironmentStep({ onNext }: { onNext(): void }) {
   const isReady = useAtomValue(windowsShellReadyAtom);
+  const textId = useId();
   return (
     <div className="flex w-full max-w-160 flex-col gap-4 rounded-lg bg-popover p-8 shadow-floating">
-      <div>
+      <div id={textId}>
         <h1 className="text-greeting font-semibold">先检查运行环境</h1>
         <p className="mt-1 text-reading text-muted-foreground">
           Riziro 在 Windows 上需要 Git Bash 或 WSL 才能执行命令。检测不通过也可以先用 Chat。
@@ -148,7 +155,7 @@ function EnvironmentStep({ onNext }: { onNext(): void }) {
       </div>
       <EnvironmentCheckPanel />
       <div className="flex justify-end">
-        <Button kind="primary" onClick={onNext}>
+        <Button {...leadingOn(textId)} onClick={onNext}>
           {isReady ? "下一步：导入数据" : "跳过环境检测"}
         </Button>
       </div>
@@ -171,9 +178,10 @@ const sources = [
 
 function MigrationStep({ onFinish, isBusy }: { onFinish(): void; isBusy: boolean }) {
   const openImport = useSetAtom(migrationImportOpenAtom);
+  const textId = useId();
   return (
     <div className="flex w-full max-w-140 flex-col gap-4 rounded-lg bg-popover p-8 shadow-floating">
-      <div>
+      <div id={textId}>
         <h1 className="text-greeting font-semibold">要导入已有的配置吗？</h1>
         <p className="mt-1 text-reading text-muted-foreground">
           已经在别处用过 Riziro，或者同事有一份配好的环境？导入后会话、Skills、模型渠道和偏好设置都能接着用。
@@ -194,7 +202,7 @@ function MigrationStep({ onFinish, isBusy }: { onFinish(): void; isBusy: boolean
         </button>
       ))}
       <div className="flex flex-wrap gap-2">
-        <Button kind="primary" isBusy={isBusy} onClick={onFinish}>
+        <Button {...leadingOn(textId)} isBusy={isBusy} onClick={onFinish}>
           开始使用
         </Button>
         <Button kind="quiet" onClick={onFinish}>

@@ -1,18 +1,37 @@
 import { X } from "lucide-react";
-import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, type ReactNode } from "react";
+import {
+  createContext,
+  use,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  type ComponentProps,
+  type ReactNode,
+} from "react";
+import { sayAloud } from "../../../lib/say-aloud";
 import { focusHome, isEditable } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 
 const findBanner = () => document.querySelector<HTMLElement>("[data-request-banner]");
 
+/** Who listens must hear what Enter would choose, so the focus goes to the answer on which the arrows stand. */
+const enter = (banner: HTMLElement | null) =>
+  (banner?.querySelector<HTMLElement>("[data-choice=current]") ?? banner)?.focus();
+
 /** Answers whether there is one. */
 export function focusBanner(): boolean {
-  findBanner()?.focus();
+  enter(findBanner());
   return findBanner() !== null;
 }
 
 /** For the controls of a banner that go away under the focus. */
-export const focusOwnBanner = (control: Element) => control.closest<HTMLElement>("[data-request-banner]")?.focus();
+export const focusOwnBanner = (control: Element) => enter(control.closest<HTMLElement>("[data-request-banner]"));
+
+/** What a screen reader can take in before the person wants to read for themselves. */
+const MOST_SAID = 400;
+const BannerContext = createContext({ bodyId: "", title: "", hint: "" });
 
 /** The second half of a double click would answer the next request, which nobody has read yet. */
 export const onSingleClick = (action: () => void) => (event: { detail: number }) => {
@@ -44,6 +63,7 @@ interface BannerFrameProps {
 export function BannerFrame({ icon, title, waiting, note, isWarning, hint, buttons, ...props }: BannerFrameProps) {
   const frame = useRef<HTMLElement>(null);
   const titleId = useId();
+  const bodyId = useId();
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, target } = event;
@@ -52,11 +72,12 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
     const isNowhere = target.matches("body, [role=tabpanel], [data-riziro-navigation-region=conversation]");
     // The conversation keeps its arrows for scrolling.
     const isForFirst = isNowhere && frame.current === findBanner() && !key.startsWith("Arrow");
-    if (target !== frame.current && !isForFirst) return;
+    const isOwn = target === frame.current || (target.matches("[data-choice]") && frame.current!.contains(target));
+    if (!isOwn && !isForFirst) return;
     if (document.querySelector("[role=dialog], [role=alertdialog], [role=menu]")) return;
     if (event.shiftKey || event.repeat ? key === "Enter" : props.onKey(key)) return event.preventDefault();
     // Whoever writes on means the composer, which gets this very key.
-    if (target === frame.current && !event.repeat && (key === "Escape" || /^\S$/u.test(key))) focusHome();
+    if (isOwn && !event.repeat && (key === "Escape" || /^\S$/u.test(key))) focusHome();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => onKeyDown(event);
@@ -87,20 +108,27 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
     <section
       ref={frame}
       tabIndex={0}
+      onFocus={({ target, currentTarget, relatedTarget }) => {
+        // Shift and Tab lead out of it again.
+        if (target === currentTarget && !currentTarget.contains(relatedTarget)) enter(currentTarget);
+      }}
       data-request-banner
       aria-labelledby={titleId}
+      aria-describedby={bodyId}
       className={`group/banner flex min-h-0 animate-rise flex-col overflow-y-auto rounded-lg border solid-card text-control shadow-raised outline-none ${isWarning ? "border-warning/60 focus:border-warning" : "border-line focus:border-ring"} ${props.className ?? ""}`}
     >
-      <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-2.5 pb-1.5 pl-4">
+      <header
+        className={`flex shrink-0 items-center gap-2 pr-2.5 pl-4 ${isWarning ? "mb-2.5 border-b border-warning/30 bg-warning-soft py-2 text-warning" : "pt-2.5 pb-1.5"}`}
+      >
         <span className="flex shrink-0 *:size-4">{icon}</span>
         <h2 id={titleId} className="shrink-0 text-body font-semibold">
-          <span role="alert">{title}</span>
+          {title}
         </h2>
         {waiting > 0 && <span className="shrink-0 text-muted-foreground tabular-nums">(+{waiting})</span>}
         <span className="one-line min-w-0 flex-1 text-end text-caption text-muted-foreground">{note}</span>
         <IconButton size="small" label="关闭并终止 Agent" icon={<X />} onClick={props.onRequestStop} />
       </header>
-      {props.children}
+      <BannerContext value={{ bodyId, title, hint }}>{props.children}</BannerContext>
       <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">
         <p className="min-w-0 flex-1 text-caption whitespace-nowrap text-muted-foreground">
           <span className="block truncate group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
@@ -112,5 +140,25 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
   );
 }
 
-/** The part of a banner that gives way and scrolls where the window is low. */
-export const bannerBody = "flex min-h-10 flex-col gap-2 overflow-y-auto px-4 py-0.5 *:shrink-0";
+/**
+ * What is asked. It gives way and scrolls where the window is low. Who listens hears it when it appears, and how to
+ * answer.
+ */
+export function BannerBody({ className = "", ...props }: ComponentProps<"div">) {
+  const { bodyId, title, hint } = use(BannerContext);
+  const tell = useEffectEvent(() => {
+    const body = document.getElementById(bodyId)!;
+    if (!body.checkVisibility()) return;
+    const text = body.innerText.replace(/\s+/g, " ").trim();
+    const said = text.length > MOST_SAID ? `${text.slice(0, MOST_SAID)}……（共 ${text.length} 字）` : text;
+    sayAloud(`${title}：${said}。按 Esc 后回答：${hint} · Tab 到其他按钮`, "assertive");
+  });
+  useEffect(() => tell(), []);
+  return (
+    <div
+      {...props}
+      id={bodyId}
+      className={`flex min-h-10 flex-col gap-2 overflow-y-auto px-4 py-0.5 *:shrink-0 ${className}`}
+    />
+  );
+}

@@ -1,5 +1,4 @@
-import type { ComponentProps, ReactNode } from "react";
-import { focusOwnBanner } from "./banner-frame";
+import { useEffect, useRef, type ComponentProps, type ReactNode } from "react";
 
 interface ChoiceRowProps extends Omit<ComponentProps<"button">, "children"> {
   /** Its key. */
@@ -10,10 +9,12 @@ interface ChoiceRowProps extends Omit<ComponentProps<"button">, "children"> {
   descriptionClass?: string;
   /** The arrows stand on it. */
   isFocused: boolean;
+  /** Tab leads to it as long as the arrows stand nowhere. */
+  isEntrance?: boolean;
   isSelected?: boolean;
 }
 
-/** One of the numbered answers of a banner. The banner has the keys, so the row leaves the focus to it. */
+/** One of the numbered answers of a banner, which has the keys. */
 export function ChoiceRow({
   number,
   icon,
@@ -21,20 +22,26 @@ export function ChoiceRow({
   description,
   descriptionClass,
   isFocused,
+  isEntrance = false,
   isSelected,
   className,
   ...button
 }: ChoiceRowProps) {
+  const row = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    const focused = document.activeElement!;
+    const banner = row.current!.closest("[data-request-banner]")!;
+    const hasKeys = focused === banner || (focused.matches("[data-choice]") && banner.contains(focused));
+    if (isFocused && hasKeys) row.current!.focus();
+  }, [isFocused]);
   return (
     <button
+      ref={row}
       type="button"
-      tabIndex={-1}
+      tabIndex={isFocused || isEntrance ? 0 : -1}
+      data-choice={isFocused ? "current" : ""}
       {...button}
-      onMouseDown={(event) => {
-        event.preventDefault();
-        focusOwnBanner(event.currentTarget);
-      }}
-      className={`flex items-start gap-2.5 rounded-md border px-2.5 py-1.5 text-start transition-colors disabled:opacity-50 ${isSelected ? "border-primary/40 bg-primary-soft" : "border-border live:hover:bg-hover live:active:bg-pressed"} ${isFocused ? "group-focus/banner:border-ring group-focus/banner:ring-1 group-focus/banner:ring-ring" : ""} ${className ?? ""}`}
+      className={`flex items-start gap-2.5 rounded-md border px-2.5 py-1.5 text-start transition-colors aria-disabled:opacity-50 ${isSelected ? "border-primary/40 bg-primary-soft" : "border-border live:hover:bg-hover live:active:bg-pressed"} ${className ?? ""}`}
     >
       <span
         className={`mt-px flex size-4.5 shrink-0 items-center justify-center rounded-xs text-caption tabular-nums ${isSelected ? "bg-primary text-primary-foreground" : "bg-foreground/7 text-muted-foreground"}`}

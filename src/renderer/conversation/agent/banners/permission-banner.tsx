@@ -4,7 +4,7 @@ import { readableToolName } from "@riziro/shared/presets";
 import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
-import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
+import { BannerBody, BannerFrame, onSingleClick } from "./banner-frame";
 import { RequestedCall } from "./requested-call";
 import { useAnswer, type BannerProps } from "./use-answer";
 
@@ -41,6 +41,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
             <Button
               key={label}
               kind={behavior === "allow" && !alwaysAllow ? "primary" : "ordinary"}
+              tone={isDangerous && behavior === "allow" ? "danger" : "neutral"}
               onClick={onSingleClick(() => answer.run(behavior, alwaysAllow))}
             >
               {label}
@@ -49,11 +50,11 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
         </>
       }
     >
-      <div className={`${bannerBody} select-text`}>
+      <BannerBody className="select-text">
         {warning && <p className="whitespace-pre-line wrap-anywhere text-warning">{warning}</p>}
         {sdkDescription && <p className="wrap-anywhere">{sdkDescription}</p>}
         <RequestedCall request={request} />
-      </div>
+      </BannerBody>
       {alwaysAllows && (
         <p className="shrink-0 px-4 pt-2 text-caption wrap-anywhere text-muted-foreground">
           总是允许的范围：{alwaysAllows}

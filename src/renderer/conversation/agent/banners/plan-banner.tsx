@@ -6,7 +6,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { Markdown } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { AnswerField } from "./answer-field";
-import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
+import { BannerBody, BannerFrame, onSingleClick } from "./banner-frame";
 import { useBegunAnswer } from "./begun-answer";
 import { ChoiceRow, rowAfterKey } from "./choice-row";
 import { useAnswer, type BannerProps } from "./use-answer";
@@ -45,7 +45,7 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
       onKey={onKey}
       onRequestStop={onRequestStop}
     >
-      <div className={`${bannerBody} select-text`}>
+      <BannerBody className="select-text">
         <p className="text-muted-foreground low:sr-only">Agent 已完成计划，请选择如何继续</p>
         {allowedPrompts.length > 0 && (
           <div className="flex flex-wrap items-center gap-1.5 text-caption">
@@ -62,7 +62,7 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
             <Markdown>{plan}</Markdown>
           </div>
         )}
-      </div>
+      </BannerBody>
       <div className="grid shrink-0 gap-1 px-4 pt-2 low:grid-cols-2">
         {PLAN_CHOICES.map(({ action, ...option }, row) => (
           <ChoiceRow
@@ -72,8 +72,9 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
             number={row + 1}
             descriptionClass="low:sr-only"
             isFocused={row === focused}
+            onFocus={() => setFocused(row)}
             isSelected={action === "feedback" && isWriting}
-            disabled={answer.isBusy}
+            aria-disabled={answer.isBusy}
             className={action === "deny" ? "live:hover:text-danger" : undefined}
             onClick={onSingleClick(() => choose(row))}
           />

@@ -3,7 +3,7 @@ import { Check, MessageCircleQuestion } from "lucide-react";
 import { useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
-import { bannerBody, BannerFrame, focusOwnBanner } from "./banner-frame";
+import { BannerBody, BannerFrame } from "./banner-frame";
 import { useBegunAnswer } from "./begun-answer";
 import { rowAfterKey } from "./choice-row";
 import { answerText, noAnswer, withRowChosen, type UserQuestionAnswer } from "./question-answers";
@@ -29,7 +29,8 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
 
   function show(other: number): void {
     if (!questions[other]) return;
-    focusOwnBanner(body.current!);
+    // The answers of this question are about to go.
+    body.current!.closest<HTMLElement>("[data-request-banner]")!.focus();
     setBegun((begun) => ({ ...begun, place: other }));
     setFocused(-1);
   }
@@ -97,7 +98,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
           ))}
         </div>
       )}
-      <div ref={body} key={place} className={bannerBody}>
+      <BannerBody ref={body} key={place}>
         <AskUserQuestionItem
           question={question}
           questionIndex={place}
@@ -108,9 +109,10 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
           onCustomTextChange={(customText) =>
             setBegun({ answers: answers.with(place, { ...answer, customText }), place })
           }
+          onFocusRow={setFocused}
           onSubmit={() => goOn()}
         />
-      </div>
+      </BannerBody>
     </BannerFrame>
   );
 }

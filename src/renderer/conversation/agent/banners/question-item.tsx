@@ -1,5 +1,4 @@
 import type { UserQuestion } from "@riziro/shared/messages";
-import { useEffect, useRef } from "react";
 import { Markdown } from "../../../timeline";
 import { Badge } from "../../../ui/badge";
 import { AnswerField } from "./answer-field";
@@ -13,6 +12,7 @@ interface QuestionItemProps {
   isBusy: boolean;
   /** The row that the arrows stand on. */
   focusedIndex: number;
+  onFocusRow(row: number): void;
   onChoose(row: number): void;
   onCustomTextChange(text: string): void;
   onSubmit(): void;
@@ -34,8 +34,6 @@ export function AskUserQuestionItem({
   ...on
 }: QuestionItemProps) {
   const { options, multiSelect, header } = question;
-  const focusedRow = useRef<HTMLButtonElement>(null);
-  useEffect(() => void focusedRow.current?.scrollIntoView({ block: "nearest" }), [focusedIndex]);
   const preview = (options[focusedIndex] ?? options.find(({ label }) => answer.selected.includes(label)))?.preview;
 
   return (
@@ -51,7 +49,6 @@ export function AskUserQuestionItem({
           return (
             <ChoiceRow
               key={row}
-              ref={focused ? focusedRow : undefined}
               role={multiSelect ? "checkbox" : "radio"}
               aria-checked={selected}
               number={row + 1}
@@ -59,6 +56,8 @@ export function AskUserQuestionItem({
               description={description}
               isSelected={selected}
               isFocused={focused}
+              isEntrance={focusedIndex < 0 && row === 0}
+              onFocus={() => on.onFocusRow(row)}
               className={marked("ask-user-option", { selected, focused })}
               descriptionClass={`ask-user-option-description ${marked("ask-user-option-description", { selected, focused })}`}
               onClick={() => on.onChoose(row)}
