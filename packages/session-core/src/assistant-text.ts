@@ -1,16 +1,19 @@
 import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
-import { removeTaggedBlocks } from "@riziro/shared/sessions";
+import { splitThoughts } from "./thoughts";
 import { summarizeToolUse } from "./tool-summary";
-
-/** Some models write their thoughts into the reply. */
-const thoughtTags = ["think", "thinking"];
 
 /** The texts of what the agent said to the user: half-streamed states and sub-agents are left out. */
 export function assistantTexts(messages: readonly SDKAssistantMessage[]): string[] {
   return blocksOf(messages)
-    .flatMap((block) => (block.type === "text" ? [thoughtTags.reduce(removeTaggedBlocks, block.text).trim()] : []))
+    .flatMap((block) => (block.type === "text" ? [withoutThoughts(block.text)] : []))
     .filter((text) => text !== "");
 }
+
+const withoutThoughts = (text: string) =>
+  splitThoughts(text)
+    .map((part) => (part.type === "text" ? part.text : ""))
+    .join("")
+    .trim();
 
 export interface AssistantText {
   text: string;

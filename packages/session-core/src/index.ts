@@ -1,6 +1,7 @@
 export { collectAssistantText, type AssistantText } from "./assistant-text";
 export { groupPreviewText, LABELLED_SUBTYPES, systemStatusLabel } from "./group-text";
 export * from "./message-groups";
+export * from "./thoughts";
 export * from "./tool-summary";
 export * from "./transcript";
 export * from "./transcript-markdown";

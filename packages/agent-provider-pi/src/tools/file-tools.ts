@@ -3,6 +3,7 @@ import { access, readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { EditToolInput } from "@earendil-works/pi-coding-agent";
 import { notUtf8, observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
+import { isBinaryText } from "@riziro/shared/text-encoding";
 import { structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
@@ -35,7 +36,8 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       const { offset = 1 } = input as { offset?: number };
       if (seen) versions.record(pathOf(input), { ...seen, complete: offset <= 1 && !isCutShort(result) });
       // The details would hold the text a second time.
-      return { ...result, content: [...result.content, ...encodingNoteOn(result)], details: undefined };
+      const content = result.content.map(withVisibleZeros);
+      return { ...result, content: [...content, ...encodingNoteOn(result)], details: undefined };
     },
   };
 }
@@ -49,7 +51,11 @@ const BINARY =
 
 /** The library decodes whatever it is given, and a Word document would fill the context with rubbish. */
 const isBinary = ({ content: [first] }: PiToolResult): boolean =>
-  first?.type === "text" && (first.text.includes("\0") || first.text.startsWith("%PDF-"));
+  first?.type === "text" && (isBinaryText(first.text) || first.text.startsWith("%PDF-"));
+
+/** Some services refuse a request that has a zero in it. */
+const withVisibleZeros = (part: PiToolResult["content"][number]) =>
+  part.type === "text" ? { ...part, text: part.text.replace(/\0+/g, "␀") } : part;
 
 /** Tables from Chinese business software are seldom UTF-8. */
 function encodingNoteOn({ content: [first] }: PiToolResult): PiToolResult["content"] {

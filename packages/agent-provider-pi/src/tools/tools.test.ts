@@ -166,8 +166,10 @@ describe("files", () => {
     const bench = await openBench();
     writeFileSync(path.join(bench.cwd, "报价.docx"), Buffer.from("PK\x03\x04\x14\0\x08"));
     writeFileSync(path.join(bench.cwd, "合同.pdf"), "%PDF-1.7\n");
-    bench.provider.play(call("read", { path: "报价.docx" }), call("read", { path: "合同.pdf" }));
-    expect(answersIn(await bench.turn("读"))).toEqual([containing("inspect_preview"), containing("inspect_preview")]);
+    writeFileSync(path.join(bench.cwd, "停电.log"), `started\n${"\0".repeat(99)}stopped`);
+    bench.provider.play(...["报价.docx", "合同.pdf", "停电.log"].map((name) => call("read", { path: name })));
+    const refused = containing("inspect_preview");
+    expect(answersIn(await bench.turn("读"))).toEqual([refused, refused, "got started\n␀stopped"]);
   });
 
   it("are searched with no program of the machine's", async () => {

@@ -6,7 +6,7 @@ export function stripContextBlocks(text: string): string {
 }
 
 /** Each block goes with the line breaks behind it. One that is never closed is text like any other. */
-export function removeTaggedBlocks(text: string, tag: string): string {
+function removeTaggedBlocks(text: string, tag: string): string {
   const opening = new RegExp(`<${tag}(?=[\\s>])`, "g");
   const closing = `</${tag}>`;
   let kept = "";

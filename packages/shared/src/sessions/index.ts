@@ -1,5 +1,5 @@
 export * from "../providers/agent-runtime";
-export { removeTaggedBlocks, stripContextBlocks } from "./context-blocks";
+export { stripContextBlocks } from "./context-blocks";
 export * from "./delegation-tree";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
 export { normalizeAgentSessionRecord } from "./session-projection";

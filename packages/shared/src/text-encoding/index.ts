@@ -7,7 +7,7 @@ export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030";
 export function encodingOfText(bytes: Uint8Array): TextEncoding | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
-  if (bytes.subarray(0, 8192).includes(0)) return undefined;
+  if (isBinary(bytes)) return undefined;
 
   const utf8 = new TextDecoder().decode(bytes);
   if (!utf8.includes("\ufffd")) return "utf-8";
@@ -16,6 +16,28 @@ export function encodingOfText(bytes: Uint8Array): TextEncoding | undefined {
   const faults = count(utf8, /\ufffd/g);
   const isMostlyUtf8 = faults * 20 < count(utf8, /\P{ASCII}/gu);
   return isMostlyUtf8 || faults <= count(chinese, /\ufffd/g) ? "utf-8" : "gb18030";
+}
+
+function isBinary(bytes: Uint8Array): boolean {
+  if (!bytes.subarray(0, 8192).includes(0)) return false;
+  // A log that is emptied while its program goes on writing begins with as many zeros as it was long.
+  const start = Math.max(0, bytes.findIndex((byte) => byte !== 0) - 1);
+  return isBinaryText(String.fromCharCode(...bytes.subarray(start, start + 8192)));
+}
+
+/**
+ * Zeros alone do not tell: a power cut or a careless program leaves some in a log. What is no text has other control
+ * characters too, or zeros everywhere, or is an archive of texts.
+ */
+export function isBinaryText(text: string): boolean {
+  if (!text.includes("\0")) return false;
+  const gaps = text.match(/\0+/g)!.length;
+  return (
+    /[\x01-\x06\x0e-\x1a\x1c-\x1f]/.test(text) ||
+    gaps * 8 > text.length ||
+    !/[^\0]/.test(text) ||
+    text.startsWith("ustar", 257)
+  );
 }
 
 export function decodePlainText(bytes: Uint8Array): string {

@@ -23,6 +23,11 @@ const cases: [string, string, unknown[]][] = [
   ["a formula with a blank line", "$$\na\n\nb\n$$\n\n完", ["$$\na\n\nb\n$$", "完"]],
   ["dollars in a sentence", "很贵 $$\n\n完", ["很贵 $$", "完"]],
   ["a table", "见：\n| a | b |\n|-|:-:|\n| 1 | 2 |\n完", ["见：", ["| a | b |\n|-|:-:|", "| 1 | 2 |"], "完"]],
+  [
+    "a table with bars in its cells",
+    "| $|x|$ | b |\n|-|-|\n| $P(A | B)$ | `a || b` |\n| $5 | 10$ |\n| `a | b` |",
+    [["| $\\vert x\\vert $ | b |\n|-|-|", "| $P(A \\vert  B)$ | `a \\|\\| b` |\n| $5 | 10$ |\n| `a | b` |"]],
+  ],
   ["a rule that does not fit its row", "a | b | c\n-|-", ["a | b | c\n-|-"]],
   ["a footnote", "[^1]: 出处", ["[^1] 出处"]],
 ];

@@ -1,3 +1,5 @@
+import { cellsOf, withWholeCells } from "./table-cells";
+
 /** A piece of a message that is drawn by itself, so that a growing text redraws only its last piece. */
 export type TextBlock = BlockContent & {
   /** The line of the text where it begins, counted from 0. */
@@ -199,23 +201,24 @@ function readFence(opening: string, lines: readonly string[], start: number, isI
 
 /** `end` is its last row. A table inside a list or quotation is the parser's. */
 function readTable(lines: readonly string[], start: number) {
-  const [first = "", rule = ""] = lines.slice(start, start + 2);
-  if (!first.includes("|") || !rule.includes("|") || !rule.includes("-")) return undefined;
-  if ([first, rule].some((line) => /^(?:\s|>|#+ )/.test(line) || itemPattern.test(line))) return undefined;
+  const [written = "", rule = ""] = lines.slice(start, start + 2);
+  if (!written.includes("|") || !rule.includes("|") || !rule.includes("-")) return undefined;
+  if ([written, rule].some((line) => /^(?:\s|>|#+ )/.test(line) || itemPattern.test(line))) return undefined;
   const cells = cellsOf(rule);
-  if (cells.length !== cellsOf(first).length || !cells.every((cell) => ruleCellPattern.test(cell))) return undefined;
+  if (!cells.every((cell) => ruleCellPattern.test(cell))) return undefined;
+  const whole = (row: string) => withWholeCells(row, cells.length);
+  const first = whole(written);
+  if (cells.length !== cellsOf(first).length) return undefined;
   let after = start + 2;
   while (lines[after]?.includes("|") && !/^\s*(?:>|#+ |[-*+] |\d+[.)] |```|~~~|<)/.test(lines[after]!)) after++;
   const rows: string[] = [];
   for (let row = start + 2; row < after; row += rowsInGroup) {
-    rows.push(lines.slice(row, Math.min(after, row + rowsInGroup)).join("\n"));
+    rows.push(
+      lines
+        .slice(row, Math.min(after, row + rowsInGroup))
+        .map(whole)
+        .join("\n"),
+    );
   }
   return { end: after - 1, block: { kind: "table", head: `${first}\n${rule}`, rows } as const };
-}
-
-export function cellsOf(row: string): string[] {
-  return row
-    .trim()
-    .replace(/^\||(?<!\\)\|$/g, "")
-    .split(/(?<!\\)\|/);
 }

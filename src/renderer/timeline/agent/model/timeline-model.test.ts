@@ -6,7 +6,7 @@ import { formatRunDuration, formatStopwatch } from "./run-figures";
 import { collectTaskHistory } from "./task-list";
 import { createItemBuilder, type TurnItem } from "./timeline-items";
 import { layoutTurn } from "./turn-layout";
-import { splitTaggedText, turnSteps, type TurnStep } from "./turn-steps";
+import { turnSteps, type TurnStep } from "./turn-steps";
 
 const prompt = (text: string, fields = {}): SDKMessage => ({
   type: "user",
@@ -74,16 +74,6 @@ test("a growing reply leaves earlier rows and calls the objects that they were",
   expect(after!.map((item, index) => item === before![index])).toEqual([true, true, true, false]);
   const [first, second] = [before, after].map((items) => turnSteps(items![3] as TurnItem, true)[0] as { call: object });
   expect(second!.call).toBe(first!.call);
-});
-
-test.each([
-  ["<think>想</think>\n答", false, ["thinking 想", "text \n答"]],
-  ["<THINK>想\n着", true, ["thinking 想\n着"]],
-  ["<think>想", false, ["text <think>想"]],
-  ["写 `<think>x</think>`", true, ["text 写 `<think>x</think>`"]],
-])("tags in %j", (written, isStreaming, parts) => {
-  const found = splitTaggedText(written, isStreaming).filter(({ text }) => text);
-  expect(found.map(({ type, text }) => `${type} ${text}`)).toEqual(parts);
 });
 
 test("a prompt is parted into files and all of its words", () => {

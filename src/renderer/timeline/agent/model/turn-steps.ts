@@ -1,13 +1,11 @@
-import type { AssistantTurn } from "@riziro/session-core";
+import { splitThoughts, type AssistantTurn, type WrittenPart } from "@riziro/session-core";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
 import { GOAL_STATUS_LABELS, type GoalStatus } from "@riziro/shared/goals";
 import type { ToolCall } from "../../tools/tool-call";
 import { fallbackKeyOf } from "./timeline-items";
 import { isCutResult, toolCallOf, toolOutcomesIn } from "./tool-calls";
 
-interface Written {
-  type: "text" | "thinking";
-  text: string;
+interface Written extends WrittenPart {
   /** The host tells here how the session's goal has ended, or why it waits. */
   goalStatus?: GoalStatus;
 }
@@ -49,7 +47,7 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
             ? [{ type: "thinking", text: block.thinking }]
             : message._goalVisibleResult
               ? [goalOutcomeIn(block.text)]
-              : splitTaggedText(block.text, isStreaming);
+              : splitThoughts(block.text, isStreaming);
         for (const [place, part] of parts.entries()) {
           if (/\S/.test(part.text ?? "")) list.push({ ...part, identity: `${messageId}:${index}:${place}`, messageId });
         }
@@ -69,21 +67,4 @@ function goalOutcomeIn(text: string): Written {
   const statuses = Object.keys(GOAL_STATUS_LABELS) as GoalStatus[];
   const goalStatus = statuses.find((status) => text.startsWith(`Goal ${GOAL_STATUS_LABELS[status]}\n`));
   return { type: "text", text, ...(goalStatus && { goalStatus }) };
-}
-
-/**
- * Some models write their thoughts into the reply, between tags that begin a line. A passage that is not closed counts
- * as a thought only while it may still be.
- */
-export function splitTaggedText(text: string, isStreaming: boolean): Written[] {
-  const parts: Written[] = [];
-  let position = 0;
-  for (const { index, 0: passage, 2: thought = "", 3: closing } of (text ?? "").matchAll(
-    /^<(think|thinking)>([^]*?)(<\/\1>|(?![^]))/gim,
-  )) {
-    if (!closing && !isStreaming) break;
-    parts.push({ type: "text", text: text.slice(position, index) }, { type: "thinking", text: thought });
-    position = index + passage.length;
-  }
-  return [...parts, { type: "text", text: position > 0 ? text.slice(position) : text }];
 }

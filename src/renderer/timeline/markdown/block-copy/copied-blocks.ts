@@ -1,7 +1,8 @@
 import { plainTextOf } from "@riziro/shared/plain-text";
 import type { Root } from "mdast";
 import { markFormulas } from "../formula-marks";
-import { cellsOf, type TextBlock } from "../split-blocks";
+import type { TextBlock } from "../split-blocks";
+import { cellsOf } from "../table-cells";
 
 /** A paragraph, heading, list item, table or piece of code, as it stands on the page and as it was written. */
 export interface CopyableBlock {

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { splitThoughts } from "./thoughts";
+
+test.each([
+  ["<think>想</think>\n答", false, ["thinking 想", "text \n答"]],
+  ["<THINK>想\n着", true, ["thinking 想\n着"]],
+  ["<think>想", false, ["text <think>想"]],
+  ["写 `<think>x</think>`", true, ["text 写 `<think>x</think>`"]],
+  ["```xml\n<think>x</think>\n```\n答", false, ["text ```xml\n<think>x</think>\n```\n答"]],
+  ["```\n<think>x", true, ["text ```\n<think>x"]],
+  ["```\na\n```\n<think>```\n想</think>答", false, ["text ```\na\n```\n", "thinking ```\n想", "text 答"]],
+])("tags in %j", (written, isStreaming, parts) => {
+  const found = splitThoughts(written, isStreaming).filter(({ text }) => text);
+  expect(found.map(({ type, text }) => `${type} ${text}`)).toEqual(parts);
+});

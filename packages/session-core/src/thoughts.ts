@@ -1,0 +1,25 @@
+export interface WrittenPart {
+  type: "text" | "thinking";
+  text: string;
+}
+
+const code = /^ *(?<fence>`{3,}|~{3,})[^]*?(?:\n *\k<fence>[`~]*[ \t]*$|(?![^]))/;
+const thoughts = /^<(?<tag>think|thinking)>(?<thought>[^]*?)(?<closing><\/\k<tag>>|(?![^]))/;
+const pieces = new RegExp(`${code.source}|${thoughts.source}`, "gim");
+
+/**
+ * Some models write their thoughts into the reply, between tags that begin a line; in a block of code they are code. A
+ * passage that is not closed counts as a thought only while it may still be.
+ */
+export function splitThoughts(text: string, isStreaming = false): WrittenPart[] {
+  const parts: WrittenPart[] = [];
+  let position = 0;
+  for (const { index, 0: passage, groups } of (text ?? "").matchAll(pieces)) {
+    const { fence, thought = "", closing } = groups!;
+    if (fence) continue;
+    if (!closing && !isStreaming) break;
+    parts.push({ type: "text", text: text.slice(position, index) }, { type: "thinking", text: thought });
+    position = index + passage.length;
+  }
+  return [...parts, { type: "text", text: position > 0 ? text.slice(position) : text }];
+}
