@@ -14,7 +14,16 @@ test("a preset is made, put in the place of one in use, and changed by an agent 
   await page.getByRole("tab", { name: /^预设/ }).click();
   await page.getByRole("button", { name: "新建预设" }).click();
   await page.getByLabel("名称").fill("只读审查");
-  await page.getByRole("tab", { name: "工具", exact: true }).click();
+  const chooseBase = async (name: RegExp) => {
+    await page.getByRole("tab", { name: "说明", exact: true }).click();
+    await page.getByRole("combobox", { name: "基座" }).click();
+    await page.getByRole("option", { name }).click();
+    await page.getByRole("tab", { name: "工具", exact: true }).click();
+  };
+  await chooseBase(/^代码/);
+  expect(await page.getByRole("switch", { name: "浏览器" }).isDisabled()).toBe(true);
+  await chooseBase(/^独立预设/);
+  expect(await page.getByRole("switch", { name: "浏览器" }).isChecked()).toBe(true);
   await page.getByRole("switch", { name: "执行命令" }).click();
   await page.getByRole("button", { name: "创建预设" }).click();
 

@@ -41,8 +41,8 @@ export const isPictureName = (name: string): boolean => Object.hasOwn(PICTURE_TY
 
 export function createSkinLibrary({ builtinDirectory, userDirectory, addressOf }: SkinLibraryPorts) {
   let known: Promise<ReadonlyMap<string, InstalledSkin>> | undefined;
-  /** What was made of a skin's style sheet, as long as the file is the same; undefined when it was refused. */
-  const sheets = new Map<string, { stamp: string; css: string | undefined }>();
+  /** What was made of a skin's style sheet, as long as it and its pictures are the same; undefined when refused. */
+  const sheets = new Map<string, { stamp: string; pictures: readonly string[]; css: string | undefined }>();
 
   const installed = () => (known ??= findSkins());
   /** A process that was killed while it replaced a skin has left it under another name. */
@@ -78,11 +78,13 @@ export function createSkinLibrary({ builtinDirectory, userDirectory, addressOf }
         console.warn("[皮肤] skin.css 为符号链接，拒绝读取:", id);
         return null;
       }
-      const stamp = fileStamp(path)!;
+      const stampOf = (pictures: readonly string[]) =>
+        [path, ...pictures.map((picture) => join(directory, picture))].map(fileStamp).join();
       const last = sheets.get(directory);
-      if (last?.stamp === stamp) return last.css ?? null;
-      const css = file.size > LIMITS.css ? refuse("超过 512 KB 上限") : check(await readFile(path, "utf8"));
-      sheets.set(directory, { stamp, css });
+      if (last && last.stamp === stampOf(last.pictures)) return last.css ?? null;
+      const pictures = new Set<string>();
+      const css = file.size > LIMITS.css ? refuse("超过 512 KB 上限") : check(await readFile(path, "utf8"), pictures);
+      sheets.set(directory, { stamp: stampOf([...pictures]), pictures: [...pictures], css });
       return css ?? null;
     } catch (error) {
       if (errorCode(error) !== "ENOENT") console.error("[皮肤] 读取 skin.css 失败:", id, error);
@@ -92,10 +94,14 @@ export function createSkinLibrary({ builtinDirectory, userDirectory, addressOf }
     function refuse(reason: string): undefined {
       console.warn(`[皮肤] skin.css ${reason}，拒绝注入:`, id);
     }
-    function check(css: string): string | undefined {
+    function check(css: string, pictures: Set<string>): string | undefined {
       const audit = auditSkinCss(css);
       if (!audit.ok) return refuse(`未通过内容审计（${audit.reason}）`);
-      return withAssetAddresses(css, (reference) => addressOf(id as string, reference));
+      return withAssetAddresses(css, (reference) => {
+        pictures.add(reference);
+        // A page keeps what it has drawn of an address: another picture under the same name needs another one.
+        return `${addressOf(id as string, reference)}?${fileStamp(join(directory!, reference)) ?? ""}`;
+      });
     }
   }
 

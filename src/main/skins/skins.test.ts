@@ -75,7 +75,9 @@ test("a package is installed under its id, asked about when it is there already,
     ["paper", true],
     ["ocean", false],
   ]);
-  expect(await library.loadCss("ocean")).toBe(`:root { background: url("skin:ocean/assets/bg.png") }`);
+  expect(await library.loadCss("ocean")).toMatch(
+    /^:root { background: url\("skin:ocean\/assets\/bg\.png\?[\d-]+"\) }$/,
+  );
   expect(await installer.remove("ocean")).toMatchObject({ ok: true, status: "deleted" });
   expect(readdirSync(userDirectory)).toEqual([]);
 });
@@ -130,6 +132,14 @@ test("a skin shows the picture that it brought, or is drawn in its own colours",
   const drawing = decodeURIComponent((await library.previewOf("lake")) ?? "");
   expect(drawing).toContain('fill="hsl(190 80% 35%)"');
   expect(drawing).not.toContain("script");
+});
+
+test("another wallpaper under the same name has another address", async () => {
+  await installer.installFolder(put("source", ocean), false);
+  const before = await library.loadCss("ocean");
+  expect(await library.loadCss("ocean")).toBe(before);
+  await installer.installFolder(put("source", { ...ocean, "assets/bg.png": Buffer.concat([PNG, PNG]) }), true);
+  expect(await library.loadCss("ocean")).not.toBe(before);
 });
 
 test("a sheet that somebody changes on the disk is looked at again", async () => {

@@ -32,12 +32,9 @@ function isBinary(bytes: Uint8Array): boolean {
 export function isBinaryText(text: string): boolean {
   if (!text.includes("\0")) return false;
   const gaps = text.match(/\0+/g)!.length;
-  return (
-    /[\x01-\x06\x0e-\x1a\x1c-\x1f]/.test(text) ||
-    gaps * 8 > text.length ||
-    !/[^\0]/.test(text) ||
-    text.startsWith("ustar", 257)
-  );
+  // eslint-disable-next-line no-control-regex -- these are what is looked for
+  if (/[\x01-\x06\x0e-\x1a\x1c-\x1f]/.test(text)) return true;
+  return gaps * 8 > text.length || !/[^\0]/.test(text) || text.startsWith("ustar", 257);
 }
 
 export function decodePlainText(bytes: Uint8Array): string {

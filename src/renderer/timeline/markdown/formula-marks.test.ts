@@ -22,3 +22,8 @@ test.each([
   "- ~~~\n  $a$\n  ~~~",
   "https://example.com/?$a$",
 ])("%j has none", (source) => expect(markFormulas(source)).toEqual({ source, hasFormula: false }));
+
+test("prices in neighbouring cells are no formula", () => {
+  const row = "| $5 | 10$ |";
+  expect(markFormulas(row, true)).toEqual({ source: row, hasFormula: false });
+});

@@ -17,16 +17,17 @@ const pieces = new RegExp(
 
 /**
  * Writes the formulas of a text in the one way that the parser is set to read: two dollars around one in a sentence,
- * three around one that gets a line of its own. A single dollar then means nothing to it, so prices stay prices.
+ * three around one that gets a line of its own. A single dollar then means nothing to it, so prices stay prices, also
+ * those in neighbouring cells.
  */
-export function markFormulas(source: string): { source: string; hasFormula: boolean } {
+export function markFormulas(source: string, isTable = false): { source: string; hasFormula: boolean } {
   if (!/\$|\\[([]/.test(source)) return { source, hasFormula: false };
   let marked = "";
   let position = 0;
   pieces.lastIndex = 0;
   for (let found = pieces.exec(source); found; found = pieces.exec(source)) {
     const { bracketed, doubled, parenthesized, single } = found.groups!;
-    if (single !== undefined && !isFormula(single)) {
+    if (single !== undefined && (!isFormula(single) || (isTable && /(?<!\\)\|/.test(single)))) {
       // Its second dollar may begin a real one.
       pieces.lastIndex = found.index + 1;
       continue;

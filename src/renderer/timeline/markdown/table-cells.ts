@@ -14,6 +14,6 @@ export function cellsOf(row: string): string[] {
  */
 export function withWholeCells(row: string, columns: number): string {
   if (cellsOf(row).length <= columns) return row;
-  const whole = row.replace(wholePieces, (piece) => piece.replace(separators, piece[0] === "`" ? "\\|" : "\\vert "));
+  const whole = row.replace(wholePieces, (piece) => piece.replace(separators, piece[0] === "`" ? "\\|" : "\\vert{}"));
   return cellsOf(whole).length < columns ? row : whole;
 }

@@ -83,7 +83,7 @@ const TableRows = memo(function TableRows({ hasHead, ...text }: SourceProps & { 
 function Parsed({ source, definitions, components }: SourceProps & { components?: Components }) {
   const withLinks = (text: string) =>
     definitions && text.includes("[") && !isTooHardToParse(definitions) ? `${text}\n\n${definitions}` : text;
-  const marked = markFormulas(source);
+  const marked = markFormulas(source, components !== undefined);
   const withoutFormulas = <MarkdownRenderer components={components}>{withLinks(source)}</MarkdownRenderer>;
   if (!marked.hasFormula) return withoutFormulas;
   return (

@@ -40,6 +40,10 @@ test.each([
   expect(pathToTurn(tree, turn).join(" ")).toBe(path);
 });
 
+test("the way to a turn ends at the answer that is shown, though there is a newer one", () => {
+  expect(pathToTurn(treeOf(links, "q1 a1 q3"), turns[0]!)).toEqual(["q1", "a1"]);
+});
+
 test("a turn stands in the middle above its children, and a collapsed one takes the room of one", () => {
   const places = (...collapsed: string[]) =>
     Object.fromEntries(layoutConversationTree(turns, new Set(collapsed)).nodes.map(({ turn, x }) => [turn.userId, x]));

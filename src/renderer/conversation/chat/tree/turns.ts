@@ -63,10 +63,12 @@ function belowQuestion(nodes: BranchTreeSnapshot["nodes"], userId: string) {
   return { descendantIds, questions: questions.sort((a, b) => timeOf(a) - timeOf(b)) };
 }
 
-/** From the first message of the conversation down to the newest reply of the turn. */
-export function pathToTurn({ nodes }: BranchTreeSnapshot, { userId, descendantIds }: ConversationTurn): string[] {
+/** From the first message of the conversation down to the reply of the turn that is shown, else to its newest. */
+export function pathToTurn(tree: BranchTreeSnapshot, { userId, descendantIds }: ConversationTurn): string[] {
+  const { nodes, activePath } = tree;
+  const shown = activePath.findLast((id) => descendantIds.includes(id));
   const newest = descendantIds.toSorted((a, b) => timeOf(nodes[a]) - timeOf(nodes[b])).at(-1);
-  return branchTo(new Map(Object.entries(nodes)), newest ?? userId).map(({ id }) => id);
+  return branchTo(new Map(Object.entries(nodes)), shown ?? newest ?? userId).map(({ id }) => id);
 }
 
 const timeOf = (node: BranchTreeNode | undefined) => node?.createdAt ?? 0;

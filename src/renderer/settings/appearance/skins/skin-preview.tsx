@@ -14,7 +14,8 @@ export function SkinPreviewThumbnail({ skin }: { skin: SkinInfo }) {
     return () => {
       isHere = false;
     };
-  }, [skin.id]);
+    // An installation in the skin's place makes a new record of it.
+  }, [skin]);
 
   return (
     <span className="block h-20 w-full overflow-hidden border-b border-border bg-muted">

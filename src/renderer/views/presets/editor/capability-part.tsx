@@ -1,4 +1,5 @@
 import type { PluginListEntry } from "@riziro/shared/messages";
+import type { AgentPreset } from "@riziro/shared/presets";
 import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { useHostData } from "../../../lib/use-host-data";
@@ -11,12 +12,14 @@ import type { PickerItem } from "./value-picker";
 
 interface CapabilityPartProps {
   values: PresetFormValues;
+  /** What the preset's bases have chosen. */
+  inherited: Partial<AgentPreset>;
   onChange(change: Partial<PresetFormValues>): void;
   /** Undefined offers what all workspaces share. */
   workspaceSlug: string | undefined;
 }
 
-export function CapabilityPart({ values, onChange: change, workspaceSlug }: CapabilityPartProps) {
+export function CapabilityPart({ values, inherited, onChange: change, workspaceSlug }: CapabilityPartProps) {
   const load = useCallback(() => loadCapabilityItems(workspaceSlug), [workspaceSlug]);
   const { value, failure, reload } = useHostData("可选的 Skill 与 MCP", load);
   const plugins = useAtomValue(pluginsAtWorkAtom);
@@ -28,6 +31,8 @@ export function CapabilityPart({ values, onChange: change, workspaceSlug }: Capa
         description="Agent 只会看到这里允许的 Skill。"
         items={value?.skills ?? null}
         allowed={values.skillSlugs}
+        inherited={inherited.skillSlugs}
+        inheritedFrom={inherited.name}
         emptyHint="还没有 Skill"
         onChange={(skillSlugs) => change({ skillSlugs })}
       />
@@ -36,6 +41,8 @@ export function CapabilityPart({ values, onChange: change, workspaceSlug }: Capa
         description="Agent 只能调用这里允许的服务器和插件。"
         items={value && [...value.mcpServers, ...plugins.flatMap(toolsOf)]}
         allowed={values.mcpServerNames}
+        inherited={inherited.mcpServerNames}
+        inheritedFrom={inherited.name}
         emptyHint="还没有 MCP 服务器"
         onChange={(mcpServerNames) => change({ mcpServerNames })}
       />

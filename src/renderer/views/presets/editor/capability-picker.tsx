@@ -6,14 +6,18 @@ interface CapabilityPickerProps {
   description: string;
   /** Null while they are being read. */
   items: readonly PickerItem[] | null;
-  /** Null allows all of them. */
+  /** Null follows the base, and without a choice of its own allows all of them. */
   allowed: readonly string[] | null;
+  inherited: readonly string[] | undefined;
+  inheritedFrom: string | undefined;
   emptyHint: string;
   onChange(allowed: readonly string[] | null): void;
 }
 
 /** Which Skills or servers an agent has under the preset. */
-export function CapabilityPicker({ title, description, items, allowed, emptyHint, onChange }: CapabilityPickerProps) {
+export function CapabilityPicker(props: CapabilityPickerProps) {
+  const { title, description, items, allowed: chosen, inherited, inheritedFrom, emptyHint, onChange } = props;
+  const allowed = chosen ?? inherited ?? null;
   const id = useId();
   const known = items ?? [];
   const isKnown = (value: string) => known.some((item) => item.value === value);
@@ -21,6 +25,10 @@ export function CapabilityPicker({ title, description, items, allowed, emptyHint
   // What is gone stays in the list, so that it can be taken out.
   const all = [...known, ...missing.map((value) => ({ value, label: value, hint: "当前工作区没有它" }))];
   const selected = new Set(allowed ?? all.map(({ value }) => value));
+  // The base's own choice is none, so that it follows the base from then on.
+  const isInherited = (values: readonly string[]) =>
+    values.length === inherited?.length && values.every((value) => inherited.includes(value));
+  const choose = (values: readonly string[]) => onChange(isInherited(values) ? null : values);
   return (
     <section aria-labelledby={id} className="flex flex-col gap-2">
       <div>
@@ -28,7 +36,12 @@ export function CapabilityPicker({ title, description, items, allowed, emptyHint
           {title}
         </h3>
         <p className="text-caption text-muted-foreground">
-          {allowed === null ? `${description}现在全部可用，以后新增的也可用。` : `${description}现在只有选中的可用。`}
+          {description}
+          {allowed === null
+            ? "现在全部可用，以后新增的也可用。"
+            : chosen === null
+              ? `现在沿用“${inheritedFrom}”的选择。`
+              : "现在只有选中的可用。"}
         </p>
       </div>
       <PresetValuePicker
@@ -38,10 +51,10 @@ export function CapabilityPicker({ title, description, items, allowed, emptyHint
         emptyHint={items === null ? "正在加载…" : all.length === 0 ? emptyHint : "没有匹配的项目"}
         onToggle={(value) => {
           const others = [...selected].filter((other) => other !== value);
-          onChange(selected.has(value) ? others : [...others, value]);
+          choose(selected.has(value) ? others : [...others, value]);
         }}
-        onSelectAll={() => onChange(null)}
-        onClear={() => onChange([])}
+        onSelectAll={() => (inherited ? choose(all.map(({ value }) => value)) : onChange(null))}
+        onClear={() => choose([])}
       />
     </section>
   );

@@ -8,6 +8,8 @@ interface ChipProps {
   /** "warning": the mark takes something away. */
   tone?: "primary" | "warning";
   isDimmed?: boolean;
+  /** It cannot be changed here. */
+  isFixed?: boolean;
   onClick(): void;
 }
 
@@ -17,14 +19,15 @@ const marks = {
 };
 
 /** One of many values that can be marked. */
-export function Chip({ label, tooltip, isMarked, tone = "primary", isDimmed, onClick }: ChipProps) {
+export function Chip({ label, tooltip, isMarked, tone = "primary", isDimmed, isFixed, onClick }: ChipProps) {
   return (
     <Tooltip text={tooltip}>
       <button
         type="button"
         aria-pressed={isMarked}
-        onClick={onClick}
-        className={`flex h-7 max-w-full items-center gap-1 rounded-md border border-border bg-field px-2 text-caption transition-colors live:hover:bg-hover disabled:opacity-60 ${marks[tone]} ${isDimmed && !isMarked ? "opacity-50" : ""}`}
+        aria-disabled={isFixed}
+        onClick={isFixed ? undefined : onClick}
+        className={`flex h-7 max-w-full items-center gap-1 rounded-md border border-border bg-field px-2 text-caption transition-colors live:hover:bg-hover disabled:opacity-60 aria-disabled:opacity-60 ${marks[tone]} ${isDimmed && !isMarked ? "opacity-50" : ""}`}
       >
         {isMarked && <Check aria-hidden className="size-3.5 shrink-0" />}
         <span className="one-line">{label}</span>

@@ -54,6 +54,7 @@ export function PresetEditor(props: PresetEditorProps) {
   const [isAsked, setIsAsked] = useState(false);
   const bases = buildPresetBaseOptions(presets, workspaceSlug, isGlobal, preset);
   const change = (changed: Partial<PresetFormValues>) => setValues((now) => ({ ...now, ...changed }));
+  const inherited = inheritedFrom(values.baseKey, presets, workspaceSlug);
   const isFixed = preset?.isBuiltin === true;
   const isDirty = Object.keys(changesBetween(before, values, bases)).length > 0;
 
@@ -121,23 +122,19 @@ export function PresetEditor(props: PresetEditorProps) {
               {tab === "text" && (
                 <TextPart
                   values={values}
+                  inherited={inherited}
                   bases={bases}
                   hadBase={before.baseKey !== ""}
                   onChange={change}
                   error={hasNoName && !values.name.trim() ? "请填写预设名称" : undefined}
                 />
               )}
-              {tab === "work" && (
-                <WorkingChoices
-                  values={values}
-                  inherited={inheritedFrom(values.baseKey, presets, workspaceSlug)}
-                  onChange={change}
-                />
-              )}
-              {tab === "tools" && <ToolTrimming values={values} onChange={change} />}
+              {tab === "work" && <WorkingChoices values={values} inherited={inherited} onChange={change} />}
+              {tab === "tools" && <ToolTrimming values={values} inherited={inherited} onChange={change} />}
               {tab === "more" && (
                 <CapabilityPart
                   values={values}
+                  inherited={inherited}
                   onChange={change}
                   workspaceSlug={isGlobal ? undefined : workspaceSlug}
                 />

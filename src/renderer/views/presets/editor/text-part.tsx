@@ -1,4 +1,4 @@
-import { SUPPRESSIBLE_PROMPT_SECTIONS, type PromptSectionId } from "@riziro/shared/presets";
+import { SUPPRESSIBLE_PROMPT_SECTIONS, type AgentPreset, type PromptSectionId } from "@riziro/shared/presets";
 import { Select } from "../../../ui/select";
 import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
@@ -14,6 +14,8 @@ const sectionLabels: Record<PromptSectionId, string> = {
 
 interface TextPartProps {
   values: PresetFormValues;
+  /** What the preset's bases have chosen. */
+  inherited: Partial<AgentPreset>;
   onChange(change: Partial<PresetFormValues>): void;
   bases: readonly PresetBaseOption[];
   hadBase: boolean;
@@ -21,7 +23,7 @@ interface TextPartProps {
 }
 
 /** What the preset is called, what it builds on, and what its agent reads. */
-export function TextPart({ values, onChange: change, bases, hadBase, error }: TextPartProps) {
+export function TextPart({ values, inherited, onChange: change, bases, hadBase, error }: TextPartProps) {
   const { baseKey, suppressPromptSections: hidden } = values;
   const isGone = !bases.some(({ key }) => key === baseKey);
   const options = [...bases, ...(isGone ? [{ key: baseKey, label: "当前基座（已停用或不可用）" }] : [])];
@@ -69,8 +71,13 @@ export function TextPart({ values, onChange: change, bases, hadBase, error }: Te
               key={section}
               tone="warning"
               label={sectionLabels[section]}
-              tooltip={`不再告诉 Agent 怎样使用${sectionLabels[section]}`}
-              isMarked={hidden.includes(section)}
+              tooltip={
+                inherited.suppressPromptSections?.includes(section)
+                  ? `已由“${inherited.name}”隐藏`
+                  : `不再告诉 Agent 怎样使用${sectionLabels[section]}`
+              }
+              isMarked={hidden.includes(section) || inherited.suppressPromptSections?.includes(section) === true}
+              isFixed={inherited.suppressPromptSections?.includes(section) === true}
               onClick={() =>
                 change({
                   suppressPromptSections: hidden.includes(section)

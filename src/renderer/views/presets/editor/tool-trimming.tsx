@@ -1,6 +1,7 @@
 import {
   AGENT_PRESET_BASE_TOOLS,
   AGENT_PRESET_CAPABILITY_GROUPS,
+  type AgentPreset,
   type CapabilityGroup,
   type CapabilityRisk,
 } from "@riziro/shared/presets";
@@ -22,12 +23,14 @@ type Trimmed = Pick<PresetFormValues, "disabledTools" | "disabledToolGroups">;
 
 interface TrimRowProps {
   values: Trimmed;
+  /** What the preset's bases have switched off stays off. */
+  inherited: Partial<AgentPreset>;
   onChange(change: Partial<Trimmed>): void;
 }
 
 /** What an agent can use under the preset. */
 export function ToolTrimming(props: TrimRowProps) {
-  const { values, onChange } = props;
+  const { values, inherited, onChange } = props;
   return (
     <div className="flex flex-col gap-2">
       <p className="text-caption text-muted-foreground">
@@ -40,6 +43,7 @@ export function ToolTrimming(props: TrimRowProps) {
               label={label}
               hint={hint}
               isOff={values.disabledTools.includes(name)}
+              offBy={inherited.disabledTools?.includes(name) ? inherited.name : undefined}
               onToggle={() => onChange({ disabledTools: toggled(values.disabledTools, name) })}
             />
           </li>
@@ -52,17 +56,20 @@ export function ToolTrimming(props: TrimRowProps) {
   );
 }
 
-function ToolGroupTrimRow({ group, values, onChange }: TrimRowProps & { group: CapabilityGroup }) {
+function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps & { group: CapabilityGroup }) {
   const { id, label, hint, tools, toolNames } = group;
   const { disabledToolGroups, disabledTools } = values;
-  const isOff = disabledToolGroups.includes(id);
-  const offCount = disabledTools.filter((name) => toolNames.includes(name)).length;
+  const isOffBelow = inherited.disabledToolGroups?.includes(id) === true;
+  const isOff = isOffBelow || disabledToolGroups.includes(id);
+  const offBelow = inherited.disabledTools ?? [];
+  const offCount = toolNames.filter((name) => disabledTools.includes(name) || offBelow.includes(name)).length;
   return (
     <li>
       <TrimHeading
         label={label}
         hint={hint}
         isOff={isOff}
+        offBy={isOffBelow ? inherited.name : undefined}
         onToggle={() => onChange({ disabledToolGroups: toggled(disabledToolGroups, id) })}
       />
       {!isOff && (
@@ -73,8 +80,13 @@ function ToolGroupTrimRow({ group, values, onChange }: TrimRowProps & { group: C
                 <Chip
                   key={tool.name}
                   label={tool.label}
-                  tooltip={`${tool.label}：${tool.hint}；风险：${riskWords[tool.risk]}`}
-                  isMarked={!disabledTools.includes(tool.name)}
+                  tooltip={
+                    offBelow.includes(tool.name)
+                      ? `已由“${inherited.name}”停用`
+                      : `${tool.label}：${tool.hint}；风险：${riskWords[tool.risk]}`
+                  }
+                  isMarked={!disabledTools.includes(tool.name) && !offBelow.includes(tool.name)}
+                  isFixed={offBelow.includes(tool.name)}
                   onClick={() => onChange({ disabledTools: toggled(disabledTools, tool.name) })}
                 />
               ))}
@@ -90,17 +102,22 @@ interface TrimHeadingProps {
   label: string;
   hint: string;
   isOff: boolean;
+  /** The preset below that has switched it off for good. */
+  offBy: string | undefined;
   onToggle(): void;
 }
 
-function TrimHeading({ label, hint, isOff, onToggle }: TrimHeadingProps) {
+function TrimHeading({ label, hint, isOff: isOffHere, offBy, onToggle }: TrimHeadingProps) {
+  const isOff = isOffHere || offBy !== undefined;
   return (
     <div className="flex items-center gap-3 px-3 py-2">
       <div className="min-w-0 flex-1">
         <p className={`text-control ${isOff ? "text-muted-foreground" : ""}`}>{label}</p>
-        <p className="text-caption wrap-anywhere text-muted-foreground">{hint}</p>
+        <p className="text-caption wrap-anywhere text-muted-foreground">
+          {offBy === undefined ? hint : `已由“${offBy}”停用`}
+        </p>
       </div>
-      <Switch aria-label={label} checked={!isOff} onChange={onToggle} />
+      <Switch aria-label={label} checked={!isOff} disabled={offBy !== undefined} onChange={onToggle} />
     </div>
   );
 }

@@ -17,6 +17,7 @@ import { finderIn, foundMatches } from "./found-matches";
 import { changesBetween } from "./replace-text";
 import "./text-editor.css";
 import { viewportColours } from "./viewport-colours";
+import { zeroRuns } from "./zero-runs";
 
 /** Prose is wrapped, and a file that is one endless line is not: that would hold up the window. */
 const LONGEST_WRAPPED = 20_000;
@@ -57,6 +58,7 @@ export function TextEditor({ name, text, line, readingPlace, isReadOnly, onChang
           lineNumbers(),
           highlightActiveLineGutter(),
           highlightSpecialChars(),
+          zeroRuns,
           drawSelection(),
           history(),
           keymap.of([...defaultKeymap, ...historyKeymap]),
