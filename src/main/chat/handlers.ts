@@ -2,6 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { checkedTitle } from "@riziro/shared/conversations";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
+import type { ConversationChange } from "@riziro/shared/messages";
 import type { Attachments } from "../attachments";
 import { createReplyAudience, type ReplyFollower } from "./reply-audience";
 import { checkedEdit, checkedSendRequest } from "./send-request";
@@ -19,7 +20,7 @@ export interface ChatHandlerPorts {
   attachments: Pick<Attachments, "checked">;
   service: ChatService;
   titles: ConversationTitles;
-  listChanged(): void;
+  listChanged(change: ConversationChange): void;
   listUnreadable(): void;
   replyTold: ReplyFollower;
   routeModel: RouteModel;
@@ -40,7 +41,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
 
   function tidy(id: string, change: (conversation: ConversationMeta) => Partial<ConversationMeta>): ConversationMeta {
     const changed = conversations.updateConversationMeta(id, change(existing(id)));
-    listChanged();
+    listChanged({ conversation: changed });
     return changed;
   }
 
@@ -48,7 +49,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     ports.attachments.checked(id, input, (localPath) => conversations.namesAttachment(id, localPath));
 
   function listed(changed: ConversationMeta | null): ConversationMeta | null {
-    if (changed) listChanged();
+    if (changed) listChanged({ conversation: changed });
     return changed;
   }
 
@@ -66,7 +67,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
       optionalText(modelId),
       optionalText(channelId),
     );
-    listChanged();
+    listChanged({ conversation });
     return conversation;
   });
   // The time tells automatic naming that a person has decided.
@@ -82,7 +83,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   messages.handle("chat:delete-conversation", async (_, id) => {
     await service.stop(id);
     conversations.deleteConversation(id);
-    listChanged();
+    listChanged({ deletedId: id });
   });
 
   messages.handle("chat:send-message", ({ window }, input) => {
@@ -101,7 +102,8 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
       if (routed === chosen) throw error;
       send(chosen);
     }
-    if (before.channelId === channelId && before.modelId === modelId) listChanged();
+    if (before.channelId === channelId && before.modelId === modelId)
+      listChanged({ conversation: existing(conversationId) });
     else tidy(conversationId, () => ({ channelId, modelId }));
   });
   messages.handle("chat:stop-generation", (_, id, runId) => service.stop(id, optionalText(runId)));
@@ -140,7 +142,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   messages.handle("chat:update-context-dividers", (_, id, dividers) => {
     if (!Array.isArray(dividers) || !dividers.every(optionalText)) throw new Error("上下文分隔线无效");
     conversations.updateContextDividers(existing(id).id, dividers);
-    listChanged();
+    listChanged({ conversation: existing(id) });
   });
 
   messages.handle("chat:search-messages", (_, query) =>

@@ -4,6 +4,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
+import type { ConversationChange } from "@riziro/shared/messages";
 import type { Attachments } from "../attachments";
 import type { ReplyFollower } from "./reply-audience";
 import { registerChatHandlers, type RouteModel } from "./handlers";
@@ -24,8 +25,8 @@ export interface ChatPorts
   attachments: Attachments;
   /** A Core owns the conversations, and the desktop's own must stay as they are. */
   coreHasData(): boolean;
-  /** Every window must look at the list of conversations again. */
-  listChanged(): void;
+  /** Every window shows it: one of the conversations has changed, or, without one, the list must be read again. */
+  listChanged(change?: ConversationChange): void;
   /** A page asked for the list, and it cannot be read. */
   listUnreadable(): void;
   /** Every window must look at the system prompts again. */

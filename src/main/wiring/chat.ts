@@ -1,4 +1,5 @@
 import { rootPlaces } from "@riziro/session-store/root";
+import type { ConversationChange } from "@riziro/shared/messages";
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { withoutToolKeys } from "../backup/secrets";
 import { createChat } from "../chat";
@@ -11,7 +12,10 @@ import type { With } from "./areas";
 export function wireChat(areas: With<"services">) {
   const { channels, models, attachments } = areas.services;
   const { layout, desktop, secrets, coreHasData, catalogChanged } = areas;
-  const listChanged = () => catalogChanged("conversations");
+  const listChanged = (change?: ConversationChange) => {
+    if (change) desktop.messages.sendToAll("chat:conversation-changed", change);
+    else catalogChanged("conversations");
+  };
   // Its key is kept among the settings of Chat's tools.
   const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
   const pictures: Pictures = createPictures({

@@ -1,7 +1,8 @@
 interface HostValue<Value> {
   load(): Promise<Value>;
   /** Subscribes to the push that brings every new value, or only says that there is one: then `reload` gets it. */
-  subscribe(take: (value: Value) => void, reload: () => void): () => void;
+  /** Or only a part of it: `adjust` puts it in, unless an answer is still to come that may be older. */
+  subscribe(take: (value: Value) => void, reload: () => void, adjust: (change: () => void) => void): () => void;
   take(value: Value): void;
   /** A Core may have it: after a new connection to that, changes may have gone unheard. */
   isOfSession?: true;
@@ -27,17 +28,20 @@ export const readWhatIsMissing = ({ hasSameSessions }: { hasSameSessions: boolea
 export function followHost<Value>({ load, subscribe, take, name, failed, isOfSession }: HostValue<Value>): () => void {
   let newest = 0;
   let isMissing = false;
+  let isReading = false;
 
   const reload = () => {
     const current = ++newest;
+    isReading = true;
     load().then(
       (value) => {
         if (current !== newest) return;
-        isMissing = false;
+        isMissing = isReading = false;
         take(value);
       },
       (error: unknown) => {
         isMissing = current === newest;
+        if (isMissing) isReading = false;
         if (!failed) console.error(`[${name}] 加载失败:`, error);
         else if (isMissing) failed(error);
       },
@@ -45,10 +49,11 @@ export function followHost<Value>({ load, subscribe, take, name, failed, isOfSes
   };
   const takePushed = (value: Value) => {
     newest++;
-    isMissing = false;
+    isMissing = isReading = false;
     take(value);
   };
-  const unsubscribe = subscribe(takePushed, reload);
+  const adjust = (change: () => void) => (isReading || isMissing ? reload() : change());
+  const unsubscribe = subscribe(takePushed, reload, adjust);
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
-import { createJsonDocument, DocumentRefusal, fileStamp, setAside } from "../files";
+import { createJsonDocument, DocumentRefusal, fileStamp, separated, setAside, textOfRecord } from "../files";
 
 /** The list of all conversations, in the order in which they were created. */
 export interface ConversationList {
@@ -40,7 +40,11 @@ export function createConversationList({ path, isWritable, hasLogs }: Conversati
     parse: parseIndex,
     initial: () => ({ version: 1, conversations: [] }),
     isReadOnly: () => !isWritable(),
-    isCompact: true,
+    encode: ({ version, conversations }) => [
+      Buffer.from(`{"version":${version},"conversations":[`),
+      ...separated(conversations.map(textOfRecord), ","),
+      Buffer.from("]}"),
+    ],
   });
   const versions = [path, `${path}.tmp`, `${path}.bak`];
   let known: { stamp: string; index: ConversationIndex } | undefined;

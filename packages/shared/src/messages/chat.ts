@@ -9,6 +9,7 @@ import type {
   ChatStreamDelta,
   ChatStreamError,
   ChatStreamToolActivity,
+  ConversationChange,
   ConversationMessage,
   ConversationMeta,
   ConversationSearchHit,
@@ -119,6 +120,8 @@ export const chatMessages = {
     "createWelcomeConversation",
   ),
   "chat:get-frp-guide-content": requestHere<[], string>().as("getFrpGuideContent"),
+  /** Long lists are not read anew for one of theirs. What changes many is told as a catalog. */
+  "chat:conversation-changed": push<[change: ConversationChange]>().servedByCore("chat").as("onConversationChanged"),
   "chat:stream:chunk": push<[event: ChatStreamDelta]>().servedByCore("chat").as("onStreamChunk"),
   "chat:stream:reasoning": push<[event: ChatStreamDelta]>().servedByCore("chat").as("onStreamReasoning"),
   "chat:stream:complete": push<[event: ChatStreamComplete]>().servedByCore("chat").as("onStreamComplete"),

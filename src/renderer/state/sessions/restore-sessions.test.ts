@@ -14,6 +14,7 @@ const host = vi.hoisted(() => ({
   conversations: [] as ConversationMeta[],
   isPrimary: true,
   push: (() => {}) as Parameters<DesktopApi["onAgentStreamEvent"]>[0],
+  change: (() => {}) as Parameters<DesktopApi["onConversationChanged"]>[0],
 }));
 vi.mock("../../lib/desktop-api", () => ({
   desktopAPI: {
@@ -24,6 +25,10 @@ vi.mock("../../lib/desktop-api", () => ({
     getWindowBootstrap: async () => ({ isPrimary: host.isPrimary, windowId: "w", openWindows: [], initialTab: null }),
     onAgentStreamEvent: (callback: typeof host.push) => {
       host.push = callback;
+      return () => {};
+    },
+    onConversationChanged: (callback: typeof host.change) => {
+      host.change = callback;
       return () => {};
     },
   },
@@ -93,12 +98,23 @@ test("a window beside the main one has tabs of its own and leaves the saved ones
 
 test("tabs follow what other windows do with their conversations", async () => {
   const store = await startWindow();
+  vi.mocked(desktopAPI.listConversations).mockClear();
   host.conversations = [conversation("b", "renamed")];
   host.push({
     sessionId: "",
     payload: { kind: "catalog_invalidation", catalog: "conversations", workspaceSlug: null, revision: 1 },
   });
+  host.change({ deletedId: "a" });
   await vi.waitFor(() => expect(titles(store)).toBe("草稿 renamed"));
+  expect(desktopAPI.listConversations).toHaveBeenCalledTimes(2); // the first answer may be older than the deletion
+
+  host.change({ conversation: { ...conversation("b", "again"), updatedAt: 2 } });
+  host.change({ conversation: { ...conversation("c"), updatedAt: 3 } });
+  expect(titles(store)).toBe("草稿 again");
+  expect(store.get(conversationsAtom).map(({ id }) => id)).toEqual(["c", "b"]);
+  host.change({ deletedId: "b" });
+  expect(titles(store)).toBe("草稿");
+  expect(desktopAPI.listConversations).toHaveBeenCalledTimes(2);
 });
 
 test("lists that cannot be read are an error until they are read again, and the saved tabs stay", async () => {

@@ -1,4 +1,4 @@
-import type { ConversationMeta, WindowBootstrap } from "@riziro/shared/messages";
+import type { ConversationChange, ConversationMeta, WindowBootstrap } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import { toast } from "../../lib/toast";
 import { onCatalogChanged } from "../catalog-changes";
@@ -48,12 +48,16 @@ export function restoreSessions(store: Store): () => void {
         ]);
         return { conversations, beginning };
       },
-      subscribe(_, reload) {
+      subscribe(_, reload, adjust) {
         const retry = () => {
           if (store.get(sessionRestoreStatusAtom) === "error") store.set(sessionRestoreStatusAtom, "loading");
           reload();
         };
-        const releases = [onCatalogChanged("conversations", reload), store.sub(sessionRefreshTriggerAtom, retry)];
+        const releases = [
+          onCatalogChanged("conversations", reload),
+          desktopAPI.onConversationChanged((change) => adjust(() => showChange(store, change))),
+          store.sub(sessionRefreshTriggerAtom, retry),
+        ];
         return () => releases.forEach((release) => release());
       },
       take({ conversations, beginning }) {
@@ -114,6 +118,19 @@ export function restoreSessions(store: Store): () => void {
     endReading();
     endSaving?.();
   };
+}
+
+/** The list stays in the host's order: the last used first. */
+function showChange(store: Store, change: ConversationChange): void {
+  const id = "deletedId" in change ? change.deletedId : change.conversation.id;
+  const conversations = store.get(conversationsAtom).filter((each) => each.id !== id);
+  if ("conversation" in change) {
+    const { updatedAt } = change.conversation;
+    const place = conversations.findIndex((each) => each.updatedAt <= updatedAt);
+    conversations.splice(place < 0 ? conversations.length : place, 0, change.conversation);
+  }
+  store.set(conversationsAtom, conversations);
+  followListInTabs(store, "chat", conversations);
 }
 
 async function readBeginning(): Promise<Reading["beginning"]> {

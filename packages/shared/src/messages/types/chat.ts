@@ -1,4 +1,4 @@
-import type { BranchPage, ChatAttachment, ChatToolActivity } from "../../conversations";
+import type { BranchPage, ChatAttachment, ChatToolActivity, ConversationMeta } from "../../conversations";
 
 export type {
   BranchTreeNode,
@@ -9,6 +9,9 @@ export type {
   ConversationMeta,
   ConversationSearchHit,
 } from "../../conversations";
+
+/** One of the conversations is new, different or gone. */
+export type ConversationChange = { conversation: ConversationMeta } | { deletedId: string };
 
 export interface ChatSendRequest {
   conversationId: string;
