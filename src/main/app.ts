@@ -150,10 +150,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     const { core, coreHasData } = base;
     core.onDataReturned(() => void runStartupSteps(startup.filter(({ kind }) => kind === "with-data")));
     const ignoreStarts = ground.onSecondStart((start) => {
-      if (start.args.includes(GIVE_DATA_ARGUMENT)) {
+      if (start.args[0] === GIVE_DATA_ARGUMENT) {
         return void core.giveData().catch((error: unknown) => console.warn("[Core] 数据没有交给本机内核:", error));
       }
-      if (!start.args.includes(QUIT_ARGUMENT)) {
+      if (start.args[0] !== QUIT_ARGUMENT) {
         void showMainWindow();
         return tellStart(start);
       }

@@ -29,7 +29,10 @@ export interface Ground {
   release(): Promise<void>;
 }
 
-/** Given to a second start, it ends the running host in the ordered way. */
+/**
+ * Given to a second start, it ends the running host in the ordered way. Only in the first place: what follows a link may be
+ * a part of it, which somebody else has written.
+ */
 export const QUIT_ARGUMENT = "--quit";
 /** The same, and it gives its data to the Core that says so. */
 export const GIVE_DATA_ARGUMENT = "--give-data-to-core";
@@ -43,7 +46,7 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
     root: root.path,
     message: { args: process.argv.slice(2), cwd: process.cwd() },
   });
-  const asksToQuit = process.argv.includes(QUIT_ARGUMENT);
+  const asksToQuit = process.argv[2] === QUIT_ARGUMENT;
   if (instance.kind === "handed-over") {
     console.info(asksToQuit ? "已请求正在运行的 Riziro 退出。" : "Riziro 已在运行，已切换到它的窗口。");
     return undefined;

@@ -1,8 +1,16 @@
 import { version } from "../../package.json";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
-import { type Installation, installationOf, isOnTrial, onTrial, tellStarter } from "@riziro/session-store/installation";
+import {
+  type Installation,
+  installationOf,
+  isOnTrial,
+  onTrial,
+  tellStarter,
+  WINDOWLESS_PROGRAM,
+} from "@riziro/session-store/installation";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { noteOwnPort } from "./own-ports";
@@ -66,8 +74,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
     // The paper of the sheet that lies over every page at first.
     windowColours: { light: "#f6f4ee", dark: "#101114" },
     devtoolsPort,
-    // The folder of a version goes one day; what the system remembers must lead to the one after it.
-    ...(installation && { startCommand: [installation.starter] }),
+    startCommand: installation?.startCommand ?? sourceCommand(),
     // A failure is heard below.
     whileBrowserStarts: () => void loadFeatures().catch(() => {}),
   });
@@ -83,6 +90,12 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   await host.start();
   const log = join(ground.layout.logsDir, "riziro.log");
   tellTerminal(`Riziro 正在运行。在这里按 Ctrl+C 或关闭终端，Riziro 也会退出。日志：${log}`);
+}
+
+/** A version of an installation goes one day; its starter stays. Here it is the very program that runs. */
+function sourceCommand(): string[] {
+  const windowless = join(import.meta.dirname, "..", WINDOWLESS_PROGRAM);
+  return [existsSync(windowless) ? windowless : process.execPath, ...process.execArgv, process.argv[1]!];
 }
 
 /** In development the pages come from the server that follows every edit. */

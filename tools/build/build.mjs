@@ -16,6 +16,7 @@ import {
   terminalRuntimeBundle,
 } from "./bundles.mjs";
 import { copyShippedFolders } from "./shipped-folders.mjs";
+import { writeWindowlessNode } from "./windowless.mjs";
 
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
 process.env.NODE_ENV = "production";
@@ -40,6 +41,7 @@ const parts = await Promise.allSettled([
   bundle(pageVisitorBundle()),
   bundle(pluginBridgeBundle()),
   copyShippedFolders("dist"),
+  process.platform === "win32" && writeWindowlessNode(path.join(projectFolder, "dist/riziro.exe")),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
 ]);
 for (const { reason } of parts.filter(({ status }) => status === "rejected")) {

@@ -2,7 +2,13 @@
 import { createHash } from "node:crypto";
 import { chmodSync, copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { linkOrCopy, linkTree, openInstallation, STARTER_NAME } from "@riziro/session-store/installation";
+import {
+  linkOrCopy,
+  linkTree,
+  openInstallation,
+  STARTER_NAME,
+  WINDOWLESS_PROGRAM,
+} from "@riziro/session-store/installation";
 import type { Release, ReleasePart } from "@riziro/shared/release-feed";
 import { DATA_FORMAT } from "@riziro/shared/releases";
 import { projectFolder } from "../setup/project.mjs";
@@ -11,7 +17,8 @@ import { collectLibraries } from "./collect-libraries";
 /** A larger library is a part of its own, since it changes seldom and nobody should fetch it with every version. */
 const LARGE_BYTES = 30 * 1024 * 1024;
 /** Of the build, what nobody needs who only runs it. */
-const notShipped = /^dist\/(checks|test-results|release|e2e|main\/compiled|starter\.mjs|sources\.txt)(\/|$)|\.map$/;
+const notShipped =
+  /^dist\/(checks|test-results|release|e2e|main\/compiled|starter\.mjs|riziro\.exe|sources\.txt)(\/|$)|\.map$/;
 const forDevelopers = /\.(d\.[cm]?ts|[cm]?js\.map)$|^node_modules\/@types\//;
 
 export interface StagedRelease extends Pick<Release, "version" | "notes" | "date"> {
@@ -62,6 +69,11 @@ export async function stageInstallation(folder: string, staged: StagedRelease): 
   copyFileSync(path.join(projectFolder, "dist/starter.mjs"), path.join(folder, "starter.mjs"));
   copyFileSync(path.join(projectFolder, "tools/release", STARTER_NAME), installation.starter);
   chmodSync(installation.starter, 0o755);
+  if (process.platform === "win32") {
+    const [program] = installation.startCommand;
+    mkdirSync(path.dirname(program!), { recursive: true });
+    linkOrCopy(path.join(projectFolder, "dist", WINDOWLESS_PROGRAM), program!);
+  }
   return release;
 }
 

@@ -43,7 +43,12 @@ export async function handOverToOwnNode() {
   // By its path: after a new installation this process may run from a file that is gone.
   if (ownNode === process.execPath) return;
 
-  const child = spawn(ownNode, process.argv.slice(1), { stdio: "inherit" });
+  // Started by a link or a login of Windows, it has no console, and would open one here.
+  const isWindowless = path.basename(process.execPath) === "riziro.exe";
+  const child = spawn(ownNode, process.argv.slice(1), {
+    stdio: isWindowless ? "ignore" : "inherit",
+    windowsHide: isWindowless,
+  });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
   await new Promise((_, reject) => {
     child.once("error", (error) => reject(new SetupError(`无法运行自带的 Node.js：${error.message}`)));

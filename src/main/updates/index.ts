@@ -247,8 +247,6 @@ function statusOf(release: PublishedRelease | null, version: string, releasePage
   };
 }
 
-function startAgain({ starter }: Installation): void {
-  const isWindows = process.platform === "win32";
-  const command = isWindows ? `"${starter}"` : starter;
-  spawn(command, { detached: true, stdio: "inherit", shell: isWindows, windowsHide: true }).unref();
+function startAgain({ startCommand: [program, ...args] }: Installation): void {
+  spawn(program!, args, { detached: true, stdio: "inherit", windowsHide: true }).unref();
 }

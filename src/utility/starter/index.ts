@@ -4,11 +4,12 @@
  */
 import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import {
   onTrial,
   openInstallation,
   wayBack,
+  WINDOWLESS_PROGRAM,
   type TrialNews,
   type VersionChoice,
 } from "@riziro/session-store/installation";
@@ -16,6 +17,10 @@ import {
 /** By then the slowest machine has shown a window. */
 const TRIAL_MS = 90_000;
 const BACK_ARGUMENT = "--previous";
+
+/** Windows started it for a link, a file or a login. What it starts itself would open a console, unless that is hidden. */
+const isWindowless = basename(process.execPath) === WINDOWLESS_PROGRAM;
+const stream = isWindowless ? "ignore" : "inherit";
 
 const installation = openInstallation(import.meta.dirname);
 const args = process.argv.slice(2);
@@ -62,7 +67,7 @@ function formatOf(version: string): number {
 /** Returns when the new version has failed, and the one before takes its place. */
 async function tryOut(version: string): Promise<void> {
   const [program, ...rest] = commandOf(version);
-  const child = spawn(program!, rest, { stdio: ["inherit", "inherit", "inherit", "ipc"] });
+  const child = spawn(program!, rest, { stdio: [stream, stream, stream, "ipc"], windowsHide: isWindowless });
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => child.kill(signal));
   // A terminal tells it too.
   process.on("SIGINT", () => {});
@@ -100,6 +105,6 @@ function commandOf(version: string): string[] {
 function become(version: string): void {
   const [program, ...rest] = commandOf(version);
   if (process.platform !== "win32") process.execve!(program!, [program!, ...rest], process.env);
-  const child = spawn(program!, rest, { stdio: "inherit" });
+  const child = spawn(program!, rest, { stdio: stream, windowsHide: isWindowless });
   child.once("exit", (code) => process.exit(code ?? 1));
 }

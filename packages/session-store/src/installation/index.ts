@@ -27,21 +27,28 @@ export interface VersionChoice {
 
 export interface Installation {
   readonly folder: string;
-  /** What the system starts, whichever version runs. */
+  /** What a person starts, whichever version runs. */
   readonly starter: string;
+  /** The same for the system: a program with its arguments, which takes those of a link or a file behind them. */
+  readonly startCommand: readonly string[];
   folderOf(version: string): string;
   choice(): VersionChoice;
   choose(choice: VersionChoice): void;
 }
 
-export const STARTER_NAME = process.platform === "win32" ? "riziro.cmd" : "riziro";
+const isWindows = process.platform === "win32";
+export const STARTER_NAME = isWindows ? "riziro.cmd" : "riziro";
+/** Node.js once more, for Windows, which gives it no console. No command interpreter reads what it is started with. */
+export const WINDOWLESS_PROGRAM = "riziro.exe";
 
 export function openInstallation(folder: string): Installation {
   const file = join(folder, "version.json");
   const versions = join(folder, "versions");
+  const starter = join(folder, STARTER_NAME);
   return {
     folder,
-    starter: join(folder, STARTER_NAME),
+    starter,
+    startCommand: isWindows ? [join(folder, "bin", WINDOWLESS_PROGRAM), join(folder, "starter.mjs")] : [starter],
     folderOf: (version) => join(versions, version),
     choice() {
       const read = readChoice(file);

@@ -4,6 +4,7 @@ import { useFakePrograms } from "../fake-programs";
 import { takeSteps } from "../keychain";
 import { dataProtection } from "./data-protection";
 import { filterText, windowsDialogs } from "./dialogs";
+import { registryValues } from "./launcher";
 import { commandLine } from "./run-key";
 
 describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", () => {
@@ -47,6 +48,17 @@ test.each([
   [["a\\", 'b\\"c', ""], String.raw`"a\\" "b\\\"c" ""`],
 ])("a command line is split into the same arguments again", (startCommand, expected) => {
   expect(commandLine(startCommand)).toBe(expected);
+});
+
+test("links and packages are opened by the program itself, each as one argument", () => {
+  const values = registryValues([
+    "C:\\Program Files\\Riziro\\bin\\riziro.exe",
+    "C:\\Program Files\\Riziro\\starter.mjs",
+  ]);
+  const open = String.raw`"C:\Program Files\Riziro\bin\riziro.exe" "C:\Program Files\Riziro\starter.mjs" "%1"`;
+  const opened = values.filter(([, , value]) => value === open).map(([key]) => key);
+  expect(opened).toEqual(["riziro\\shell\\open\\command", "Riziro.Package\\shell\\open\\command"]);
+  expect(values).toContainEqual([".riziro-backup", "", "Riziro.Package"]);
 });
 
 test("file filters", () => {
