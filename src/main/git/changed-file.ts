@@ -23,6 +23,15 @@ function contentOf(bytes: Buffer): Content {
   return { text: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), encoding };
 }
 
+/** Git for Windows stores others than it writes to the disk. */
+const withPlainLineEnds = (text: string) => text.replaceAll("\r\n", "\n");
+
+function sameWords(before: Content, now: Content, isSame: boolean): DiffContents["omitted"] {
+  if (before.text === "" || !isSame) return undefined;
+  if (before.encoding !== now.encoding) return "encoding";
+  return before.text === now.text ? undefined : "line-ends";
+}
+
 /** As git sees it: a link holds its goal's name. */
 export async function presentContent({ root, path }: RepositoryFile): Promise<Content> {
   const file = join(root, path);
@@ -63,9 +72,9 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     }
     const before = (await storedContent(commit, file)) ?? (await underFormerName()) ?? { text: "" };
     const now = await presentContent(file);
-    const isOnlyEncoded = before.text !== "" && before.text === now.text && before.encoding !== now.encoding;
-    const omitted = before.omitted ?? now.omitted ?? (isOnlyEncoded ? "encoding" : undefined);
-    return omitted ? { oldContent: "", newContent: "", omitted } : { oldContent: before.text, newContent: now.text };
+    const [oldContent, newContent] = [withPlainLineEnds(before.text), withPlainLineEnds(now.text)];
+    const omitted = before.omitted ?? now.omitted ?? sameWords(before, now, oldContent === newContent);
+    return omitted ? { oldContent: "", newContent: "", omitted } : { oldContent, newContent };
   }
 
   /** Git clears its way without a word: a folder in the file's place, or a file in the place of one of its folders. */

@@ -30,7 +30,7 @@ export function createChanges({ run, ask, findGitRoot, findGitRoots, withSubmodu
   async function query(root: string, paths: string[]): Promise<RootChanges> {
     const [status, numbers] = await Promise.all([
       run(root, ["status", "--porcelain=v2", "-z", "--untracked-files=all", "--renames", "--", ...paths]),
-      ask(root, "diff-index", "--numstat", "-z", "-M", "HEAD", "--", ...paths),
+      ask(root, "diff-index", "--numstat", "--ignore-cr-at-eol", "-z", "-M", "HEAD", "--", ...paths),
     ]);
     if (!status?.ok) {
       const reason = status?.stderr.trim().split("\n")[0] ?? "未找到 Git";
@@ -100,7 +100,7 @@ export function createChanges({ run, ask, findGitRoot, findGitRoots, withSubmodu
     const commit = await forkPointOf(root, base);
     if (!commit) return [];
     const compare = async (form: string) =>
-      (await ask(root, "diff-tree", "-r", "-z", "-M", form, commit, "HEAD")) ?? "";
+      (await ask(root, "diff-tree", "-r", "-z", "-M", "--ignore-cr-at-eol", form, commit, "HEAD")) ?? "";
     const [names, numbers] = await Promise.all([compare("--name-status"), compare("--numstat")]);
     const counts = parseLineCounts(numbers);
     return parseNameStatus(names).map((entry) => ({

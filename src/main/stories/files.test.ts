@@ -287,7 +287,7 @@ test("who attaches a folder above Riziro's own gets at the work in it, and at no
 });
 
 test("Chinese text is compared in its own encoding, and Chinese folders are within reach", async () => {
-  const { page, project, folder, fileOf, access } = await openProject((root) => {
+  const { page, project, folder, changes, fileOf, access } = await openProject((root) => {
     mkdirSync(root, { recursive: true });
     for (const name of ["a.txt", "b.txt"]) writeFileSync(join(root, name), iconv.encode("改动以前的说明", "gbk"));
     commitFiles(root, {});
@@ -299,6 +299,16 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
     newContent: "改动以后的说明",
   });
   expect(await page.call("git:get-diff-contents", fileOf("b.txt"))).toMatchObject({ omitted: "encoding" });
+
+  // As git for Windows writes them to the disk.
+  commitFiles(project, { "c.txt": "一\n二\n", "d.txt": "一\n二\n" });
+  writeFiles(project, { "c.txt": "一\r\n三\r\n", "d.txt": "一\r\n二\r\n" });
+  expect(await page.call("git:get-diff-contents", fileOf("c.txt"))).toEqual({
+    oldContent: "一\n二\n",
+    newContent: "一\n三\n",
+  });
+  expect(await page.call("git:get-diff-contents", fileOf("d.txt"))).toMatchObject({ omitted: "line-ends" });
+  expect(await changes()).toContain("project:c.txt modified +1 -1");
 
   const download = join(folder, "home/下载/表.csv");
   writeFiles(folder, { "home/下载/表.csv": "甲,乙\n" });

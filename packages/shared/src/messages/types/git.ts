@@ -28,9 +28,8 @@ export interface GitChangedFile {
 export interface DiffContents {
   oldContent: string;
   newContent: string;
-  /** Why both are empty. */
-  /** "encoding": the same words in other bytes. */
-  omitted?: "binary" | "too-large" | "encoding";
+  /** Why both are empty. "encoding" and "line-ends": the same words in other bytes. */
+  omitted?: "binary" | "too-large" | "encoding" | "line-ends";
 }
 
 export interface GitWorktree {

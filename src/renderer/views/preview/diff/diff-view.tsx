@@ -25,6 +25,7 @@ const omissions = {
   binary: "这是二进制文件，没有可以逐行比较的内容。",
   "too-large": "文件太大，没有读取。",
   encoding: "文字没有变，只是换了编码。",
+  "line-ends": "文字没有变，只是换行符不同。",
 };
 
 interface DiffViewProps {
