@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { followRedirects, type HttpAnswer, type HttpClient } from "@riziro/desktop/network";
-import { hashFile } from "@riziro/session-store/files";
+import { hashFile, renamePatiently } from "@riziro/session-store/files";
 import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages";
 
 const PROGRESS_PERIOD_MS = 250;
@@ -47,7 +47,7 @@ export async function downloadInstaller(
       await pipeline(counted(answer, entry.sizeBytes, onProgress), createWriteStream(partPath), { signal });
       const sha256 = await hashFile(partPath);
       if (sha256 !== expected) throw new Error(`sha256 校验失败：期望 ${expected}，实际 ${sha256}`);
-      await rename(partPath, filePath);
+      renamePatiently(partPath, filePath);
       return { filePath, sha256 };
     } catch (error) {
       await rm(partPath, { force: true }).catch(() => {});

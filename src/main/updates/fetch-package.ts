@@ -1,9 +1,9 @@
 import { createWriteStream } from "node:fs";
-import { mkdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
-import { hashFile } from "@riziro/session-store/files";
+import { hashFile, renamePatiently } from "@riziro/session-store/files";
 import { leadsSafelyFrom } from "./sources";
 
 export interface WantedPackage {
@@ -50,7 +50,7 @@ export async function fetchPackage(
     await rm(partPath, { force: true });
     throw new Error("更新包的内容与签名不符，已丢弃");
   }
-  await rename(partPath, path);
+  renamePatiently(partPath, path);
 }
 
 /** What lies there from an earlier try. */

@@ -1,6 +1,7 @@
-import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isRecord } from "@riziro/shared";
+import { renamePatiently } from "../files";
 
 export type Preferences = { [key: string]: unknown };
 
@@ -65,7 +66,7 @@ export async function preparePreferences(profileDirectory: string, more: Prefere
   await mkdir(path.dirname(file), { recursive: true });
   const temporary = `${file}.riziro`;
   await writeFile(temporary, JSON.stringify(after), { mode: 0o600 });
-  await rename(temporary, file);
+  renamePatiently(temporary, file);
 }
 
 /**

@@ -1,20 +1,4 @@
-import { renameSync } from "node:fs";
+import { renamePatiently as rename } from "@riziro/desktop/files";
 import { onDisk } from "./disk-names";
-import { errorCode } from "./error-code";
-import { pauseSync } from "./pause";
 
-const PAUSES_MS = [5, 10, 20, 40, 80, 160, 320];
-const inUse = new Set<string | undefined>(["EPERM", "EACCES", "EBUSY"]);
-
-/** On Windows a virus scanner or the indexer holds a new file for a moment, and no rename goes through meanwhile. */
-export function renamePatiently(from: string, to: string): void {
-  for (const pauseMs of process.platform === "win32" ? PAUSES_MS : []) {
-    try {
-      return renameSync(from, to);
-    } catch (error) {
-      if (!inUse.has(errorCode(error))) throw error;
-      pauseSync(pauseMs);
-    }
-  }
-  renameSync(onDisk(from), onDisk(to));
-}
+export const renamePatiently = (from: string, to: string): void => rename(onDisk(from), onDisk(to));

@@ -19,8 +19,9 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { pauseSync } from "@riziro/desktop/files";
 import { ensureFolder, errorCode, renamePatiently } from "../files";
-import { pauseSync } from "../files/pause";
+
 import { isProcessAlive, lastBootTime, ownStartTime, startTimeOf } from "../process-life";
 
 const ATTEMPTS = 3;

@@ -1,10 +1,10 @@
 /** A package is unpacked beside the person's work, looked through, and described. Nothing else changes. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readdir, rename, rm, rmdir, stat } from "node:fs/promises";
+import { chmod, mkdir, readdir, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isSealed, unpackArchive, unsealFile, type Unpacked } from "@riziro/session-store/archives";
-import { onDisk, resolveInside } from "@riziro/session-store/files";
+import { onDisk, renamePatiently, resolveInside } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, BackupImportPreview, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
@@ -148,7 +148,7 @@ async function withOriginalName(folder: string, name: string, original: unknown)
   const target = placeIn(folder, original);
   if (!target || existsSync(onDisk(target))) return undefined;
   await mkdir(onDisk(dirname(target)), { recursive: true, mode: 0o700 });
-  await rename(resolveInside(folder, name), onDisk(target));
+  renamePatiently(resolveInside(folder, name), target);
   await removeEmptied(folder, dirname(name));
   return original as string;
 }

@@ -4,7 +4,7 @@ import { copyFile, mkdtemp, readdir, realpath, rename, rm, stat } from "node:fs/
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { errorCode } from "@riziro/session-store/files";
+import { errorCode, renamePatiently } from "@riziro/session-store/files";
 
 export const MOST_DOWNLOAD_BYTES = 4 * 1024 ** 3;
 
@@ -36,7 +36,7 @@ async function replaceWith(path: string, write: (temporary: string) => Promise<v
   try {
     const file = join(temporary, randomUUID());
     await write(file);
-    await rename(file, join(folder, basename(path)));
+    renamePatiently(file, join(folder, basename(path)));
   } finally {
     await rm(temporary, { recursive: true, force: true }).catch(() => {});
   }

@@ -1,8 +1,9 @@
 /** Which version of the tunnel program is in use. Each has a folder of its own, and the one before stays for a way back. */
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
+import { renamePatiently } from "@riziro/session-store/files";
 import { selectClientArchive, type createReleases, type ReleasePlaces } from "./releases";
 import { isVersion } from "./settings";
 import type { TunnelStore } from "./store";
@@ -49,7 +50,7 @@ export function createInstallation({ folder, store, releases, places, isInUse }:
         if (wanted && wanted !== version) throw new Error("客户端版本必须与所填写服务端版本一致");
         const binary = await fetchInto(scratch, version);
         const place = join(folder, `frp-${version}-${randomUUID()}`);
-        await rename(scratch, place);
+        renamePatiently(scratch, place);
         const { previous: _, ...before } = store.installed() ?? {};
         try {
           const previous = "binary" in before ? { previous: before } : {};

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { renamePatiently } from "../../files";
 import { masterKeyFrom, type Keychain } from "../keychain";
 import { sealingKeyBytes } from "../sealed-text";
 import { powershellAnswer, powershellCall } from "./powershell";
@@ -26,7 +27,7 @@ export const dataProtection: Keychain = {
     const encrypted = powershellAnswer<string>(yield powershellCall(script("Protect"), { bytes: key }));
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(`${file}.new`, encrypted, { flush: true });
-    renameSync(`${file}.new`, file);
+    renamePatiently(`${file}.new`, file);
     return masterKeyFrom(key);
   },
 };

@@ -1,0 +1,2 @@
+export { pauseSync } from "./pause";
+export { renamePatiently } from "./rename";
