@@ -18,7 +18,7 @@ const readManifest = (folder: string) =>
  */
 export function collectLibraries(): string[] {
   const bundles = [hostBundle(), documentReaderBundle(), terminalRuntimeBundle()];
-  // The one for the system's dialogs is looked up by the program that shows them.
+  // The one for functions of the system is looked up where one is called.
   const outside = [...bundles.flatMap(({ external = [] }) => external), "koffi"];
   const isOutside = (name: string) => outside.some((each) => path.matchesGlob(name, each));
   const found = new Set<string>();

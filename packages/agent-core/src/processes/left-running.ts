@@ -2,9 +2,10 @@
  * What runs under a watcher, on disk: for the start after one at which host and watcher were both killed. A record
  * speaks of processes that may be gone and of ids that others have by now, so only what is proven to be ours is ended.
  */
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import { renamePatiently } from "@riziro/desktop/files";
 import { describeProcesses, isSameProcess } from "./process-details";
 import { MARK_VARIABLE } from "./process-table";
 import { sweep, type Root } from "./sweep";
@@ -20,7 +21,7 @@ export function noteRunning(file: string, mark: string, roots: Root[]): void {
   const watcher = { pid: process.pid, startTime: performance.timeOrigin };
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(`${file}.tmp`, JSON.stringify({ mark, watcher, roots } satisfies RunningRecord));
-  renameSync(`${file}.tmp`, file);
+  renamePatiently(`${file}.tmp`, file);
 }
 
 /** Ends what earlier hosts have left, as their watchers would have. */

@@ -1,7 +1,6 @@
 /** What a person wants to know of a process: what it is, since when it runs, and where it listens. */
 import { readdir, readFile, readlink } from "node:fs/promises";
-import { runProcess } from "@riziro/desktop/processes";
-import { askPowerShell } from "./process-table";
+import { commandLineOf, listListeners, listWindowsProcesses, runProcess } from "@riziro/desktop/processes";
 
 export interface ProcessDetails {
   pid: number;
@@ -21,14 +20,7 @@ export const isSameProcess = (one: Omit<ProcessDetails, "command" | "ports">, ot
 export async function describeProcesses(pids: readonly number[]): Promise<ProcessDetails[]> {
   if (pids.length === 0) return [];
   if (process.platform === "linux") return describeFromProcFolder(pids);
-  if (process.platform === "win32") {
-    const filter = pids.map((pid) => `ProcessId=${pid}`).join(" OR ");
-    const line = "'{0} {1:o} {2}' -f $_.ProcessId, $_.CreationDate, ($_.CommandLine -replace '\\s+', ' ')";
-    const listing = await askPowerShell(
-      `Get-CimInstance Win32_Process -Filter '${filter}' | ForEach-Object { ${line} }`,
-    );
-    return parseWindowsDetails(listing, await askPowerShell("netstat -ano"));
-  }
+  if (process.platform === "win32") return describeWithWindows(new Set(pids));
   // The time is written in the words of the locale.
   const options = { ...LISTING, env: { ...process.env, LC_TIME: "C", LC_ALL: undefined } };
   const [listing, listeners] = await Promise.all([
@@ -49,15 +41,16 @@ export function parsePsDetails(listing: string, listeners: string): ProcessDetai
   });
 }
 
-/** The word for a listener is translated on some systems; that it has no peer is not. */
-export function parseWindowsDetails(listing: string, netstat: string): ProcessDetails[] {
-  const listeners = [...netstat.matchAll(/^ *TCP +\S+:(\d+) +\S+:0 +\S+ +(\d+)\s*$/gm)];
-  return [...listing.matchAll(/^(\d+) (\S+) ?(.*)$/gm)].map(([, pid, created, command]) => ({
-    pid: Number(pid),
-    command: command!.trim(),
-    startTime: Date.parse(created!),
-    ports: sorted(listeners.filter((listener) => listener[2] === pid).map(([, port]) => Number(port))),
-  }));
+function describeWithWindows(pids: ReadonlySet<number>): ProcessDetails[] {
+  const listeners = listListeners();
+  return listWindowsProcesses()
+    .filter(({ pid }) => pids.has(pid))
+    .map(({ pid, startedAt }) => ({
+      pid,
+      command: commandLineOf(pid).replace(/\s+/g, " ").trim(),
+      startTime: startedAt,
+      ports: sorted(listeners.filter((listener) => listener.pid === pid).map(({ port }) => port)),
+    }));
 }
 
 const MS_PER_TICK = 10;

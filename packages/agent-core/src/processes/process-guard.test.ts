@@ -1,14 +1,17 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { build } from "esbuild";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createProcessGuard, endLeftRunning, type ProcessScope } from ".";
-import { parsePsListing, parseWindowsListing } from "./process-table";
+import { parsePsListing, readProcessTable } from "./process-table";
 import { membersOf } from "./sweep";
+
+const isWindows = process.platform === "win32";
 
 /** One in the background, one in a session of its own, one without the mark, one that does not listen, and the shell. */
 const UNRULY = `
@@ -35,7 +38,7 @@ function isRunning(pid: string): boolean {
   }
 }
 
-test("a scope ends all of its own processes, and nobody else's", async () => {
+test.skipIf(isWindows)("a scope ends all of its own processes, and nobody else's", async () => {
   const guard = createProcessGuard();
   onTestFinished(guard.end);
   const turn = guard.openScope();
@@ -67,7 +70,8 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test("no process outlives a host that is killed; with its watcher killed too, the next start ends them", async () => {
+const hostTitle = "no process outlives a host that is killed; with its watcher killed too, the next start ends them";
+test.skipIf(isWindows)(hostTitle, async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-guard-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [program, hostProgram, recordsFolder] = ["watcher.mjs", "host.mjs", "records"].map((name) =>
@@ -122,16 +126,52 @@ test("on macOS the mark stands behind the command", () => {
   expect(membersOf({ mark: "host/1/", roots: [] }, parsePsListing(listing))).toEqual([501, 502]);
 });
 
+/** As git's shell for Windows does, which only starts the real one. */
+const LEAVES_ONE = `const { spawn } = require("node:child_process");
+  const child = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"], { detached: true, stdio: "ignore" });
+  console.log(child.pid); child.unref();`;
+
+test.runIf(isWindows)(
+  "on Windows a scope has what its programs have left behind, and it ends with the host",
+  async () => {
+    const isThere = async (pid: string) => (await readProcessTable()).some((one) => one.pid === Number(pid));
+    const guard = createProcessGuard();
+    onTestFinished(guard.end);
+    const [turn, otherTurn] = [guard.openScope(), guard.openScope()];
+    const leave = async (scope: ProcessScope) => {
+      const program = await scope.start(process.execPath, ["-e", LEAVES_ONE]);
+      const [pid] = await pidsFrom(program.stdout);
+      await program.exited;
+      return pid!;
+    };
+    const [own, others] = [await leave(turn.openScope()), await leave(otherTurn)];
+    expect(turn.membersIn(await readProcessTable())).toEqual([Number(own)]);
+    await turn.end();
+    expect([await isThere(own), await isThere(others)]).toEqual([false, true]);
+
+    // It needs the project's packages.
+    mkdirSync("dist", { recursive: true });
+    const folder = mkdtempSync(join("dist", "guard-"));
+    onTestFinished(() => removeFolder(folder));
+    const outfile = join(folder, "host.mjs");
+    const contents = `
+    import { createProcessGuard } from ".";
+    const scope = createProcessGuard().openScope();
+    (await scope.start(process.execPath, ["-e", process.argv[2]])).stdout.pipe(process.stdout);
+    setInterval(() => {}, 1000);`;
+    const stdin = { contents, resolveDir: import.meta.dirname };
+    await build({ bundle: true, platform: "node", format: "esm", stdin, outfile });
+    const host = spawn(process.execPath, [outfile, LEAVES_ONE]);
+    const [left] = await pidsFrom(host.stdout);
+    expect(await isThere(left!)).toBe(true);
+    host.kill();
+    await vi.waitFor(async () => expect(await isThere(left!)).toBe(false));
+  },
+);
+
 test("on Windows the children of a program that has ended are told from those of another with its id", () => {
-  const at = (second: number) => `2026-03-01T10:00:${second}.0000000+08:00`;
-  const listing = [
-    `20 10 ${at(21)}`,
-    `30 20 ${at(22)}`,
-    `40 10 ${at(11)}`,
-    `50 20 ${at(12)}`,
-    `10 4 ${at(40)}`,
-    `60 10 ${at(41)}`,
-  ];
-  const root = { pid: 10, startedAt: Date.parse(at(20)), endedAt: Date.parse(at(30)) };
-  expect(membersOf({ mark: "host/", roots: [root] }, parseWindowsListing(listing.join("\r\n")))).toEqual([20, 30]);
+  const at = (pid: number, parent: number, startedAt: number) => ({ pid, parent, startedAt });
+  const table = [at(20, 10, 21), at(30, 20, 22), at(40, 10, 11), at(50, 20, 12), at(10, 4, 40), at(60, 10, 41)];
+  const root = { pid: 10, startedAt: 20, endedAt: 30 };
+  expect(membersOf({ mark: "host/", roots: [root] }, table)).toEqual([20, 30]);
 });

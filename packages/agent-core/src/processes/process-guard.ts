@@ -4,6 +4,7 @@ import type { Socket } from "node:net";
 import path from "node:path";
 import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
 import { startWatch } from "@riziro/shared";
+import { jobOf } from "./jobs";
 import { withLimitMark } from "./limit-mark";
 import { MARK_VARIABLE, type ProcessEntry } from "./process-table";
 import { membersOf, sweep, type Root, type SweepEnd } from "./sweep";
@@ -94,7 +95,7 @@ export function createProcessGuard(watcherOptions?: WatcherOptions): ProcessGuar
         const startedAt = Date.now();
         const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark };
         const launch = withLimitMark(command, args, env);
-        const program = await startProcess(launch.command, launch.args, { ...options, env });
+        const program = await startProcess(launch.command, launch.args, { ...options, env, job: jobOf(mark) });
         const root: Root = { pid: program.pid, startedAt, limitMark: launch.limitMark };
         marks.set(root, mark);
         tell({ root });

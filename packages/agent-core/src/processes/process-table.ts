@@ -1,11 +1,10 @@
 /** The processes of this machine, as far as is needed to tell whose they are. */
 import { readdirSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { runProcess } from "@riziro/desktop/processes";
+import { listWindowsProcesses, runProcess } from "@riziro/desktop/processes";
 import { shareNextRun } from "../throttle";
-import { createPersistentPowerShell } from "./persistent-powershell";
+import { marksOfMembers } from "./jobs";
 
 /** Every process inherits it, so it still tells where one came from that has left its group and lost its parent. */
 export const MARK_VARIABLE = "RIZIRO_PROCESS_MARK";
@@ -15,7 +14,6 @@ export interface ProcessEntry {
   parent: number;
   /** Windows has no groups. */
   group?: number;
-  /** Windows shows nobody another process's environment. */
   mark?: string | undefined;
   /** Only on Linux: its limit on resident memory, which may be a mark too. */
   limitMark?: string | undefined;
@@ -28,28 +26,18 @@ const STATES_AT_ONCE = 100;
 const MOST_LATER_LOOKS = 20;
 const LISTING = { timeoutMs: 10_000 };
 
-export const WINDOWS_POWERSHELL = path.join(
-  process.env["SystemRoot"] ?? "C:\\Windows",
-  "System32/WindowsPowerShell/v1.0/powershell.exe",
-);
-export const askPowerShell = createPersistentPowerShell(WINDOWS_POWERSHELL);
-
 /** A stop may end hundreds of tasks at once, and each of them asks again and again. */
 export const readProcessTable = shareNextRun(readFromSystem);
 
 async function readFromSystem(): Promise<ProcessEntry[]> {
   if (process.platform === "linux") return readProcFolder();
-  if (process.platform !== "win32") {
-    return parsePsListing(
-      (await runProcess("/bin/ps", ["-axEww", "-o", "pid=,ppid=,pgid=,stat=,command="], LISTING)).stdout,
-    );
+  if (process.platform === "win32") {
+    const marks = marksOfMembers();
+    return listWindowsProcesses().map((entry) => ({ ...entry, mark: marks.get(entry.pid) }));
   }
-  const script =
-    "Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object { '{0} {1} {2:o}' -f $_.ProcessId, $_.ParentProcessId, $_.CreationDate }";
-  const table = parseWindowsListing(await askPowerShell(script));
-  // Taken for a table, it would say that everything has ended.
-  if (table.length === 0) throw new Error("PowerShell 没有列出任何进程");
-  return table;
+  return parsePsListing(
+    (await runProcess("/bin/ps", ["-axEww", "-o", "pid=,ppid=,pgid=,stat=,command="], LISTING)).stdout,
+  );
 }
 
 /** By id and time of start. An environment is costly to read, and most processes are the same as last time. */
@@ -110,14 +98,5 @@ export function parsePsListing(text: string): ProcessEntry[] {
     parent: Number(parent),
     group: Number(group),
     mark: MARK.exec(command!)?.[1],
-  }));
-}
-
-/** Lines of id, parent and time of creation. */
-export function parseWindowsListing(text: string): ProcessEntry[] {
-  return [...text.matchAll(/^(\d+) (\d+) (\S+)/gm)].map(([, pid, parent, created]) => ({
-    pid: Number(pid),
-    parent: Number(parent),
-    startedAt: Date.parse(created!),
   }));
 }

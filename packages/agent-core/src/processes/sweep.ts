@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { endTreesNow } from "@riziro/desktop/processes";
 import { readProcessTable, type ProcessEntry } from "./process-table";
 
 /** A program that we started ourselves. The times tell it from another that has its id, before it or later. */
@@ -51,7 +52,16 @@ export async function sweep(family: Family, tidyUpMs = TIDY_UP_MS): Promise<Swee
   for (let pauseMs = 5; ; pauseMs = Math.min(pauseMs * 2, 100)) {
     // Who was found through a parent stays a member when that parent has gone.
     const known = members.map((pid) => ({ pid, startedAt: Date.now() }));
-    members = membersOf({ ...family, roots: [...family.roots, ...known] }, await readProcessTable());
+    const table = await readProcessTable().catch((error: unknown) => {
+      if (process.platform !== "win32") throw error;
+      console.warn("[进程守护] 无法读取进程列表，改用 taskkill:", error);
+      return undefined;
+    });
+    if (!table) {
+      endTreesNow(family.roots.filter(({ endedAt }) => endedAt === undefined).map(({ pid }) => pid));
+      return "forced";
+    }
+    members = membersOf({ ...family, roots: [...family.roots, ...known] }, table);
     if (members.length === 0) return isForced ? "forced" : "graceful";
     const elapsedMs = performance.now() - began;
     isForced = elapsedMs > tidyUpMs;

@@ -1,8 +1,8 @@
 /** On Windows, beside the shell that all systems share: for services, the registry and whatever else only it can say. */
 import { existsSync } from "node:fs";
 import type { HostCommands } from "@riziro/agent-core/contract";
-import { WINDOWS_POWERSHELL } from "@riziro/agent-core/processes";
 import { createOutputTail, type Shell } from "@riziro/agent-core/shell";
+import { windowsProgram } from "@riziro/desktop/processes";
 import * as z from "zod";
 import { defineTool, textResult, type PiTool } from "./definition";
 
@@ -16,8 +16,10 @@ const USUAL_SECONDS = 30;
 const MOST_SECONDS = 600;
 const MOST_READ_CHARACTERS = 50_000;
 
-const findPowerShell = () =>
-  process.platform === "win32" && existsSync(WINDOWS_POWERSHELL) ? WINDOWS_POWERSHELL : undefined;
+function findPowerShell(): string | undefined {
+  const program = windowsProgram("WindowsPowerShell", "v1.0", "powershell.exe");
+  return process.platform === "win32" && existsSync(program) ? program : undefined;
+}
 
 /**
  * The command travels as Base64, since no quoting survives a Windows command line. `-EncodedCommand` would do that too,

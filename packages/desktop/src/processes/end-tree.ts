@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from "node:child_process";
-import path from "node:path";
+import { windowsProgram } from "./find-program";
 
 /**
  * Ends a program and what it started: politely at first, by force when the program is gone or its time is up.
@@ -16,7 +16,7 @@ export async function endTree(pid: number, exited: Promise<unknown>, tidyUpMs: n
   await exited;
 }
 
-/** For the end of the host, when nothing can be waited for any more. */
+/** For when nothing can be waited for, as at the end of the host. */
 export function endTreesNow(pids: readonly number[]): void {
   if (pids.length === 0) return;
   if (process.platform === "win32") {
@@ -36,9 +36,7 @@ function taskkillArguments(pids: readonly number[]): string[] {
   return ["/F", "/T", ...pids.flatMap((pid) => ["/PID", String(pid)])];
 }
 
-function taskkill(): string {
-  return path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", "taskkill.exe");
-}
+const taskkill = () => windowsProgram("taskkill.exe");
 
 /** False when nobody of the group is left. */
 function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {

@@ -3,23 +3,34 @@ import path from "node:path";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
+/** Windows calls programs by their names without these. */
+const WINDOWS_ENDINGS = [".exe", ".com", ".cmd", ".bat"];
+
 /**
  * Absolute path of a program on the PATH. Relative entries of the PATH are passed over, and so is the current
  * folder, which Windows would search first: a project folder must not decide which program runs.
  */
 export function findProgram(name: string, environment: Environment = process.env): string | undefined {
-  const isWindows = process.platform === "win32";
-  const extensions = isWindows && !/\.(exe|com|cmd|bat)$/i.test(name) ? [".exe", ".com"] : [""];
-  for (const folder of pathEntries(environment, isWindows)) {
-    for (const extension of extensions) {
-      const candidate = path.join(folder, name + extension);
-      if (isProgram(candidate)) return candidate;
-    }
+  for (const folder of pathEntries(environment)) {
+    const program = programAt(path.join(folder, name));
+    if (program) return program;
   }
   return undefined;
 }
 
-function pathEntries(environment: Environment, isWindows: boolean): string[] {
+/** With the ending that Windows lets people leave out. */
+export function programAt(file: string): string | undefined {
+  const isWhole = process.platform !== "win32" || WINDOWS_ENDINGS.includes(path.extname(file).toLowerCase());
+  return (isWhole ? [file] : WINDOWS_ENDINGS.map((ending) => file + ending)).find(isProgram);
+}
+
+/** One that Windows brings along. A search could find another of that name. */
+export function windowsProgram(...place: string[]): string {
+  return path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", ...place);
+}
+
+function pathEntries(environment: Environment): string[] {
+  const isWindows = process.platform === "win32";
   const name = isWindows ? Object.keys(environment).find((key) => key.toUpperCase() === "PATH") : "PATH";
   const entries = (name && environment[name])?.split(path.delimiter) ?? [];
   return entries.filter((entry) => path.isAbsolute(entry));

@@ -1,5 +1,6 @@
 export { environmentToShow } from "./environment-to-show";
-export { findProgram, type Environment } from "./find-program";
+export { endTreesNow } from "./end-tree";
+export { findProgram, windowsProgram, type Environment } from "./find-program";
 export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
 export { startDetached, type DetachedOptions } from "./start-detached";
 export {
@@ -9,3 +10,4 @@ export {
   type ProcessPlace,
   type StartOptions,
 } from "./start-process";
+export { commandLineOf, createJob, listListeners, listWindowsProcesses, type Job } from "./windows";

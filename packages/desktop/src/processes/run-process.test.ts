@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { findProgram, runProcess, startDetached, startProcess } from ".";
+import { batchArguments } from "./launch";
 
 let folder: string;
 beforeEach(async () => {
@@ -32,6 +33,12 @@ test("a missing program and a missing folder are told apart", async () => {
   await expect(runProcess(process.execPath, [], { cwd: path.join(folder, "gone") })).rejects.toMatchObject({
     code: "ENOTDIR",
   });
+});
+
+test("a batch file gets its arguments whole, and none of them is a command", () => {
+  const line = batchArguments("C:\\Program Files\\npx.cmd", ["-y", 'a"&calc', "%PATH%", "C:\\文档\\"]).at(-1);
+  expect(line).toBe(`""C:\\Program Files\\npx.cmd" "-y" "a""&calc" "%%cd:~,%PATH%%cd:~,%" "C:\\文档\\\\""`);
+  expect(() => batchArguments("npx.cmd", ["a\nb"])).toThrow("换行");
 });
 
 describe.skipIf(process.platform === "win32")("ending", () => {

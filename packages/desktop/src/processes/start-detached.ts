@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
-import { hasStarted, resolveProgram, type ProcessPlace } from "./start-process";
+import { launchOf } from "./launch";
+import { hasStarted, type ProcessPlace } from "./start-process";
 
 export interface DetachedOptions extends ProcessPlace {
   /** Watches the program for this long, to learn of one that fails at once. */
@@ -15,11 +16,13 @@ export async function startDetached(
   args: readonly string[],
   { cwd, env, watchMs = 0 }: DetachedOptions = {},
 ): Promise<number | undefined> {
-  const child = spawn(resolveProgram(command, env), args, {
+  const launch = launchOf(command, args, env);
+  const child = spawn(launch.command, launch.args, {
     cwd,
     env: env as NodeJS.ProcessEnv | undefined,
     stdio: "ignore",
     detached: true,
+    windowsVerbatimArguments: launch.isVerbatim,
   });
   const exitCode = new Promise<number | undefined>((resolve) => child.once("exit", (code) => resolve(code ?? -1)));
   await hasStarted(child, command, cwd);

@@ -1,9 +1,10 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
-import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { endTree, endTreesNow, hasTree } from "./end-tree";
-import { findProgram, type Environment } from "./find-program";
+import type { Environment } from "./find-program";
+import { launchOf } from "./launch";
+import type { Job } from "./windows";
 
 export interface ProcessPlace {
   cwd?: string;
@@ -14,8 +15,8 @@ export interface ProcessPlace {
 export interface StartOptions extends ProcessPlace {
   /** The program can read it once from file descriptor 3. Unlike a variable, it is not passed on to others. */
   secret?: string;
-  /** On Windows: the arguments are passed on without quotes of ours. */
-  isVerbatim?: boolean;
+  /** On Windows: it and all that it starts belong to this one. */
+  job?: Job | undefined;
 }
 
 export interface ProcessExit {
@@ -46,17 +47,20 @@ process.on("exit", () => endTreesNow([...running]));
 export async function startProcess(
   command: string,
   args: readonly string[],
-  { cwd, env, secret, isVerbatim = false }: StartOptions = {},
+  { cwd, env, secret, job }: StartOptions = {},
 ): Promise<OwnedProcess> {
-  const child = spawn(resolveProgram(command, env), args, {
+  const launch = launchOf(command, args, env);
+  const child = spawn(launch.command, launch.args, {
     cwd,
     env: env as NodeJS.ProcessEnv | undefined,
     stdio: secret === undefined ? "pipe" : ["pipe", "pipe", "pipe", "pipe"],
     windowsHide: true,
-    windowsVerbatimArguments: isVerbatim,
+    windowsVerbatimArguments: launch.isVerbatim,
     // A process group of its own, so that all of it can be ended at once.
     detached: process.platform !== "win32",
   });
+  // At once, before it can start anybody.
+  if (child.pid !== undefined) job?.add(child.pid);
   const exited = new Promise<ProcessExit>((resolve) => {
     child.once("exit", (exitCode, signal) => resolve({ exitCode, signal }));
   });
@@ -82,14 +86,6 @@ export async function startProcess(
     // The id of a tree that is gone may belong to somebody else by now.
     stop: () => (isTreeGone ? exited.then(() => {}) : (stopping ??= endTree(pid, exited, tidyUpMs))),
   };
-}
-
-/** Throws an error with the code "ENOENT" when there is no such program. */
-export function resolveProgram(command: string, env?: Environment): string {
-  if (path.isAbsolute(command)) return command;
-  const program = path.basename(command) === command ? findProgram(command, env) : undefined;
-  if (!program) throw Object.assign(new Error(`找不到程序“${command}”`), { code: "ENOENT" });
-  return program;
 }
 
 export function hasStarted(child: ChildProcess, command: string, cwd: string | undefined): Promise<void> {

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { uptime } from "node:os";
+import { listWindowsProcesses } from "@riziro/desktop/processes";
 import { errorCode } from "../files/error-code";
 
 /** Whether a process runs. One that has ended and was never collected by its parent does not. */
@@ -27,9 +28,8 @@ function processState(pid: number): string {
 export function startTimeOf(pid: number): number | undefined {
   try {
     if (process.platform === "linux") return lastBootTime() + Number(statusFields(pid)[19]) * TICK_MS;
-    if (process.platform !== "win32") return Date.parse(askPs("lstart", pid)) || undefined;
-    const script = `(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CreationDate.ToUniversalTime().ToString('o')`;
-    return Date.parse(ask("powershell.exe", ["-NoProfile", "-NonInteractive", "-Command", script])) || undefined;
+    if (process.platform === "win32") return listWindowsProcesses().find((one) => one.pid === pid)?.startedAt;
+    return Date.parse(askPs("lstart", pid)) || undefined;
   } catch {
     return undefined;
   }
@@ -44,11 +44,10 @@ function statusFields(pid: number): string[] {
   return status.slice(status.lastIndexOf(")") + 2).split(" ");
 }
 
-const askPs = (field: string, pid: number) => ask("/bin/ps", ["-o", `${field}=`, "-p", String(pid)]);
-
-function ask(program: string, args: string[]): string {
+function askPs(field: string, pid: number): string {
   const env = { ...process.env, LC_ALL: "C" };
-  return execFileSync(program, args, { encoding: "utf8", timeout: 5000, env, windowsHide: true }).trim();
+  const args = ["-o", `${field}=`, "-p", String(pid)];
+  return execFileSync("/bin/ps", args, { encoding: "utf8", timeout: 5000, env }).trim();
 }
 
 /** Milliseconds since the epoch. */

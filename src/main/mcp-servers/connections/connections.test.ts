@@ -10,7 +10,6 @@ import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createMcpConnections } from ".";
 import { testMcpServerConnection } from "../test-server";
-import { batchArguments } from "./batch-file";
 import { classifyMcpFailure } from "./failure";
 
 const PROGRAM = join(import.meta.dirname, "../testing/server-program.mjs");
@@ -163,12 +162,6 @@ test.each([
   [new Error("嗯"), "unknown"],
 ])("%s is %s", (error, kind) => {
   expect(classifyMcpFailure(error)).toBe(kind);
-});
-
-test("a batch file gets its arguments whole, and none of them is a command", () => {
-  const line = batchArguments("C:\\Program Files\\npx.cmd", ["-y", 'a"&calc', "%PATH%", "C:\\文档\\"]).at(-1);
-  expect(line).toBe(`""C:\\Program Files\\npx.cmd" "-y" "a""&calc" "%%cd:~,%PATH%%cd:~,%" "C:\\文档\\\\""`);
-  expect(() => batchArguments("npx.cmd", ["a\nb"])).toThrow("换行");
 });
 
 test("a server that we manage is started anew with new credentials", async () => {

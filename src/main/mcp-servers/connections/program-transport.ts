@@ -7,7 +7,6 @@ import type { OwnedProcess } from "@riziro/desktop/processes";
 import { errorCode } from "@riziro/session-store/files";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
-import { launchOf } from "./batch-file";
 import { McpFailure } from "./failure";
 import { leaveTimeToOthers } from "./leave-time";
 import type { McpLibrary } from "./library";
@@ -60,8 +59,7 @@ export function createProgramTransport(
     },
     async start() {
       const { command, args, env, cwd } = program;
-      const { isVerbatim = false, ...launch } = launchOf(command, args, env);
-      child = await scope.start(launch.command, launch.args, { env, cwd, isVerbatim }).catch((error: Error) => {
+      child = await scope.start(command, args, { env, cwd }).catch((error: Error) => {
         throw errorCode(error) === "ENOENT" ? missing(program.repeatable(command), error) : error;
       });
       const { stdout } = child;

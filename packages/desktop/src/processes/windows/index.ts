@@ -1,0 +1,2 @@
+export { createJob, type Job } from "./job";
+export { commandLineOf, listListeners, listWindowsProcesses, type WindowsProcess } from "./table";

@@ -1,0 +1,35 @@
+import { once } from "node:events";
+import { createServer, type AddressInfo } from "node:net";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { commandLineOf, createJob, listListeners, listWindowsProcesses, startProcess } from "..";
+
+const isRunning = (pid: number) => listWindowsProcesses().some((one) => one.pid === pid);
+
+describe.runIf(process.platform === "win32")("asked of Windows itself", () => {
+  test("this process, since when it runs, how it was started, and where it listens", async () => {
+    const own = listWindowsProcesses().find(({ pid }) => pid === process.pid)!;
+    expect(own.parent).toBe(process.ppid);
+    expect(Math.abs(own.startedAt - performance.timeOrigin)).toBeLessThan(2_000);
+    expect(commandLineOf(process.pid)).toContain("node.exe");
+    for (const address of ["127.0.0.1", "::1"]) {
+      const server = createServer().listen(0, address);
+      onTestFinished(() => void server.close());
+      await once(server, "listening");
+      expect(listListeners()).toContainEqual({ pid: process.pid, port: (server.address() as AddressInfo).port });
+    }
+  });
+
+  test("a job knows whom a program has left behind, and ends them", async () => {
+    const leavesOne = `const { spawn } = require("node:child_process");
+      const child = spawn(process.execPath, ["-e", "setTimeout(() => {}, 60000)"], { detached: true, stdio: "ignore" });
+      console.log(child.pid); child.unref();`;
+    const job = createJob();
+    const program = await startProcess(process.execPath, ["-e", leavesOne], { job });
+    const left = Number((await once(program.stdout, "data"))[0]);
+    await program.exited;
+    expect(job.members()).toEqual([left]);
+    expect(isRunning(left)).toBe(true);
+    job.close();
+    await vi.waitFor(() => expect(isRunning(left)).toBe(false));
+  });
+});
