@@ -49,13 +49,14 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   await page.getByText("staff-1 的昵称想使用「钉钉助手」").waitFor();
   expect(dingtalk.answers).toEqual([]);
   await page.getByRole("button", { name: "允许", exact: true }).click();
-  await page.getByText("已连接 · 1 人可以使用").waitFor();
+  await page.getByText("已连接 · staff-1 的昵称可以使用").waitFor();
 
   provider.play(reply({ say: "周报在桌上" }));
   await dingtalk.write({ text: "周报在哪里", pictures: [pngOf([200, 80, 40])] });
   await expect.poll(() => dingtalk.answersIn("cid-1").at(-1)).toBe("周报在桌上");
   await page.getByRole("button", { name: "刷新" }).click();
   await page.getByRole("button", { name: "解除绑定" }).waitFor();
+  await page.getByRole("combobox", { name: "单聊会话" }).getByText("钉钉-钉钉助手会话").first().waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("钉钉-钉钉助手会话").first().click();
   await messagesOf(page, "assistant").getByText("周报在桌上").waitFor();

@@ -80,8 +80,9 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   function say(chatId: string, { msg_type, content, uuid }: Fields, parent?: string): Fields {
     const known = taken.get(String(uuid));
     if (uuid && known) return { code: 0, msg: "success", data: known };
-    const given = JSON.parse(String(content)) as { data?: { card_id: string }; image_key?: string };
-    if (msg_type === "image" && !files.has(given.image_key ?? "")) throw new Error("image_key is invalid");
+    const given = JSON.parse(String(content)) as { data?: { card_id: string }; image_key?: string; file_key?: string };
+    const isSent = msg_type === "image" || msg_type === "file";
+    if (isSent && !files.has(given[`${msg_type}_key`] ?? "")) throw new Error(`${msg_type}_key is invalid`);
     if (msg_type === "interactive" && !given.data?.card_id) checkCard(String(content));
     const message: SaidMessage = {
       message_id: `om_${randomUUID()}`,
@@ -159,6 +160,14 @@ export async function startFeishuService(app: { appId: string; appSecret: string
         const image_key = `img_v3_${randomUUID()}`;
         files.set(image_key, Buffer.from(body));
         return done({ image_key });
+      }
+      case "POST im/files": {
+        const form =
+          /name="file_type"\r\n\r\n(opus|mp4|pdf|doc|xls|ppt|stream)\r\n[^]*name="file_name"[^]*name="file"; filename="/;
+        if (!isForm || !form.test(body)) return refuse(234001, "Invalid request param.");
+        const file_key = `file_v3_${randomUUID()}`;
+        files.set(file_key, Buffer.from(body));
+        return done({ file_key });
       }
       case "GET im/messages/:id":
         return done({ items: messages.filter((message) => message.message_id === id).map(listed) });

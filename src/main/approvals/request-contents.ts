@@ -31,6 +31,7 @@ const actions = new Map([
   ["inspect_file_preview", "查看演示文稿"],
   ["inspect_preview", "查看文件"],
   ["send_local_image", "发送图片"],
+  ["mcp__messenger__send_file", "发送文件"],
   ["Agent", "委派子任务"],
   ["mcp__feishu_chat__fetch_group_chat_history", "读取群聊记录"],
 ]);

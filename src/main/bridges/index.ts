@@ -21,8 +21,9 @@ import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-n
 import { createHistoryTool } from "./feishu/history";
 import { createSessionMirrors } from "./feishu/mirrors";
 import { createAppRegistrations } from "./feishu/registration";
-import type { Platform, PlatformBot } from "./platform";
-import type { BridgesPorts } from "./ports";
+import { createFileTool } from "./file-tool";
+import type { Platform, PlatformBot, SentFile } from "./platform";
+import type { AgentPlace, BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 import { createWeChat, formOfWeChat } from "./wechat";
 import { createWeChatAccount } from "./wechat/account";
@@ -78,6 +79,24 @@ export function createBridges(ports: BridgesPorts) {
   const registrations = createAppRegistrations({ http, address: addresses.feishu, isTriedOut });
   const mirrors = createSessionMirrors({ ...ports, bots: feishu });
 
+  async function sendFile(sessionId: string, file: SentFile): Promise<string | undefined> {
+    const what = file.kind === "image" ? "图片" : "文件";
+    for (const bots of all) {
+      const chat = bots.followedIn(sessionId);
+      if (!chat) continue;
+      const place: PlatformBot | undefined = bots.voiceOf(chat.botId);
+      const left = `${what}只在电脑上的会话里，请把要点写进回复。`;
+      if (!place?.sendFile) return `对方在${bots.label}里，那里收不到${what}。${left}`;
+      try {
+        await place.sendFile(chat.chatId, file);
+        return `${what}已附加到本轮回复，并已发到对方的${bots.label}聊天。`;
+      } catch (error) {
+        return `${what}没能发到对方的${bots.label}聊天：${messageOf(error)}。${left}`;
+      }
+    }
+    return undefined;
+  }
+
   return {
     async start(): Promise<void> {
       selfHealing.start();
@@ -98,34 +117,37 @@ export function createBridges(ports: BridgesPorts) {
           status === "connected" ? `${label}机器人「${botName}」` : [],
         ),
       ),
+    /** What the person prepares before they leave can be begun from the phone. */
+    sessionMade: mirrors.ensureGroup,
     companions: [
       mirrors.companion,
       ...all.map(({ source, joinTurn: join }): TurnListener => ({ name: `${source} 聊天`, join })),
     ],
     /** An agent that works for a group can read what was said there before. */
-    toolsFor({ sessionId }: { sessionId: string }): AgentTool[] {
-      const { botId, chatId } = feishu.chatServedBy(sessionId) ?? {};
-      if (!botId || !chatId || feishu.bindingsOf(botId).get(chatId)?.chatType !== "group") return [];
-      const place = feishu.voiceOf(botId);
-      return place ? [createHistoryTool(place, chatId)] : [];
-    },
-    /** To who follows the session in a chat. Gives what its agent is told; undefined when nobody does. */
-    async showPicture(sessionId: string, picture: { name: string; bytes: Uint8Array }): Promise<string | undefined> {
-      for (const bots of all) {
-        const chat = bots.followedIn(sessionId);
-        if (!chat) continue;
-        const place: PlatformBot | undefined = bots.voiceOf(chat.botId);
-        const left = "图片只在电脑上的会话里，请把要点写进回复。";
-        if (!place?.showPicture) return `对方在${bots.label}里，那里收不到图片。${left}`;
-        try {
-          await place.showPicture(chat.chatId, picture);
-          return `图片已附加到本轮回复，并已发到对方的${bots.label}聊天。`;
-        } catch (error) {
-          return `图片没能发到对方的${bots.label}聊天：${messageOf(error)}。${left}`;
-        }
+    historyToolsFor({ sessionId }: AgentPlace): AgentTool[] {
+      const groups = feishu.chatsOf(sessionId).filter(({ chatType }) => chatType === "group");
+      if (!groups.some(({ botId }) => feishu.voiceOf(botId))) return [];
+      /** Which of them has asked is certain once the turn runs. */
+      function groupServed() {
+        const served = feishu.chatServedBy(sessionId);
+        const group = groups.find(({ botId, chatId }) => botId === served?.botId && chatId === served.chatId);
+        const place = group && feishu.voiceOf(group.botId);
+        return place && { ...place, chatId: group.chatId };
       }
-      return undefined;
+      return [createHistoryTool(groupServed)];
     },
+    /** Who reads its replies in a chat opens no file on this computer. */
+    fileToolsFor: (turn: AgentPlace): AgentTool[] =>
+      all.some((bots) => bots.chatsOf(turn.sessionId).length > 0)
+        ? [
+            createFileTool({
+              read: (path) => ports.readFile(path, turn),
+              send: (file) => sendFile(turn.sessionId, file),
+            }),
+          ]
+        : [],
+    /** To who follows the session in a chat. Gives what its agent is told; undefined when nobody does. */
+    sendFile,
     reportAutomation: (end: AutomationEnd) =>
       sendAutomationNotices({ bots: feishu, readMessages: ports.sessions.readMessages }, end),
     /** Where automations can report. */
@@ -143,7 +165,6 @@ export function createBridges(ports: BridgesPorts) {
     registerHandlers(messages: PageMessages): void {
       registerBotHandlers(messages, "dingtalk", dingtalk, dingTalkApps);
       registerBotHandlers(messages, "feishu", feishu, feishuApps, registrations);
-      messages.handle("feishu:update-binding", (_, change) => feishu.updateBinding(change));
       registrations.registerHandlers(messages);
       weChatAccount.registerHandlers(messages);
       messages.handle("bots:list-places", () => ({

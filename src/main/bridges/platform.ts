@@ -38,8 +38,8 @@ export interface JoiningBot {
 /** What a platform has to know of a bot after a restart too. It seals what is secret. */
 export interface BotMemory {
   read(): Readonly<Record<string, unknown>>;
-  /** No message is lost because a full disk does not take this. */
-  write(memory: Readonly<Record<string, unknown>>): void;
+  /** What is not named stays. No message is lost because a full disk does not take this. */
+  write(changes: Readonly<Record<string, unknown>>): void;
 }
 
 export interface PlatformBot {
@@ -51,8 +51,8 @@ export interface PlatformBot {
   admitted?(message: HeardMessage): void;
   /** A message from its record. Undefined when nothing can be made of it. */
   read(record: unknown): HeardMessage | undefined;
-  /** Without it the platform takes no pictures of a bot. */
-  showPicture?(chatId: string, picture: { name: string; bytes: Uint8Array }): Promise<void>;
+  /** Without it the platform takes no files of a bot. */
+  sendFile?(chatId: string, file: SentFile): Promise<void>;
   /** A command's answer as a card. Without it everybody reads text. */
   show?(chatId: string, answer: ChatAnswer): Promise<void>;
   /** Shows a turn while it runs. Without it, or when it rejects, the reply comes as text when there is one. */
@@ -110,6 +110,12 @@ export interface HeardMessage {
   /** "group" for a chat of several people. */
   chatType?: string | undefined;
   groupName?: string | undefined;
+}
+
+export interface SentFile {
+  kind: HeardFile["kind"];
+  name: string;
+  bytes: Uint8Array;
 }
 
 export interface HeardFile {

@@ -13,6 +13,11 @@ import type { AppSettings } from "@riziro/shared/settings";
 import type { Approvals } from "../approvals";
 import type { AskedCore, SharedPerson, SharedRuns, SharedSessions } from "../core";
 
+export interface AgentPlace {
+  sessionId: string;
+  cwd: string;
+}
+
 export interface BridgesPorts {
   layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath" | "feishuConfigPath" | "weChatConfigPath">;
   secrets: SecretBox;
@@ -21,7 +26,7 @@ export interface BridgesPorts {
   presence: Pick<DesktopRuntime["presence"], "onPower" | "keepAwake">;
   settings(): Pick<
     AppSettings,
-    "agentChannelId" | "agentModelId" | "botWorkspaceId" | "agentRuntime" | "feishuSessionMirror"
+    "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "botWorkspaceId" | "agentRuntime" | "feishuSessionMirror"
   >;
   onSettingsChanged(listener: () => void): () => void;
   listChannels(): readonly BotChannel[];
@@ -50,6 +55,8 @@ export interface BridgesPorts {
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
   /** Under names that are free in the session's folder. */
   saveSessionFiles(sessionId: string, files: DroppedFile[]): Promise<SavedFile[]>;
+  /** What an agent names. Fails, in words for the model, for what its session may not hand out. */
+  readFile(path: string, place: AgentPlace): Promise<{ name: string; bytes: Uint8Array }>;
   /** Where each platform is. Another one than its own only serves who tries this out. */
   addresses: { dingtalk: string; feishu: string; wechat: string };
 }

@@ -17,8 +17,12 @@ export type DesktopAnswers = {
   ) => AnswerOf<Name> | Promise<AnswerOf<Name>>;
 };
 
+/** They hear what pages were answered, by whoever it was. */
+export type AnswerListeners = { [Name in RequestName]?: (answer: AnswerOf<Name>) => void };
+
 interface Desktop {
   answers?: DesktopAnswers;
+  listeners?: AnswerListeners;
   borrowing?: Borrowing;
   stagedFiles?: StagedFiles;
 }
@@ -35,7 +39,7 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
       if (!service) return messages.handle(name, handler);
       const family = coreFamilies[service.family];
       const refusal = (reason: string) => new Error(`${family.refusalPrefix ?? ""}${reason}`);
-      return messages.handle(name, (request, ...sent) => {
+      const answered: typeof handler = (request, ...sent) => {
         const windowId = "window" in request ? request.window.id : undefined;
         const selection = targets.selection(windowId);
         const { scope, rest: args } = takeScope(service, sent);
@@ -63,6 +67,12 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
         // A window may still show what another machine has; here a file of that name is another one.
         if (!isForCore && !isOfDesktop && args.some(namesCoreSession)) throw refusal("会话不属于当前 Core");
         return handler(request, ...(args as typeof sent));
+      };
+      return messages.handle(name, (...asked) => {
+        const answer = answered(...asked);
+        const hear = desktop.listeners?.[name] as ((answer: unknown) => void) | undefined;
+        if (hear) Promise.resolve(answer).then(hear, () => {});
+        return answer;
       });
     },
   };

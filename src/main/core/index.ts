@@ -33,7 +33,7 @@ import type { RunStream } from "../runs";
 import type { AccountKeeper } from "../account";
 import type { ChannelKeeper, ChannelLogin } from "../channels";
 import { createCoreAccount } from "./account";
-import { answeredByOwner, type DesktopAnswers } from "./answered-by-owner";
+import { answeredByOwner, type AnswerListeners, type DesktopAnswers } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
 import { createAskedCore, type AskedCore } from "./asked-core";
 import { createCoresElsewhere, type CoresElsewhere } from "./elsewhere";
@@ -106,6 +106,8 @@ export interface Core {
   emitEvent(sessionId: string, event: RiziroEvent): void;
   /** What a feature does on this desktop although a Core owns the data, for which it asks. */
   answerOnDesktop(answers: DesktopAnswers): void;
+  /** Hears what pages were answered, by a Core or by this desktop. */
+  onAnswered(listeners: AnswerListeners): void;
   askFor(window: DesktopWindow): AskForWindow;
   keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
   /** The agents of a Core may use them in the windows of their sessions. */
@@ -214,6 +216,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     changed: () => surroundings.get().accountChanged(),
   });
   const tellOfCore = keepNewsApart(desktop.messages, targets);
+  const answerListeners: AnswerListeners = {};
   const desktopAnswers: DesktopAnswers = {
     ...createProfileAccess(targets),
     ...chosenFiles.answers,
@@ -257,6 +260,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     accountKeeper: () => (coreHasData() ? account.keeper : undefined),
     emitEvent,
     answerOnDesktop: (answers) => void Object.assign(desktopAnswers, answers),
+    onAnswered: (listeners) => void Object.assign(answerListeners, listeners),
     askFor: (window) => askingFor(targets, window.id),
     keeperOfLogin: (window, login) => keeperOfLogin(targets, window, login),
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
@@ -276,6 +280,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       answeredByOwner(messages, targets, {
         stagedFiles,
         answers: desktopAnswers,
+        listeners: answerListeners,
         borrowing: createBorrowing(targets, stagedFiles),
       }),
     follow: (listener) => void listeners.push(listener),

@@ -9,7 +9,7 @@ import type { Files } from "./interface";
 import { registerFileHandlers } from "./handlers";
 import { readFolder } from "./folder-upload";
 import type { FilesPorts } from "./ports";
-import { createPictureReader } from "./local-picture";
+import { createLocalFileReader } from "./local-file";
 import { createMovedFileFinder, createPathFinder, isThere } from "./path-finder";
 import { createReach, normalizeFileAccess } from "./reach";
 import { createWorkspaceFileSearch } from "./search/workspace-files";
@@ -51,7 +51,7 @@ export function createFiles(ports: FilesPorts) {
     safetyCheck: reach.safetyCheck,
     keptCheck: reach.keptCheck,
     repositoryReach: reach.repositoryReach,
-    readPicture: createPictureReader(reach),
+    ...createLocalFileReader(reach),
     follow,
     onChanged: (listener) => void listeners.push(listener),
     worktreeSourcesOf: (slug) => configs.read(reach.knownWorkspace(slug)),

@@ -1,8 +1,11 @@
 import type { FileAccess, WorktreeRepo } from "@riziro/shared/messages";
 
-export interface LocalPicture {
+export interface LocalFile {
   bytes: Uint8Array;
   name: string;
+}
+
+export interface LocalPicture extends LocalFile {
   mediaType: string;
 }
 
@@ -46,6 +49,8 @@ export interface Files {
 
   /** A picture that an agent names. Fails, in words for the model, for what its session may not read. */
   readPicture(path: string, session: { sessionId: string; cwd: string }): Promise<LocalPicture>;
+  /** The same for any file that an agent hands out. */
+  readFile(path: string, session: { sessionId: string; cwd: string }): Promise<LocalFile>;
 
   /** A page shows the session's files, and those of these real folders: it is told from now on when they change. */
   follow(access: unknown, ...folders: string[]): Promise<void>;

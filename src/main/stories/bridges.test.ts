@@ -50,6 +50,8 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
   expect(answersIn()).toEqual([]);
 
   await host.page.call("bots:decline-sender", "dingtalk", botId, "staff-1");
+  await host.restart();
+  await until(() => dingtalk.lineCount() === 1);
   await dingtalk.write({ text: "在吗" });
   expect((await status()).refusedSenders).toEqual([]);
   await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-1");
@@ -214,6 +216,9 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
   await answered("还在");
   expect(answersIn().filter((text) => text === "收到")).toHaveLength(1);
   expect(await host.page.call("dingtalk:list-bindings")).toMatchObject([{ chatId: "cid-1", userId: "staff-1" }]);
+  const { id: workspaceId } = await host.page.call("agent:create-workspace", "别处");
+  const moved = await host.page.call("dingtalk:update-binding", { chatId: "cid-1", workspaceId });
+  expect(moved).toMatchObject({ botName: "小助手", workspaceId, sessionId: "" });
 
   // What was accepted and not answered is told, or taken up again.
   host.provider.play({ steps: ["silence"] });

@@ -49,6 +49,7 @@ test.each<AgentRuntime>(["pi", "claude"])(
     await until(async () => (await status()).refusedSenders?.length);
     expect((await status()).refusedSenders).toMatchObject([{ userId: "ou_1", name: "ou_1 的名字" }]);
     await host.page.call("bots:allow-sender", "feishu", botId, "ou_1");
+    expect((await status()).names).toEqual({ ou_1: "ou_1 的名字" });
 
     host.provider.play(
       { steps: [{ say: "我看看。" }, { call: "Bash", with: { command: "touch 周报.md" } }] },
@@ -143,16 +144,27 @@ test("who goes on in another session does not wait for what the one before works
   await answered("Agent 已中断");
 });
 
-// The desktop keeps the chats of turns, and a Core runs the tool.
-test.skipIf(process.env.ON_CORE)("a picture that the agent sends arrives in the chat", async () => {
+test("pictures and files that the agent sends arrive in the chat", async () => {
   await startWithBot("pi");
   writeFileSync(join(host.cwd, "图.png"), PICTURE);
-  const send = { steps: [{ call: "send_local_image", with: { path: "图.png" } }] };
-  host.provider.play(send, { steps: [{ say: "发了" }] });
-  await feishu.write({ text: "把图发给我" });
+  writeFileSync(join(host.cwd, "周报（终稿）.docx"), "周报");
+  const file = (path: string) => ({ steps: [{ call: "mcp__messenger__send_file", with: { path } }] });
+  host.provider.play(
+    { steps: [{ call: "send_local_image", with: { path: "图.png" } }] },
+    file("周报（终稿）.docx"),
+    file("/etc/hostname"),
+    { steps: [{ say: "发了" }] },
+  );
+  await feishu.write({ text: "把图和周报发给我" });
   await answered("发了");
-  expect(feishu.messages.filter(({ msg_type }) => msg_type === "image")).toMatchObject([{ chat_id: "oc_direct" }]);
-  expect(host.asked().at(-1)!.includes("已发到对方的飞书聊天")).toBe(true);
+  const sent = feishu.messages.filter(({ msg_type }) => msg_type === "image" || msg_type === "file");
+  expect(sent.map(({ msg_type, chat_id }) => [msg_type, chat_id])).toEqual([
+    ["image", "oc_direct"],
+    ["file", "oc_direct"],
+  ]);
+  expect(host.asked().at(-1)!).toMatch(
+    /图片已附加到本轮回复，并已发到[^]*文件已附加到本轮回复，并已发到[^]*文件路径不在当前会话或用户已授权目录内/,
+  );
 });
 
 test("a bot that is removed leaves no card that says for ever that its agent works", async () => {
@@ -205,6 +217,9 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   await answered("测过了", chatId);
   expect(host.asked().at(-1)).toContain("改一下");
   await until(() => host.events("run_idle").length === 2);
+  // What is prepared before one leaves can be begun there.
+  await host.page.call("agent:create-session", "明天的事", host.channelId, host.workspace.id, MODEL);
+  await until(() => [...feishu.groups.values()].some(({ name }) => name.startsWith("明天的事 · ")));
   await host.page.call("agent:update-title", host.sessionId, "修复登录");
   host.provider.play({ steps: [{ say: "登录好了" }] });
   await host.turn("还有登录");
@@ -342,31 +357,27 @@ test("work at the computer is shown to nobody who may no longer use the bot", as
   expect(answersIn(first)).toHaveLength(1);
 });
 
-// A Core does not know which of two groups a turn is for, and then gives the agent neither.
-test.skipIf(process.env.ON_CORE)(
-  "an agent reads back in the group that it works for, and a refusal is no silence",
-  async () => {
-    await startWithBot("pi");
-    const tool = "mcp__feishu_chat__fetch_group_chat_history";
-    feishu.groups.set("oc_group", { name: "周会", people: { ou_1: "王一", ou_2: "李二" } });
-    await feishu.write({ chatId: "oc_group", text: "/new", mentions: [BOT_OPEN_ID] });
-    await answered("创建", "oc_group");
-    const other = "oc_other";
-    feishu.groups.set(other, { name: "例会", people: { ou_1: "王一", ou_2: "李二" } });
-    await feishu.write({ chatId: other, from: "ou_2", text: "周六交报告" });
-    await feishu.write({ chatId: other, text: "/switch 1", mentions: [BOT_OPEN_ID] });
-    await answered("已切换到", other);
-    host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "周六" }] });
-    await feishu.write({ chatId: other, text: "这里说了什么", mentions: [BOT_OPEN_ID] });
-    await answered("周六", other);
-    expect(host.asked().at(-1)!.includes("李二: 周六交报告")).toBe(true);
-    feishu.refuse("GET im/messages");
-    host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "看不到" }] });
-    await feishu.write({ chatId: other, text: "再看看", mentions: [BOT_OPEN_ID] });
-    await answered("看不到", other);
-    expect(host.asked().at(-1)!.includes("不代表群里没有消息")).toBe(true);
-  },
-);
+test("an agent reads back in the group that it works for, and a refusal is no silence", async () => {
+  await startWithBot("pi");
+  const tool = "mcp__feishu_chat__fetch_group_chat_history";
+  feishu.groups.set("oc_group", { name: "周会", people: { ou_1: "王一", ou_2: "李二" } });
+  await feishu.write({ chatId: "oc_group", text: "/new", mentions: [BOT_OPEN_ID] });
+  await answered("创建", "oc_group");
+  const other = "oc_other";
+  feishu.groups.set(other, { name: "例会", people: { ou_1: "王一", ou_2: "李二" } });
+  await feishu.write({ chatId: other, from: "ou_2", text: "周六交报告" });
+  await feishu.write({ chatId: other, text: "/switch 1", mentions: [BOT_OPEN_ID] });
+  await answered("已切换到", other);
+  host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "周六" }] });
+  await feishu.write({ chatId: other, text: "这里说了什么", mentions: [BOT_OPEN_ID] });
+  await answered("周六", other);
+  expect(host.asked().at(-1)!.includes("李二: 周六交报告")).toBe(true);
+  feishu.refuse("GET im/messages");
+  host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "看不到" }] });
+  await feishu.write({ chatId: other, text: "再看看", mentions: [BOT_OPEN_ID] });
+  await answered("看不到", other);
+  expect(host.asked().at(-1)!.includes("不代表群里没有消息")).toBe(true);
+});
 
 test("an automation reports to a group, whose agent can look back", async () => {
   await startWithBot("pi");

@@ -1,5 +1,5 @@
 /** A person scans a code, and writes to their agent from WeChat. */
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import type { WeChatBridgeState } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -119,7 +119,10 @@ test("a login that has run out is told, and another one helps", async () => {
   await logIn("wx-next");
   wechat.write({ text: "/now" });
   await until(async () => (await state()).refusedSenders?.some(({ userId }) => userId === "wx-owner"));
+  const placeOf = () => readdirSync(host.layout.configDir).filter((name) => name.includes("wechat-metadata"));
+  expect(placeOf()).not.toEqual([]);
   await host.page.call("wechat:logout");
+  expect(placeOf()).toEqual([]);
   expect(await host.page.call("wechat:get-config")).toEqual({ enabled: false, credentials: null });
   await expect(host.page.call("wechat:save-config", { enabled: true })).rejects.toThrow("请先扫码登录");
 });

@@ -49,6 +49,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...need
         open: (window) => window.send("settings:show-connection", platform),
       }),
     saveSessionFiles: sessions.saveSessionFiles,
+    readFile: areas.files.readFile,
     addresses: {
       dingtalk: addresses.messengers.dingtalk || DINGTALK_ADDRESS,
       feishu: addresses.messengers.feishu || FEISHU_ADDRESS,
@@ -56,10 +57,14 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...need
     },
   });
   areas.standby.push(bridges.listening);
-  areas.pictureViewers.push(bridges.showPicture);
+  areas.pictureViewers.push((sessionId, picture) => bridges.sendFile(sessionId, { kind: "image", ...picture }));
   bridges.registerHandlers(desktop.messages);
+  core.onAnswered({ "agent:create-session": (session) => void bridges.sessionMade(session) });
   bridges.companions.forEach(shared.accompany);
-  runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });
+  runs.addTools(
+    { name: "feishu_chat", toolsFor: bridges.historyToolsFor },
+    { name: "messenger", toolsFor: bridges.fileToolsFor },
+  );
   automations.connectMessenger({ report: bridges.reportAutomation, listChats: bridges.listChats });
   carried.documents.push(...bridges.carried);
   startup.push({ label: "startAllBridges", kind: "after-start", afterMs: 0, run: bridges.start });

@@ -60,6 +60,7 @@ export const messagingBridgeMessages = {
   "dingtalk:remove-bot": request<[botId: string], boolean>().as("removeDingTalkBot"),
   "dingtalk:get-multi-status": request<[], { bots: Record<string, BotStatus> }>().as("getDingTalkMultiStatus"),
   "dingtalk:list-bindings": request<[], ImChatBinding[]>().as("listDingTalkBindings"),
+  "dingtalk:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateDingTalkBinding"),
   "dingtalk:remove-binding": request<[chatId: string, botId?: string], boolean>().as("removeDingTalkBinding"),
   "dingtalk:status-changed": push<[status: BotStatus]>().as("onDingTalkStatusChanged"),
 
@@ -71,6 +72,7 @@ export const messagingBridgeMessages = {
   "wechat:logout": request<[], void>().as("logoutWeChat"),
   "wechat:get-status": request<[], WeChatBridgeState>().as("getWeChatStatus"),
   "wechat:list-bindings": request<[], ImChatBinding[]>().as("listWeChatBindings"),
+  "wechat:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateWeChatBinding"),
   "wechat:remove-binding": request<[chatId: string], boolean>().as("removeWeChatBinding"),
   "wechat:status-changed": push<[state: WeChatBridgeState]>().as("onWeChatStatusChanged"),
 

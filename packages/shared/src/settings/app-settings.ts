@@ -38,7 +38,7 @@ export interface AppSettings {
   agentChannelIds?: string[];
   /** The one that the main window showed last. */
   agentWorkspaceId?: string;
-  /** Where chats with bots begin whose bot names none. */
+  /** Where chats with bots begin whose bot names none. Without it they begin where the person works. */
   botWorkspaceId?: string;
   agentEffort?: string;
   /** For each turn of an agent: replies of the model, and dollars. 0 is no limit. */

@@ -42,5 +42,6 @@ export function registerBotHandlers<Place extends PlatformBot>(
   messages.handle(`${platform}:test-connection`, (_, id, secret) => bots.test(String(id ?? ""), String(secret ?? "")));
   messages.handle(`${platform}:get-multi-status`, () => bots.statuses());
   messages.handle(`${platform}:list-bindings`, () => bots.listBindings());
+  messages.handle(`${platform}:update-binding`, (_, change) => bots.updateBinding(change));
   messages.handle(`${platform}:remove-binding`, (_, chatId, botId?: string) => bots.removeBinding(chatId, botId));
 }

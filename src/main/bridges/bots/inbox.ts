@@ -3,7 +3,7 @@
  * none, and none that comes again is taken twice.
  */
 import { isRecord } from "@riziro/shared";
-import type { ImChatBinding } from "@riziro/shared/messages";
+import type { ImChatBinding, MessagingPlatform } from "@riziro/shared/messages";
 import { createJsonDocument, diskReason } from "@riziro/session-store/files";
 import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import type { HeardMessage } from "../platform";
@@ -20,6 +20,9 @@ export interface AskedTurn {
   binding: ImChatBinding;
 }
 
+/** What its run is known by. */
+export const triggerOf = (source: MessagingPlatform, messageId: string) => `${source}:${messageId}`;
+
 interface Entry {
   id: string;
   at?: number;
@@ -35,8 +38,8 @@ interface InboxFile {
 
 export type Inbox = ReturnType<typeof openInbox>;
 
-export function openInbox(path: string, secrets: SecretBox) {
-  const document = createJsonDocument<InboxFile>({
+const documentAt = (path: string) =>
+  createJsonDocument<InboxFile>({
     path,
     parse(stored) {
       if (!isRecord(stored) || !Array.isArray(stored.known) || !Array.isArray(stored.waiting)) {
@@ -47,6 +50,15 @@ export function openInbox(path: string, secrets: SecretBox) {
     initial: () => ({ known: [], waiting: [] }),
     isCompact: true,
   });
+
+/** What chats have asked for and have no answer to, for who does not keep the bot's line. */
+export const askedTurnsIn = (path: string): readonly AskedTurn[] =>
+  documentAt(path)
+    .read()
+    .value.waiting.flatMap(({ turn }) => turn ?? []);
+
+export function openInbox(path: string, secrets: SecretBox) {
+  const document = documentAt(path);
   let { known, waiting } = document.read().value;
   /** What the disk does not take is remembered until the quit, or until it takes the next change. */
   function store(): void {

@@ -4,14 +4,15 @@ import { join } from "node:path";
 import { messageOf } from "@riziro/shared";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import type { TurnListener } from "../../runs";
-import type { BotCredentials, Platform, PlatformBot } from "../platform";
+import type { BotCredentials, BotMemory, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { PlatformRefusal } from "../speaking";
 import { mayCommand } from "./access";
 import { openBindings, type Bindings } from "./bindings";
 import type { Bot, BotInput, BotStore } from "./bot-store";
-import { openInbox } from "./inbox";
+import { askedTurnsIn, openInbox, triggerOf, type AskedTurn } from "./inbox";
 import { openMemory } from "./memory";
+import { createPeople, type BotPeople } from "./people";
 import { createRunningBot, type RunningBot } from "./running-bot";
 
 export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof createBots<Place>>;
@@ -31,6 +32,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
   const running = new Map<string, RunningBot<Place>>();
   const allBindings = new Map<string, Bindings>();
   const places = new Map<string, Place>();
+  const memories = new Map<string, BotMemory>();
 
   const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
   const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
@@ -44,6 +46,12 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     allBindings.set(id, bindings);
     return bindings;
   }
+  function memoryOf(id: string): BotMemory {
+    const memory = memories.get(id) ?? openMemory(fileOf(id, "metadata"));
+    memories.set(id, memory);
+    return memory;
+  }
+  const peopleOf = (id: string): BotPeople => createPeople(memoryOf(id));
   function placeFor(id: string): Place {
     /** A bot that was removed has a last word. */
     let last: BotCredentials | undefined;
@@ -55,7 +63,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
           const { account, address } = store.known(id);
           return (last = { account, address, secret: store.secretOf(id) });
         },
-        memory: openMemory(fileOf(id, "metadata")),
+        memory: memoryOf(id),
         ownerOf: (chatId) => bindingsOf(id).get(chatId)?.userId,
       });
     places.set(id, place);
@@ -65,6 +73,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     ...(running.get(id)?.status() ?? { status: "disconnected", activeBindings: 0 }),
     botId: id,
     botName: name,
+    names: peopleOf(id).names(),
   });
   const showStatus = (id: string) => {
     const bot = store.find(id);
@@ -84,6 +93,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         bindings: bindingsOf(id),
         inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
         place: placeFor(id),
+        people: peopleOf(id),
         changed: () => showStatus(id),
       });
       running.set(id, one);
@@ -118,12 +128,35 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
   }
   /** Where somebody follows what the session does now. */
   function followedIn(sessionId: string): { botId: string; chatId: string } | undefined {
-    for (const [botId, one] of running) {
-      const chatId = one.chatOf(sessionId);
+    for (const { id: botId } of store.list()) {
+      const one = running.get(botId);
+      const chatId = one ? one.chatOf(sessionId) : askedElsewhere(botId, sessionId);
       if (chatId !== undefined) return { botId, chatId };
     }
     return undefined;
   }
+  /** A Core that has this desktop's data runs the turns, and the desktop keeps the lines. */
+  function askedElsewhere(botId: string, sessionId: string): string | undefined {
+    const isRunning = ({ id }: AskedTurn) => {
+      const run = ports.runs.findRunByTrigger(triggerOf(source, id));
+      return run !== undefined && run.finishedAt === undefined;
+    };
+    const asked = askedTurnsIn(fileOf(botId, "inbox")).find(
+      (turn) => turn.binding.sessionId === sessionId && isRunning(turn),
+    );
+    if (asked) return asked.binding.chatId;
+    const shown = platform.mirrorOf?.(sessionId)?.chatId;
+    return shown !== undefined && bindingsOf(botId).get(shown) ? shown : undefined;
+  }
+  /** All that lead to a session. */
+  const chatsOf = (sessionId: string) =>
+    store.list().flatMap(({ id: botId }) =>
+      bindingsOf(botId)
+        .list()
+        .flatMap(({ chatId, chatType, ...binding }) =>
+          binding.sessionId === sessionId ? { botId, chatId, chatType } : [],
+        ),
+    );
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
 
   return {
@@ -143,13 +176,10 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     chatServedBy(sessionId: string): Required<Pick<ImChatBinding, "chatId" | "botId">> | undefined {
       const followed = followedIn(sessionId);
       if (followed) return followed;
-      const bound = store.list().flatMap(({ id: botId }) =>
-        bindingsOf(botId)
-          .list()
-          .flatMap((binding) => (binding.sessionId === sessionId ? { botId, chatId: binding.chatId } : [])),
-      );
+      const bound = chatsOf(sessionId);
       return bound.length === 1 ? bound[0] : undefined;
     },
+    chatsOf,
     mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
     /** Its chat hears of a turn that has come of what was asked there. */
     joinTurn: ((turn) =>
@@ -188,9 +218,11 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       running.get(id)?.close();
       running.delete(id);
       places.delete(id);
-      // What people wrote to it is answered by nobody any more.
-      const inbox = fileOf(id, "inbox");
-      for (const path of [inbox, `${inbox}.bak`, `${inbox}.tmp`]) rmSync(path, { force: true });
+      memories.delete(id);
+      // What people wrote to it is answered by nobody any more, and whoever signs in again begins anew.
+      for (const path of [fileOf(id, "inbox"), fileOf(id, "metadata")]) {
+        for (const ending of ["", ".bak", ".tmp"]) rmSync(path + ending, { force: true });
+      }
       return store.remove(id);
     },
 

@@ -13,9 +13,9 @@ export function openMemory(path: string): BotMemory {
   });
   return {
     read: () => document.read().value,
-    write(memory) {
+    write(changes) {
       try {
-        document.write(memory, { sharesFlush: true });
+        document.write({ ...document.read().value, ...changes }, { sharesFlush: true });
       } catch (error) {
         console.warn(`[Bridge] Bot 的记录没能保存: ${diskReason(error)}`);
       }

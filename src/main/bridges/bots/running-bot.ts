@@ -8,6 +8,7 @@ import { PlatformRefusal } from "../speaking";
 import type { Bindings } from "./bindings";
 import type { BotStore } from "./bot-store";
 import type { Inbox } from "./inbox";
+import type { BotPeople } from "./people";
 
 const MOST_REFUSED = 20;
 /** A line that has held this long is opened again at once. */
@@ -26,16 +27,15 @@ interface RunningBotParts<Place extends PlatformBot> {
   bindings: Bindings;
   inbox: Inbox;
   place: Place;
+  people: BotPeople;
   changed(): void;
 }
 
 export function createRunningBot<Place extends PlatformBot>(id: string, parts: RunningBotParts<Place>) {
-  const { ports, platform, store, bindings, inbox, place, changed } = parts;
+  const { ports, platform, store, bindings, inbox, place, people, changed } = parts;
   const bot = () => store.known(id);
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
   const refused = new Map<string, RefusedSender>();
-  /** The person has said no, and is not asked again each time that they write. */
-  const declined = new Set<string>();
   const chats = createChats({
     ports,
     platform,
@@ -48,9 +48,12 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       store.change(id, { defaultWorkspaceId });
       changed();
     },
+    admitted({ senderId, senderName }: HeardMessage) {
+      if (people.learn(senderId, senderName)) changed();
+    },
     refused({ senderId: userId, senderName: name }: HeardMessage) {
       log(`已忽略未获允许的发送者: ${name ?? ""} (${userId || "平台没有给出 ID"})`);
-      if (userId === "" || declined.has(userId)) return;
+      if (userId === "" || people.isDeclined(userId)) return;
       refused.delete(userId);
       refused.set(userId, { userId, name: foreignName(name) || undefined, at: Date.now() });
       if (refused.size > MOST_REFUSED) refused.delete(refused.keys().next().value!);
@@ -158,16 +161,17 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       refusedSenders: [...refused.values()].reverse(),
     }),
     decline(userId: string): void {
-      declined.add(userId);
+      people.decline(userId);
       refused.delete(userId);
       changed();
     },
     /** They may use it now. */
     admitted(userIds: readonly string[]): void {
       for (const userId of userIds) {
+        people.learn(userId, refused.get(userId)?.name);
         refused.delete(userId);
-        declined.delete(userId);
       }
+      people.admit(userIds);
       changed();
     },
   };

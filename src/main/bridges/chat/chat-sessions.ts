@@ -54,7 +54,7 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
     const { sessionId, coreId, workspaceId = "" } = bindings.get(chatId) ?? {};
     // The person has moved the chat there, and nothing was said in it since.
     const chosen = coreId === desk.coreId && (sessionId === "" || desk.coreId) ? workspaceId : "";
-    const usual = desk.coreId ? [] : [bot().defaultWorkspaceId, settings().botWorkspaceId];
+    const usual = desk.coreId ? [] : [bot().defaultWorkspaceId, settings().botWorkspaceId, settings().agentWorkspaceId];
     const wanted = [chosen, ...usual].flatMap((id) => id || []);
     const open = workspaces.filter(({ archived }) => !archived);
     const usable = open.find(({ slug }) => slug === "default") ?? open[0];

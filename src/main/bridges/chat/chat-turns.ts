@@ -7,6 +7,7 @@ import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { RunRequest, TurnListener } from "../../runs";
 import { SESSION_MIRROR } from "../bots/bindings";
+import { triggerOf } from "../bots/inbox";
 import type { Desk } from "../desk";
 import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
@@ -64,7 +65,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   const turns = new Map<string, ChatTurn>();
   /** By session, what its chat has asked for last. Those whom its agent has sent out may come back later. */
   const asked = new Map<string, TurnOrder>();
-  const triggerOf = ({ id }: Pick<HeardMessage, "id">) => `${platform.source}:${id}`;
+  const triggerFor = ({ id }: Pick<HeardMessage, "id">) => triggerOf(platform.source, id);
   const logUnsaid = (error: unknown) => log(`发送消息失败: ${String(error)}`);
   /** By session: several chats, and one that has come back to it, may wait for the same. */
   const beginning = createKeyedQueue();
@@ -186,7 +187,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       // It may have been moved since the chat began.
       workspaceId: session?.workspaceId ?? undefined,
       ...RIGHTS,
-      triggerId: triggerOf(message),
+      triggerId: triggerFor(message),
       asksInReply: true,
     };
   }
@@ -196,7 +197,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
     const { sessionId } = binding;
     const { desk, session } = await chatSessions.look(binding);
     // The platform delivers again what this host no longer knows.
-    if (await desk.hasRun(sessionId, triggerOf(message))) {
+    if (await desk.hasRun(sessionId, triggerFor(message))) {
       if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
       return { answered: Promise.resolve(true) };
     }
@@ -264,7 +265,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
     /** Whether the message has answered what an agent asks. */
     answerRequest: requests.answer,
     /** The run that it has begun, in this life of the host or an earlier one. */
-    runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)),
+    runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerFor(message)),
     /** `then` is how the chat was bound when the message came. */
     async bindingFor(message: HeardMessage, then: ImChatBinding | undefined): Promise<ImChatBinding> {
       const isElsewhere = chatSessions.bindingOf(message.chatId)?.coreId !== undefined;

@@ -100,6 +100,7 @@ function startLife() {
   });
   const read = (record: unknown) => ({ ...(record as HeardMessage), record });
   const chats = createChats({
+    admitted() {},
     ports,
     platform: { source: "feishu", takesPicturesAlone: true } as Platform,
     place: {

@@ -36,12 +36,13 @@ interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | 
   platform: Platform;
   place: PlatformBot;
   inbox: Inbox;
+  admitted(message: HeardMessage): void;
   refused(message: HeardMessage): void;
   log(text: string): void;
 }
 
 export function createChats(parts: ChatsParts) {
-  const { ports, platform, place, bot, bindings, inbox, refused, log } = parts;
+  const { ports, platform, place, bot, bindings, inbox, admitted, refused, log } = parts;
   const { source, takesPicturesAlone = false } = platform;
   const { say } = place;
   const usualTitle = () => platform.titleOfSessions?.(bot().name);
@@ -240,6 +241,7 @@ export function createChats(parts: ChatsParts) {
       if (inbox.knows(message.id)) return;
       if (!isAllowed(message)) return refused(message);
       place.admitted?.(message);
+      admitted(message);
       inbox.add(message);
       if (isOpen) answer(message);
     },

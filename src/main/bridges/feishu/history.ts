@@ -19,6 +19,7 @@ interface HistoryMessage {
 }
 
 interface HistoryParts {
+  chatId: string;
   service: Pick<FeishuService, "ask">;
   groups: Pick<Groups, "find" | "nameOf" | "knownName">;
 }
@@ -71,7 +72,8 @@ async function formatChatHistory(
   return ["--- 群聊历史消息（最近） ---", ...lines, "--- 历史消息结束 ---"].join("\n");
 }
 
-export function createHistoryTool({ service, groups }: HistoryParts, chatId: string): AgentTool {
+/** `find`: the group for which the agent works now. */
+export function createHistoryTool(find: () => HistoryParts | undefined): AgentTool {
   return defineAgentTool({
     server: "feishu_chat",
     name: "fetch_group_chat_history",
@@ -83,6 +85,9 @@ export function createHistoryTool({ service, groups }: HistoryParts, chatId: str
     }),
     effect: "reads",
     async run({ limit, before_timestamp: beforeTimestamp }) {
+      const group = find();
+      if (!group) throw new Error("这一轮不是群里的人要求的，没有可以读取的群聊历史");
+      const { service, groups, chatId } = group;
       const messages = await fetchChatHistory(service, chatId, { pageSize: limit, beforeTimestamp });
       if (messages.length === 0) return textOutcome("没有更多历史消息。");
       // Its members are known by the names that they have there.

@@ -60,6 +60,8 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
     return openTurnReply({ service, messenger, openCards, mention, ...(stopHint && { stopHint }) }, place);
   }
   const arriving = createKeyedQueue();
+  /** People whose names were asked for: not every app may know them. */
+  const asked = new Set<string>();
 
   const load: LoadResource = (messageId, key, type) =>
     service.download(
@@ -87,9 +89,9 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
     const { message, mentions } = found;
     const { chatId, senderId } = message;
     if (message.chatType !== "group") {
-      // Whoever is new here is shown to the person by name.
-      const isNew = ownerOf(chatId) !== senderId && !groups.knownName(senderId);
-      if (isNew) await groups.nameOf(senderId);
+      // The settings show by name who writes here.
+      if (!asked.has(senderId)) await groups.nameOf(senderId);
+      asked.add(senderId);
       return hear({ ...message, senderName: groups.knownName(senderId) });
     }
     const isCalled = await groups.isBotMentioned(mentions);
@@ -110,11 +112,11 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
     groups,
     openReply,
     say: messenger.sendText,
-    showPicture: messenger.sendPicture,
+    sendFile: messenger.sendFile,
     read: (record: unknown) => readEvent(record)?.message,
     admitted({ senderId }) {
-      const known = memory.read();
-      if (known.lastInteractedUserOpenId !== senderId) memory.write({ ...known, lastInteractedUserOpenId: senderId });
+      const isLast = memory.read().lastInteractedUserOpenId === senderId;
+      if (!isLast) memory.write({ lastInteractedUserOpenId: senderId });
     },
     /** For whom the bot opens groups. */
     lastPerson(): string | undefined {

@@ -1,10 +1,22 @@
 /** What a bot says: texts and cards, in a chat or as the answer to a message. */
 import { randomUUID } from "node:crypto";
+import { extname } from "node:path";
+import type { SentFile } from "../platform";
 import { textIn } from "../read-record";
 import { createSpeaking, insist } from "../speaking";
 import { dataOf, type FeishuService } from "./service";
 
 const MOST_CHARACTERS = 20_000;
+/** Those that the platform can preview. */
+const FILE_TYPES: Readonly<Record<string, string>> = {
+  ".pdf": "pdf",
+  ".doc": "doc",
+  ".docx": "doc",
+  ".xls": "xls",
+  ".xlsx": "xls",
+  ".ppt": "ppt",
+  ".pptx": "ppt",
+};
 
 export type Messenger = ReturnType<typeof createMessenger>;
 
@@ -17,7 +29,7 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   /** Resolves with the new message's id. Asked again with the same `uuid`, the platform takes it once. */
   async function send(
     { chatId, messageId }: MessagePlace,
-    type: "text" | "interactive" | "image",
+    type: "text" | "interactive" | "image" | "file",
     content: object,
     uuid: string = randomUUID(),
   ): Promise<string> {
@@ -42,12 +54,15 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
       const uuid = randomUUID();
       return () => send({ chatId }, "text", { text }, uuid);
     }),
-    async sendPicture(chatId: string, { name, bytes }: { name: string; bytes: Uint8Array }): Promise<void> {
+    async sendFile(chatId: string, { kind, name, bytes }: SentFile): Promise<void> {
+      const isImage = kind === "image";
       const form = new FormData();
-      form.set("image_type", "message");
-      form.set("image", new Blob([Buffer.from(bytes)]), name);
-      const answer = await ask("/open-apis/im/v1/images", { method: "POST", form });
-      await send({ chatId }, "image", { image_key: textIn(dataOf(answer), "image_key") });
+      form.set(`${kind}_type`, isImage ? "message" : (FILE_TYPES[extname(name).toLowerCase()] ?? "stream"));
+      if (!isImage) form.set("file_name", name);
+      form.set(kind, new Blob([Buffer.from(bytes)]), name);
+      const answer = await ask(`/open-apis/im/v1/${kind}s`, { method: "POST", form });
+      const key = `${kind}_key`;
+      await send({ chatId }, kind, { [key]: textIn(dataOf(answer), key) });
     },
     sendCard(chatId: string, card: object): Promise<string> {
       const uuid = randomUUID();

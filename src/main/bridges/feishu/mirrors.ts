@@ -69,10 +69,10 @@ export function createSessionMirrors(parts: MirrorParts) {
     if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
     const coreId = parseCoreSessionId(sessionId)?.coreId;
     // Another machine's Core knows nothing of this one's preferences.
-    const { agentChannelId, agentModelId, botWorkspaceId } = coreId ? {} : settings();
+    const { agentChannelId, agentModelId, agentWorkspaceId, botWorkspaceId } = coreId ? {} : settings();
     const { defaultWorkspaceId, defaultChannelId, defaultModelId } = coreId ? {} : bot;
     const known = (await deskOf(parts, coreId).getSession(sessionId)) ?? session;
-    const workspaceId = known.workspaceId ?? defaultWorkspaceId ?? botWorkspaceId ?? "";
+    const workspaceId = known.workspaceId ?? defaultWorkspaceId ?? botWorkspaceId ?? agentWorkspaceId ?? "";
     const channelId = known.channelId ?? defaultChannelId ?? agentChannelId ?? "";
     if (!channelId && !coreId) return warn(`缺少 channelId，跳过镜像群创建 ${sessionId}`);
     const groupName = nameOfGroup(session);
@@ -176,6 +176,7 @@ export function createSessionMirrors(parts: MirrorParts) {
 
   return {
     companion,
+    ensureGroup,
     shownIn(sessionId: string): { chatId: string; title: string } | undefined {
       const session = shown.get(sessionId);
       const { binding } = (session && chatOf(sessionId)) ?? {};

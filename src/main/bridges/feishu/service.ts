@@ -37,6 +37,7 @@ export class FeishuRefusal extends PlatformRefusal {
 const TOKEN_GONE = [99991661, 99991663, 99991664, 99991665, 99991668];
 const TOO_FAST = [99991400, 230020, 11232];
 const MOST_TRIES = 4;
+const UPLOAD_MS = 3 * 60_000;
 
 export function createFeishuService(site: PlatformSite, credentials: () => BotCredentials) {
   const token = createAccessToken(credentials, (now) => requestToken(site, now));
@@ -52,7 +53,7 @@ export function createFeishuService(site: PlatformSite, credentials: () => BotCr
     const content = encoded ? new Uint8Array(await encoded.arrayBuffer()) : body && JSON.stringify(body);
     const headers = { authorization: `Bearer ${value}`, "content-type": type };
     const request = { url: url.href, method, headers, ...(content && { body: content }) };
-    return readAnswer(await askService(site.http, request, [value]));
+    return readAnswer(await askService(site.http, request, [value], form ? { timeLimitMs: UPLOAD_MS } : {}));
   }
 
   return {

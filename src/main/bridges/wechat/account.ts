@@ -107,6 +107,7 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
       });
       messages.handle("wechat:get-status", state);
       messages.handle("wechat:list-bindings", () => bots.listBindings());
+      messages.handle("wechat:update-binding", (_, change) => bots.updateBinding(change));
       messages.handle("wechat:remove-binding", (_, chatId) => bots.removeBinding(chatId));
     },
   };

@@ -17,7 +17,14 @@ export const channelItem = (channel: PhoneChannel) => ({
   familyId: channel.familyId,
   agentRuntimes: channel.agentRuntimes,
   agentExperimentalEnabled: channel.agentExperimentalEnabled,
-  models: channel.models.map(({ id, name, enabled, source }) => ({ id, name, displayName: name, enabled, source })),
+  models: channel.models.map(({ id, name, enabled, multiplier, source }) => ({
+    id,
+    name,
+    displayName: name,
+    enabled,
+    multiplier,
+    source,
+  })),
 });
 
 /** A phone may name what is gone by now, so there is something else to fall back to. */

@@ -8,20 +8,21 @@ import { FormDialog } from "../../ui/form-dialog";
 import { SecretInput } from "../../ui/secret-input";
 import { TestResult } from "../../ui/test-result";
 import { TextField } from "../../ui/text-field";
-import { BotAccess, peopleIn } from "./bot-access";
+import { BotAccess, useBotPeople, type PeopleNames } from "./bot-access";
 import { BotModel } from "./bot-model";
 import type { BotPlatform, BotSettings, StoredBotSettings } from "./platforms";
 
 interface BotFormProps {
   platform: BotPlatform;
   bot: BotSettings | StoredBotSettings;
+  names: PeopleNames;
   onSaved(): void;
   onClose(): void;
 }
 
-export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
+export function BotForm({ platform, bot, names, onSaved, onClose }: BotFormProps) {
   const [values, setValues] = useState(bot);
-  const [people, setPeople] = useState(bot.allowedUserIds.join("\n"));
+  const people = useBotPeople(bot.allowedUserIds);
   const [result, setResult] = useState<ConnectionTestResult | null>(null);
   const { name, account, secret, defaultWorkspaceId } = values;
   const isNew = bot.id === undefined;
@@ -33,7 +34,7 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
     setResult(null);
   }
   const save = useAction("Bot 没能保存", async () => {
-    await platform.save({ ...values, allowedUserIds: peopleIn(people) });
+    await platform.save({ ...values, allowedUserIds: people.ids() });
     onSaved();
   });
   const test = useAction("连接没能测试", async () => {
@@ -72,8 +73,8 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
         <BotAccess
           workspaceId={defaultWorkspaceId}
           people={people}
+          names={names}
           onWorkspace={(chosen) => change({ defaultWorkspaceId: chosen })}
-          onPeople={setPeople}
         />
       </div>
     </FormDialog>

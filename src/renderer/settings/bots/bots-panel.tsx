@@ -12,6 +12,7 @@ import { SettingRow } from "../../ui/setting-row";
 import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
+import { peopleByName } from "./bot-access";
 import { BotForm } from "./bot-form";
 import { ChatBindings } from "./chat-bindings";
 import { ConnectionDot, labelOfConnection, useBotStatuses } from "./connection-status";
@@ -89,6 +90,7 @@ export function BotList({ platform, renderHead }: BotListProps) {
         <BotForm
           platform={platform}
           bot={edited}
+          names={edited.id === undefined ? undefined : statuses[edited.id]?.names}
           onClose={() => setEdited(null)}
           onSaved={() => {
             setEdited(null);
@@ -116,7 +118,7 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
   });
   const connection = status?.status ?? "disconnected";
   const nobody = status?.hasOwners ? "只有已经在聊天的人可以使用" : "还没有允许任何人使用";
-  const people = allowedUserIds.length > 0 ? `${allowedUserIds.length} 人可以使用` : nobody;
+  const people = allowedUserIds.length > 0 ? `${peopleByName(allowedUserIds, status?.names)}可以使用` : nobody;
   return (
     <>
       <SettingRow

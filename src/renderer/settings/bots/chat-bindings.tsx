@@ -1,5 +1,6 @@
-import type { BotPlaces, ImChatBinding } from "@riziro/shared/messages";
+import type { ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import { RefreshCw, Unlink } from "lucide-react";
+import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { AskingFirst } from "../../ui/asking-first";
 import { Badge } from "../../ui/badge";
@@ -7,14 +8,20 @@ import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
+import { BindingPlace } from "./binding-place";
 import type { MessengerPlatform } from "./platforms";
 import { useBotPlaces } from "./use-bot-places";
 
 /** Which session answers in which chat. */
 export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
   const bindings = useHostData(`${platform.label}聊天绑定`, platform.loadBindings);
-  const { value, failure, isLoading, reload } = bindings;
+  const { value, failure, isLoading } = bindings;
   const places = useBotPlaces();
+  /** Chats have begun sessions since. */
+  function reload(): void {
+    bindings.reload();
+    places.reload();
+  }
   return (
     <SettingGroup
       title="聊天绑定"
@@ -40,7 +47,7 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
             platform={platform}
             binding={binding}
             places={places}
-            onRemoved={reload}
+            onChanged={reload}
           />
         ))
       )}
@@ -51,15 +58,23 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
 interface BindingRowProps {
   platform: MessengerPlatform;
   binding: ImChatBinding;
-  places: BotPlaces;
-  onRemoved(): void;
+  places: ReturnType<typeof useBotPlaces>;
+  onChanged(): void;
 }
 
-function BindingRow({ platform, binding, places, onRemoved }: BindingRowProps) {
-  const { chatId, chatType, groupName, botId = "", botName, workspaceId, sessionId } = binding;
+function BindingRow({ platform, binding, places, onChanged }: BindingRowProps) {
+  const { chatId, chatType, groupName, botId = "", botName, coreId, workspaceId, sessionId } = binding;
   const name = chatType === "group" ? groupName || "未命名群聊" : "单聊";
-  const workspace = places.workspaces.find(({ id }) => id === workspaceId);
-  const session = places.sessions.find(({ id }) => id === sessionId);
+  const isGone = (id: string, listed: readonly { id: string }[]) =>
+    id !== "" && !coreId && !places.isLoading && !listed.some((one) => one.id === id);
+  const gone = [
+    ...(isGone(workspaceId, places.workspaces) ? ["（工作区已删除）"] : []),
+    ...(isGone(sessionId, places.sessions) ? ["（会话已删除）"] : []),
+  ].join(" · ");
+  const move = useAction("没能更换会话", async (change: ImBindingUpdate) => {
+    if (!(await platform.updateBinding(change))) throw new Error("这个会话已经由另一个聊天使用，或者刚刚被删除");
+    onChanged();
+  });
   return (
     <SettingRow
       label={
@@ -68,8 +83,9 @@ function BindingRow({ platform, binding, places, onRemoved }: BindingRowProps) {
           {botName && <Badge>{botName}</Badge>}
         </span>
       }
-      description={`${workspace?.name ?? "（工作区已删除）"} · ${session?.title ?? (sessionId ? "（会话已删除）" : "下一条消息开始新会话")}`}
+      description={gone || (sessionId ? undefined : "下一条消息开始新会话")}
     >
+      <BindingPlace binding={binding} name={name} places={places} disabled={move.isBusy} onUpdate={move.run} />
       <AskingFirst
         title="解除这个聊天绑定？"
         description="解除后，该聊天下次发消息会重新创建一个会话，不会删除已有会话本身。"
@@ -77,7 +93,7 @@ function BindingRow({ platform, binding, places, onRemoved }: BindingRowProps) {
         failure="没能解除绑定"
         action={async () => {
           await platform.removeBinding(chatId, botId);
-          onRemoved();
+          onChanged();
         }}
       >
         {(ask) => (

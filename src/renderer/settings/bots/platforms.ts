@@ -2,6 +2,7 @@
 import type {
   BotStatus,
   ConnectionTestResult,
+  ImBindingUpdate,
   ImChatBinding,
   MessagingPlatform,
   WeChatBridgeState,
@@ -33,6 +34,8 @@ export interface MessengerPlatform {
   loadStatuses(): Promise<Record<string, BotStatus>>;
   onStatusChanged(listener: () => void): () => void;
   loadBindings(): Promise<ImChatBinding[]>;
+  /** To another workspace or session. Null when that cannot be. */
+  updateBinding(change: ImBindingUpdate): Promise<ImChatBinding | null>;
   /** Several bots can be in one chat. */
   removeBinding(chatId: string, botId?: string): Promise<boolean>;
 }
@@ -78,6 +81,7 @@ export const feishu: BotPlatform = {
   remove: (id) => desktopAPI.removeFeishuBot(id),
   test: (account, secret) => desktopAPI.testFeishuConnection(account, secret),
   loadBindings: () => desktopAPI.listFeishuBindings(),
+  updateBinding: (change) => desktopAPI.updateFeishuBinding(change),
   removeBinding: (chatId, botId) => desktopAPI.removeFeishuBinding(chatId, botId),
 };
 
@@ -106,6 +110,7 @@ export const dingTalk: BotPlatform = {
   remove: (id) => desktopAPI.removeDingTalkBot(id),
   test: (account, secret) => desktopAPI.testDingTalkConnection(account, secret),
   loadBindings: () => desktopAPI.listDingTalkBindings(),
+  updateBinding: (change) => desktopAPI.updateDingTalkBinding(change),
   removeBinding: (chatId, botId) => desktopAPI.removeDingTalkBinding(chatId, botId),
 };
 
@@ -123,5 +128,6 @@ export const weChat: MessengerPlatform = {
   },
   onStatusChanged: (listener) => desktopAPI.onWeChatStatusChanged(listener),
   loadBindings: () => desktopAPI.listWeChatBindings(),
+  updateBinding: (change) => desktopAPI.updateWeChatBinding(change),
   removeBinding: (chatId) => desktopAPI.removeWeChatBinding(chatId),
 };

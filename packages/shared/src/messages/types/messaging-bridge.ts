@@ -56,6 +56,8 @@ export interface BotStatus {
   botName?: string;
   /** Who has written to the bot although nobody has allowed them to; the latest first. */
   refusedSenders?: RefusedSender[];
+  /** By their ids, as the platform calls those who may use it. */
+  names?: Readonly<Record<string, string>>;
 }
 
 export interface RefusedSender {

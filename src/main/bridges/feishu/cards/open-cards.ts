@@ -16,7 +16,7 @@ export function createOpenCards({ ask }: Pick<FeishuService, "ask">, memory: Bot
     const { openCards } = memory.read();
     return isRecord(openCards) ? openCards : {};
   }
-  const store = (openCards: Record<string, unknown>) => memory.write({ ...memory.read(), openCards });
+  const store = (openCards: Record<string, unknown>) => memory.write({ openCards });
   function closed(cardId: string): void {
     const { [cardId]: _, ...others } = headings();
     store(others);

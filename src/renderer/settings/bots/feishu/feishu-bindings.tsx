@@ -9,10 +9,10 @@ import { coreTargetStateAtom } from "../../../state/core-target/core-target-atom
 import { Confirmation } from "../../../ui/confirmation";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
-import { Select } from "../../../ui/select";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
+import { BindingPlace } from "../binding-place";
 import { useBotStatuses } from "../connection-status";
 import type { BotPlatform } from "../platforms";
 import { useBotPlaces } from "../use-bot-places";
@@ -36,6 +36,7 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
   function load(): void {
     setIsLoading(true);
     again.current();
+    places.reload();
   }
   useEffect(
     () =>
@@ -143,38 +144,16 @@ interface BindingRowProps {
 }
 
 function BindingRow({ binding, places, disabled, onUpdate, onRemove }: BindingRowProps) {
-  const { chatId, botId, chatType, groupName, workspaceId, sessionId, coreId, createdAt } = binding;
+  const { chatType, groupName, coreId, createdAt } = binding;
   const isGroup = chatType === "group";
   const name = isGroup ? groupName || "未知群组" : "单聊";
-  const workspaces = places.workspaces.filter(({ id, archived }) => !archived || id === workspaceId);
-  const sessions = places.sessions.filter((one) => one.workspaceId === workspaceId);
   const core = useAtomValue(coreTargetStateAtom).targets.find((one) => one.kind === "remote" && one.coreId === coreId);
   const elsewhere = coreId ? ` · 会话在「${core?.name ?? "已移除的内核"}」上` : "";
   const [isAsking, setIsAsking] = useState(false);
   const date = createdAt ? ` · ${new Date(createdAt).toLocaleDateString("zh-CN")}` : "";
   return (
     <SettingRow label={name} description={`${isGroup ? "群聊" : "私聊"}${elsewhere}${date}`}>
-      {/* There the chat's own commands choose. */}
-      {!coreId && (
-        <>
-          <Select
-            aria-label={`${name}工作区`}
-            placeholder={workspaceId ? "未知工作区" : "选择工作区"}
-            disabled={disabled}
-            options={workspaces.map((one) => ({ value: one.id, label: one.name }))}
-            value={workspaceId}
-            onChange={(next) => onUpdate({ chatId, botId, workspaceId: next })}
-          />
-          <Select
-            aria-label={`${name}会话`}
-            placeholder={sessionId ? sessionId.slice(0, 8) : "选择会话"}
-            disabled={disabled}
-            options={sessions.map((one) => ({ value: one.id, label: one.title }))}
-            value={sessionId}
-            onChange={(next) => onUpdate({ chatId, botId, sessionId: next })}
-          />
-        </>
-      )}
+      <BindingPlace binding={binding} name={name} places={places} disabled={disabled} onUpdate={onUpdate} />
       <IconButton
         label={`解除${name}绑定`}
         tooltip="解除绑定"

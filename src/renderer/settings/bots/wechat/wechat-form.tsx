@@ -3,14 +3,14 @@ import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { FormDialog } from "../../../ui/form-dialog";
-import { BotAccess, peopleIn } from "../bot-access";
+import { BotAccess, useBotPeople } from "../bot-access";
 
 export function WeChatForm({ config, onClose }: { config: WeChatConfig; onClose(): void }) {
   const { enabled, allowedUserIds = [] } = config;
   const [defaultWorkspaceId, setWorkspaceId] = useState(config.defaultWorkspaceId);
-  const [people, setPeople] = useState(allowedUserIds.join("\n"));
+  const people = useBotPeople(allowedUserIds);
   const save = useAction("微信设置没能保存", async () => {
-    await desktopAPI.saveWeChatConfig({ enabled, defaultWorkspaceId, allowedUserIds: peopleIn(people) });
+    await desktopAPI.saveWeChatConfig({ enabled, defaultWorkspaceId, allowedUserIds: people.ids() });
     onClose();
   });
   return (
@@ -23,7 +23,7 @@ export function WeChatForm({ config, onClose }: { config: WeChatConfig; onClose(
       onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
-        <BotAccess workspaceId={defaultWorkspaceId} people={people} onWorkspace={setWorkspaceId} onPeople={setPeople} />
+        <BotAccess workspaceId={defaultWorkspaceId} people={people} onWorkspace={setWorkspaceId} />
       </div>
     </FormDialog>
   );

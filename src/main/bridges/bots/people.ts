@@ -1,0 +1,34 @@
+/** What is known of those who write to a bot, also after a restart: their names, and whom the person has declined. */
+import { foreignName, isRecord } from "@riziro/shared";
+import type { BotMemory } from "../platform";
+
+export type BotPeople = ReturnType<typeof createPeople>;
+
+export function createPeople(memory: BotMemory) {
+  function names(): Readonly<Record<string, string>> {
+    const stored = memory.read().names;
+    return isRecord(stored) ? (stored as Record<string, string>) : {};
+  }
+  function declined(): readonly string[] {
+    const stored = memory.read().declined;
+    return Array.isArray(stored) ? stored : [];
+  }
+  return {
+    /** By their ids, as the platform calls those who may use the bot. */
+    names,
+    /** Answers whether that is news. */
+    learn(userId: string, called: string | undefined): boolean {
+      const name = foreignName(called);
+      if (!name || names()[userId] === name) return false;
+      memory.write({ names: { ...names(), [userId]: name } });
+      return true;
+    },
+    /** They are not shown again each time that they write. */
+    isDeclined: (userId: string) => declined().includes(userId),
+    decline: (userId: string) => memory.write({ declined: [...new Set([...declined(), userId])] }),
+    admit(userIds: readonly string[]): void {
+      const rest = declined().filter((userId) => !userIds.includes(userId));
+      if (rest.length < declined().length) memory.write({ declined: rest });
+    },
+  };
+}
