@@ -4,6 +4,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { Script } from "../tools/model-provider";
+import { askedCommand } from "../tools/testing/asked-command";
 import {
   askAgent,
   bannerOf,
@@ -37,7 +38,12 @@ test.for(["pi", "claude"] as const)(
     const agent = await startAgent({ runtime, permissionMode: "auto" });
     const { page, provider, riziro } = agent;
     const row = (text: string) => queueOf(page).filter({ hasText: text });
-    provider.play(reply(bash("touch a")), reply({ say: "一完成" }), reply({ say: "三完成" }), reply({ say: "二完成" }));
+    provider.play(
+      reply(bash(askedCommand("a"))),
+      reply({ say: "一完成" }),
+      reply({ say: "三完成" }),
+      reply({ say: "二完成" }),
+    );
     await send(page, "第一条");
     await bannerOf(page).waitFor();
     await enqueue(page, "第二条", "第三条", "不要了", "再想想");
@@ -139,7 +145,7 @@ test("a queue that two windows know sends each message once", async ({ startAgen
   await composerOf(second).waitFor();
 
   const texts = ["第一条", "第二条", "第三条", "第四条", "第五条"];
-  provider.play(reply(bash("touch a")), ...texts.map((text) => reply({ say: `${text}完成` })));
+  provider.play(reply(bash(askedCommand("a"))), ...texts.map((text) => reply({ say: `${text}完成` })));
   await send(page, texts[0]!);
   await bannerOf(page).waitFor();
   await enqueue(page, ...texts.slice(1));

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import { askedCommand } from "../tools/testing/asked-command";
 import { bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
 import { composerOf, lastAsked, send } from "./frame/chat";
 import { test } from "./frame/test";
@@ -23,19 +24,19 @@ test.for(runtimes)(
     const exists = (name: string) => existsSync(path.join(cwd, name));
     const file_path = path.join(cwd, ".env");
     provider.play(
-      reply(bash("touch allowed")),
-      reply(bash("touch refused")),
+      reply(bash(askedCommand("allowed"))),
+      reply(bash(askedCommand("refused"))),
       reply({ call: "Read", with: { file_path } }),
       reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }),
-      reply(bash("touch always")),
-      reply(bash("touch always")),
+      reply(bash(askedCommand("always"))),
+      reply(bash(askedCommand("always"))),
       reply(...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(home, ".ssh", name) } }))),
-      reply(bash("rm -rf always")),
+      reply(bash("rm -rf always ~/别处")),
     );
     await send(page, "开始");
 
     // The banner leaves the keys to the composer, and takes none with a modifier or held down.
-    await banner.getByText("touch allowed", { exact: true }).waitFor();
+    await banner.getByText(askedCommand("allowed"), { exact: true }).waitFor();
     expect(await hasFocus(page)).toBe(true);
     await page.keyboard.press("Enter");
     await page.keyboard.type("1 还在写");
@@ -43,11 +44,11 @@ test.for(runtimes)(
     for (const key of ["Control+Enter", "Shift+Enter", "Alt+Enter"]) await page.keyboard.press(key);
     await banner.dispatchEvent("keydown", { key: "Enter", repeat: true });
     await page.reload();
-    await banner.getByText("touch allowed", { exact: true }).waitFor();
+    await banner.getByText(askedCommand("allowed"), { exact: true }).waitFor();
     expect(exists("allowed")).toBe(false);
     await banner.press("Enter");
 
-    await banner.getByText("touch refused", { exact: true }).waitFor();
+    await banner.getByText(askedCommand("refused"), { exact: true }).waitFor();
     expect(exists("allowed")).toBe(true);
     expect(await composerOf(page).innerText()).toBe("1 还在写");
     await button(page, "拒绝").press("Enter");
@@ -57,7 +58,7 @@ test.for(runtimes)(
     expect(await banner.innerText()).toContain("旧的一行");
     await button(page, "允许").click();
 
-    await banner.getByText("touch always", { exact: true }).waitFor();
+    await banner.getByText(askedCommand("always"), { exact: true }).waitFor();
     expect(readFileSync(file_path, "utf8")).toContain("行\n新的一行\n");
     await button(page, "本次会话总是允许").click();
 
@@ -69,7 +70,7 @@ test.for(runtimes)(
     await button(page, "允许").dispatchEvent("click", { detail: 2 });
     await button(page, "拒绝").click();
 
-    await page.getByRole("region", { name: "危险操作需要确认" }).getByText("rm -rf always").waitFor();
+    await page.getByRole("region", { name: "危险操作需要确认" }).getByText("rm -rf always ~/别处").waitFor();
     expect(lastAsked(provider).match(/密文 \w+/g)).toEqual([`密文 ${first}`]);
     expect(await button(page, "本次会话总是允许").count()).toBe(0);
     await button(page, "关闭并终止 Agent").click();
@@ -112,9 +113,9 @@ test.for(runtimes)(
       reply({ call: "AskUserQuestion", with: { questions } }),
       reply({ call: "ExitPlanMode", with: { plan: "# 第一版\n\n直接改" } }),
       reply({ call: "ExitPlanMode", with: { plan: "# 第二版\n\n先备份" } }),
-      reply(bash("touch approved")),
-      { steps: [{ say: "还要再写一个。" }, bash("touch second")] },
-      reply(bash("touch third")),
+      reply(bash(askedCommand("approved"))),
+      { steps: [{ say: "还要再写一个。" }, bash(askedCommand("second"))] },
+      reply(bash(askedCommand("third"))),
       reply({ say: "只能先做计划了。" }),
     );
     await planOutline.waitFor();
@@ -155,12 +156,12 @@ test.for(runtimes)(
     expect(lastAsked(provider)).toContain("请先备份 2 份");
     await banner.getByRole("button", { name: "批准并自动审批" }).click();
 
-    await banner.getByText("touch approved", { exact: true }).waitFor();
+    await banner.getByText(askedCommand("approved"), { exact: true }).waitFor();
     expect(await planOutline.count()).toBe(0);
     await button(page, "允许").click();
 
     // What waits, and what comes after it, is refused from the moment of the switch.
-    await banner.getByText("touch second", { exact: true }).waitFor();
+    await banner.getByText(askedCommand("second"), { exact: true }).waitFor();
     await button(page, /^自动审批：/).click();
     await page.getByRole("option", { name: "计划模式" }).click();
     await planOutline.waitFor();

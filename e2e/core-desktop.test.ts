@@ -9,6 +9,7 @@ import { expect } from "vitest";
 import { startCore } from "../tools/core";
 import { pdfWith } from "../tools/sample-files/pdf";
 import { pngOf } from "../tools/sample-files/png";
+import { askedCommand } from "../tools/testing/asked-command";
 import { provideKeychain } from "../tools/testing/keychain";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { startNoticeService } from "../tools/testing/notice-service";
@@ -108,11 +109,11 @@ test("who works with a Core hears of an agent at home that waits for them, and a
     permissionMode: "auto",
     environment: { ...notices.environment, ...core.environment },
   });
-  provider.play(reply({ say: "先想想。" }, { waitMs: 4000 }, bash("touch a")), reply({ say: "建好了。" }));
+  provider.play(reply({ say: "先想想。" }, { waitMs: 4000 }, bash(askedCommand("a"))), reply({ say: "建好了。" }));
   await send(page, "建一个文件");
   await messagesOf(page, "assistant").filter({ hasText: "先想想。" }).waitFor();
   await core.select(page);
-  const notice = await until("it is told", () => notices.shown.find(({ body }) => body.includes("touch a")));
+  const notice = await until("it is told", () => notices.shown.find(({ body }) => body.includes(askedCommand("a"))));
   notice.click();
   await bannerOf(page).getByRole("button", { name: "允许", exact: true }).click();
   await messagesOf(page, "assistant").filter({ hasText: "建好了。" }).waitFor();

@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { askedCommand } from "../tools/testing/asked-command";
 import { askAgent, bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
@@ -8,9 +9,9 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
   const said = (text: string) => messagesOf(page, "assistant").filter({ hasText: text });
   provider.play(reply({ say: "第一句。" }));
   await askAgent(page, "你好");
-  provider.play(reply({ say: "先看一下。" }, bash("touch asked")));
+  provider.play(reply({ say: "先看一下。" }, bash(askedCommand("asked"))));
   await send(page, "动手吧");
-  await bannerOf(page).getByText("touch asked", { exact: true }).waitFor();
+  await bannerOf(page).getByText(askedCommand("asked"), { exact: true }).waitFor();
 
   await core!.kill();
   await send(page, "等一等的话");

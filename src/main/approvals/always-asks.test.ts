@@ -109,6 +109,24 @@ const mustAsk = {
     sed -i 's/a/b/' package.json .npmrc
     tar -xzf a.tgz -C ~/work
     ln -s ~/work/a.txt c
+    mv src/a.ts ~/work
+    cp a.txt ~/.bashrc
+  `),
+  "what no rewind brings back": lines(String.raw`
+    rm a.txt ~/work/a.txt
+    rm -rf .
+    rm -rf ../one
+    rm -rf .git
+    rm -r unkept
+    rm .npmrc
+    rm deep/link
+    rm deep/link/id_rsa
+    rm a.txt && git push
+    rm $x
+    ls | xargs rm
+    git pull && rm -rf later
+    mv ~/work/a.txt b && rm b
+    X=1 rm a.txt
   `),
   "what is secret, and links to it": lines(String.raw`
     cat ~/.ssh/id_rsa
@@ -130,6 +148,9 @@ const mustAsk = {
     if npm test; then ./x; fi
     while npm test; do ./x; done
     $nothing ./x
+    LD_PRELOAD=./x cp a.txt b
+    PATH=. mkdir b
+    hash -p ./x cp
     time -o a ./x
     env -S './x y'
     env -C ~/work npm test
@@ -162,7 +183,7 @@ const mustAsk = {
 
 test("lines that ask, whatever was allowed before", async () => {
   const { run, approvals, cwd } = startTestApprovals();
-  for (const name of ["a.tgz", "a.mov", "a.md", "package.json", ".npmrc", "a.txt"]) fileAt(join(cwd, name));
+  for (const name of ["a.tgz", "a.mov", "a.md", "package.json", ".npmrc", "a.txt", "unkept/a"]) fileAt(join(cwd, name));
   vi.stubEnv("PATH", `${process.env.PATH}:${join(cwd, "bin")}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   mkdirSync(join(cwd, "deep"));

@@ -4,9 +4,10 @@
  * only when `shared/permissions` understands all of it; a new reading program is one row there.
  *
  * A tool of our own says what it does (`effect`); the runtimes' own stand in `shared/permissions/runtime-tools.ts`. What
- * a rewind takes back is written unasked, but for files that programs run or obey by themselves (`isOrdinaryFile`).
+ * a rewind takes back is written and deleted unasked, by whichever tool or command, but for files that programs run or
+ * obey by themselves (`ordinary-files.ts`).
  */
-import type { ApprovalListener, ApprovalPorts, Approvals, ToolNotice } from "./interface";
+import type { ApprovalListener, ApprovalPorts, Approvals, CanBringBack, ToolNotice } from "./interface";
 import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 
@@ -16,6 +17,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
   const runs = new Set<GuardedRun>();
   const listeners = new Set<ApprovalListener>();
   const notices: ToolNotice[] = [];
+  let canBringBack: CanBringBack = () => Promise.resolve(false);
 
   const emit: ApprovalListener = (sessionId, event) => {
     ports.emit(sessionId, event);
@@ -39,9 +41,15 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    connectCaptures: (answer) => void (canBringBack = answer),
     addNotice: (notice) => void notices.push(notice),
     guard(toGuard) {
-      const run = createRunGuard(toGuard, { ...ports, emit, notices });
+      const run = createRunGuard(toGuard, {
+        ...ports,
+        emit,
+        notices,
+        canBringBack: (files) => canBringBack(toGuard.sessionId, files),
+      });
       runs.add(run);
       return {
         offer: run.offer,

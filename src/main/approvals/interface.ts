@@ -42,6 +42,8 @@ export interface ToolNotice {
   refusalWhenAway: string;
 }
 
+export type CanBringBack = (sessionId: string, files: readonly string[]) => Promise<boolean>;
+
 export type ApprovalListener = (sessionId: string, event: ApprovalEvent) => void;
 
 export interface RunToGuard {
@@ -104,6 +106,8 @@ export interface AnswersOfPerson {
 }
 
 export interface Approvals extends AnswersOfPerson {
+  /** Until it is told whether a rewind could write files again as they are now, none of them is deleted unasked. */
+  connectCaptures(canBringBack: CanBringBack): void;
   addNotice(notice: ToolNotice): void;
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;

@@ -1,9 +1,8 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
-import { lstat, readdir, readFile, stat } from "node:fs/promises";
-import { delimiter, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { join, relative, resolve, sep } from "node:path";
 import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
 import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/session-store/root";
-import { DEFAULT_LIMITS } from "@riziro/session-store/shadow-git";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
 
@@ -55,41 +54,6 @@ const startFilesInHome = [
 
 /** Below the root, where the runtimes keep what was too long for the model; the group is the session's id. */
 const keptOutput = /^sdk-config\/(?:pi-sessions|projects\/[^/]+)\/([^/]+)\/(?:command-output|tool-results)(?:\/|$)/;
-
-/**
- * Hidden ones are settings, tasks and hooks; the others are what agents are told, packages, and hooks once more. Of the
- * last, the first two make a repository of any folder; the others become options of a command that only reads `*`, and
- * may have waited for them since it was allowed.
- */
-const usedByPrograms = new RegExp(
-  [
-    String.raw`(^|/)(\.(?!context/|gitignore$)|node_modules/|(agents|claude)\.md$)`,
-    String.raw`(^|/)[\w.-]*hooks/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$`,
-    String.raw`(^|/)(head|config(\.worktree)?|commondir)$`,
-    String.raw`(^|[/\s])-\S`,
-  ].join("|"),
-  "i",
-);
-
-/** What lies in a folder of ours is judged by its place there. */
-export const isUsedByPrograms = (real: string): boolean =>
-  isOnSearchPath(real) || usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
-
-/** A file called "ls" there would run for whoever looks around. People keep such folders among their projects. */
-const isOnSearchPath = (real: string): boolean =>
-  (process.env.PATH ?? "").split(delimiter).some((folder) => isAbsolute(folder) && resolve(folder) === dirname(real));
-
-/** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
-export async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
-  if (
-    !isWithin(folder, real) ||
-    isOnSearchPath(real) ||
-    usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"))
-  )
-    return false;
-  const found = await stat(real).catch(() => undefined);
-  return !found || found.size <= DEFAULT_LIMITS.maxFileBytes;
-}
 
 /** For one tool call: links may lead elsewhere by the next. `ownIds` are the session's, and its runtime's for it. */
 export async function findProtectedPaths(

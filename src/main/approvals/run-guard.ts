@@ -46,6 +46,7 @@ export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavio
 
 interface GuardPorts extends ApprovalPorts {
   notices: readonly ToolNotice[];
+  canBringBack(files: readonly string[]): Promise<boolean>;
 }
 
 export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
@@ -71,11 +72,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   const modeNow = () => (isPlanning && mode === "auto" ? "plan" : mode);
   const judge = (toolName: string, facts: CallFacts) =>
     verdictOn(toolName, facts, { mode: modeNow(), grants: holders.flatMap(ports.grants.of), planDirectory, readsOnly });
-  const { configDir, homeDir, environmentHoldsSecret } = ports;
+  const { configDir, homeDir, environmentHoldsSecret, canBringBack } = ports;
   const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
   async function inspect(call: ToolCall): Promise<CallFacts> {
     const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
-    const place = { cwd, planDirectory, configDir, homeDir, ownIds, environmentHoldsSecret };
+    const place = { cwd, planDirectory, configDir, homeDir, ownIds, environmentHoldsSecret, canBringBack };
     const facts = await inspectCall(call, toolOf(call), place);
     return facts.sends && !facts.concern && run.secrets.areKnown() ? { ...facts, concern: "leak" } : facts;
   }

@@ -69,6 +69,8 @@ export function startTestApprovals() {
     },
   });
 
+  approvals.connectCaptures(async (_, files) => !files.some((file) => file.includes("unkept")));
+
   function run(
     mode: PermissionMode,
     { preset: own, ...more }: Partial<RunToGuard> & { preset?: Partial<AgentPreset> } = {},

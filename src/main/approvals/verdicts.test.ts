@@ -129,7 +129,10 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       .concat([
         "cat > a.py <<'EOF'\nprint(\"$x\")\nEOF",
         "mkdir -p src/b && cp src/a.ts src/b && mv src/b/a.ts c.ts",
-        "sed -i 's/a/b/' src/a.ts; ls | tee -a list.txt",
+        "sed -i 's/a/b/' src/*.ts; ls | tee -a list.txt",
+        "cp -r src 副本 && mv 副本/a.ts 副本/b.ts && touch 副本/.gitkeep",
+        "rm -rf src; mkdir src",
+        "cd src && rm -f *.ts ../没有.md && npm --version",
       ]),
   ],
   ["writing a plan", "allow", "allow", [write(".context/plan/a.md")]],
@@ -225,7 +228,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     write(".env"),
     "chmod +x a",
     "git add . && npm test > ~/work/log.txt",
-    "rm x",
+    "rm ~/work/a.txt",
     `python3 ${skills}/a/b.py`,
     "X=1 ./a 'b c'",
     "for f in *; do ./a $f; done",
@@ -290,7 +293,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "git -C . -c alias.x=!evil x",
     "git -C links add a",
     "cd links && git -C .. add a",
-    "rm x",
+    "rm ~/work/a.txt",
   ]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
   }
@@ -318,7 +321,7 @@ test("always allow holds for a program however the agent looks at what it says, 
       "npm test > ~/work/log.txt",
       "npm test --script-shell=./x | tail",
       "npm test | cat ~/.ssh/id_rsa",
-      "npm test && rm x",
+      "npm test && rm ~/work/a.txt",
       "cat a | npm test",
       "npm test < a",
     ],

@@ -9,10 +9,10 @@ const refusal = (message: string) => ({ behavior: "deny", message });
 test("several calls wait at once, and the ledger runs again when the last is answered", async () => {
   const { run, approvals, events } = startTestApprovals();
   const { call, ledger } = run("auto");
-  const [one, two] = [await call(...gzip("a")), await call("Bash", { command: "rm b" })];
+  const [one, two] = [await call(...gzip("a")), await call("Bash", { command: "rm ~/b" })];
   expect(approvals.pendingRequests().permissions).toMatchObject([
     { command: "gzip a", dangerLevel: "normal", alwaysAllows: "gzip 命令" },
-    { command: "rm b", dangerLevel: "dangerous" },
+    { command: "rm ~/b", dangerLevel: "dangerous" },
   ]);
 
   const answer = { behavior: "allow", alwaysAllow: false } as const;

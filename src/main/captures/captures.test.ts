@@ -2,7 +2,7 @@
 import { execSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
-import { statSync, writeFileSync } from "node:fs";
+import { statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -190,6 +190,26 @@ test("what the person has done since is never overwritten, and a second time cha
   expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "restore restored-verbatim" });
   expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "skip already-restored" });
   expect(Object.keys(mine).map(bench.read)).toEqual(Object.values(mine));
+});
+
+test("what is said to be safe comes back, and nothing else is said to be", async () => {
+  const made = { "node_modules/x": "x", "env/pyvenv.cfg": "", "env/lib/x.py": "x", "inner/.git/HEAD": "x", large: "" };
+  const bench = setUp({ "记录.md": "old", "d/x": "old", ...made });
+  truncateSync(join(bench.project, "large"), 51 * 1024 ** 2);
+  await bench.turn(async (agent) => {
+    bench.write("记录.md", "new");
+    const isSafe = (...paths: string[]) =>
+      bench.captures().canBringBack(
+        "s",
+        paths.map((path) => join(bench.project, path)),
+      );
+    expect(await isSafe("记录.md", "d/x")).toBe(true);
+    for (const path of [...Object.keys(made), "../outside", "never"]) expect.soft(await isSafe(path), path).toBe(false);
+    expect(await isSafe("d/x", "large")).toBe(false);
+    await agent.run("rm -r 记录.md d");
+  });
+  await bench.takeBack();
+  expect([bench.read("记录.md"), bench.read("d/x")]).toEqual(["new", "old"]);
 });
 
 test("what a call makes is its own, also when the look before another one finds it first", async () => {

@@ -7,6 +7,7 @@
  * is saved, and a command for the whole.
  */
 import { existsSync } from "node:fs";
+import { setTimeout as wait } from "node:timers/promises";
 import { shadowPathsOf } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
@@ -22,6 +23,8 @@ import {
 } from "./workspace-shadow";
 
 export type * from "./interface";
+
+const LONGEST_WAIT_MS = 10_000;
 
 export function createCaptures(ports: CapturesPorts) {
   const { sessions, layout } = ports;
@@ -85,6 +88,17 @@ export function createCaptures(ports: CapturesPorts) {
   const captures: Captures = {
     previewTurns: (request) => rewind(request, true),
     restoreTurns: (request) => rewind(request, false),
+    async canBringBack(sessionId, files) {
+      if (files.length === 0) return true;
+      const held = async () => {
+        const workspace = workspaceOf(sessionId);
+        const roots = await resolveWorkspaceShadowRoots(ports, workspace, ports.attachedFoldersOf(sessionId));
+        return (await shadowOf(workspace.id).run((shadow) => shadow.hold(roots, files))).areHeld;
+      };
+      // The first capture of a large project can take minutes.
+      const answer = Promise.race([held(), wait(LONGEST_WAIT_MS, false, { ref: false })]);
+      return answer.catch(() => false);
+    },
     attributionsOf: (sessionId) =>
       shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("attributionsOf", sessionId)),
     async changesOf(sessionId) {

@@ -7,6 +7,8 @@ export interface Captures {
   previewTurns(request: TurnRestoreRequest): Promise<TurnRestoreResult>;
   /** Takes back what these turns did, the newest first. Never rejects. */
   restoreTurns(request: TurnRestoreRequest): Promise<TurnRestoreResult>;
+  /** Whether a rewind could write these files again as they are now. Asked in a turn, which waits for it. Never rejects. */
+  canBringBack(sessionId: string, files: readonly string[]): Promise<boolean>;
   /** Oldest first. */
   attributionsOf(sessionId: string): Promise<TurnAttribution[]>;
   /** What its agent has made of files, as they lie there now. Null without git. */

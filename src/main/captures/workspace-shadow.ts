@@ -160,6 +160,7 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
     look: (roots: readonly ShadowCaptureRoot[], file?: string) => telling(thread.call("look", roots, file)),
     lookFirst: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
       telling(thread.call("lookFirst", roots, paths)),
+    hold: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) => telling(thread.call("hold", roots, paths)),
     async capture(reason: CaptureReason, roots: readonly ShadowCaptureRoot[], including: readonly string[] = []) {
       const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
       if (!result.ok) missed(result.error);

@@ -6,6 +6,7 @@ import { writeInvitationLink, type CoreInvitation } from "@riziro/shared/core";
 import type { RemoteCoreTarget } from "@riziro/shared/core-target";
 import { afterAll, expect, test } from "vitest";
 import { startCore, type Core, type CoreOptions } from "../../../tools/core";
+import { askedCommand } from "../../../tools/testing/asked-command";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHost } from "../app";
 import { startAgentHost, until } from "./test-agent-host";
@@ -92,14 +93,14 @@ test("who works with a Core hears that an agent of this desktop waits for them, 
   const target = await page.call("core-target:add", { name: "工作室", baseUrl: `${far.url}/`, token: "t0ken" });
   await page.call("agent:update-session-permission-mode", sessionId, "auto");
   host.provider.play(
-    { steps: [{ waitMs: 1500 }, { call: "Bash", with: { command: "touch a" } }] },
+    { steps: [{ waitMs: 1500 }, { call: "Bash", with: { command: askedCommand("a") } }] },
     { steps: ["silence"] },
   );
   await host.send("建一个文件");
   await page.call("core-target:select", target.id);
 
   const [notice] = await until(() => desktop.notices.shown.length > 0 && desktop.notices.shown);
-  expect(notice!.body).toContain("touch a");
+  expect(notice!.body).toContain(askedCommand("a"));
   notice!.end("clicked");
   await until(() => page.received("tray:open-agent-session").length > 0);
 });

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
 import { expect, test, vi } from "vitest";
+import { askedCommand } from "../../../tools/testing/asked-command";
 import { runsAtWork, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -21,7 +22,7 @@ test("a turn is sent, reined in, answered and stopped from outside, and the firs
   const stopListening = person.follow((_, { type }) => void heard.push(type));
 
   expect(person.setPermissionMode(sessionId, "auto")).toMatchObject({ permissionMode: "auto" });
-  const touch = (name: string) => ({ steps: [{ call: "Bash", with: { command: `touch ${name}` } }] });
+  const touch = (name: string) => ({ steps: [{ call: "Bash", with: { command: askedCommand(name) } }] });
   host.provider.play(touch("a"), touch("b"), { steps: ["silence"] });
   await person.send({ sessionId, userMessage: "建两个文件" });
   await expect(person.send({ sessionId, userMessage: "再来" })).rejects.toThrow("上一条消息仍在处理中");

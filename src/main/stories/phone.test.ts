@@ -6,6 +6,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, expect, test } from "vitest";
 import { atHome, connect, fromElsewhere, pair, type Phone } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
+import { askedCommand } from "../../../tools/testing/asked-command";
 import { freePort } from "../../../tools/testing/loopback-server";
 import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -48,7 +49,7 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %
   expect(sessions.map((session) => session.id)).toContain(sessionId);
 
   await phone.command("set_permission_mode", { sessionId, mode: "auto" });
-  const touch = { steps: [{ call: "Bash", with: { command: "touch a" } }] };
+  const touch = { steps: [{ call: "Bash", with: { command: askedCommand("a") } }] };
   host.provider.play(touch, { steps: ["silence"] });
   const message = { sessionId, text: "建一个文件", messageId: "m1" };
   await phone.command("send_message", message);

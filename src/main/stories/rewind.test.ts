@@ -77,7 +77,8 @@ test.concurrent.for(["pi", "claude"] as const)(
       call("Read", { file_path: at(name) }),
       call("Edit", { file_path: at(name), old_string, new_string }),
     ];
-    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+    // What can be taken back is not asked about.
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
     for (const name of ["merged.txt", "clash.txt"]) writeFileSync(at(name), lines("一", "七"));
     writeFileSync(at("old.bin"), BINARY);
 

@@ -4,7 +4,7 @@ import type { Areas } from "./areas";
 
 /** What agents' turns do to files, kept so that it can be taken back. */
 export function wireCaptures(
-  { layout, builtDirectory, desktop, environment, sessions, files, runs }: Areas,
+  { layout, builtDirectory, desktop, environment, sessions, files, runs, approvals }: Areas,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
   const captures = createCaptures({
@@ -17,6 +17,7 @@ export function wireCaptures(
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
   runs.addCompanion(captures.companion);
+  approvals.connectCaptures(captures.canBringBack);
   sessions.addSessionData({
     kind: "分叉边界",
     onMove: "stays",

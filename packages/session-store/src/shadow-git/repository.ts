@@ -183,6 +183,25 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
       });
     },
 
+    /** Looks at these files too. Whether they could all be written again as they are. */
+    async hold(
+      roots: readonly ShadowCaptureRoot[],
+      paths: readonly string[],
+    ): Promise<{ changes: SeenChange[]; areHeld: boolean }> {
+      const watched = watchesOf(roots);
+      return storing(async () => {
+        const changes: SeenChange[] = [];
+        let areHeld = true;
+        for (const path of paths) {
+          const seen = await lookAt(watched, path, true);
+          const { place } = seen.file;
+          changes.push(...seen.changes);
+          areHeld &&= place?.isCovered === true && watches.get(place.rootId)!.holds(place.path);
+        }
+        return { changes, areHeld };
+      });
+    },
+
     recordTurn: (heading: TurnHeading, evidence: TurnEvidence) =>
       appendAttribution({ ...heading, ...attributeTurn(evidence) }),
     /** After one of its calls. Answers with the files that this call has changed, or may have. */

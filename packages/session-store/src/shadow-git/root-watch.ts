@@ -185,6 +185,9 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       }
     },
 
+    /** Whether the last look at this path has kept what is there, and one everywhere will tell when it is gone. */
+    holds: (path: string) => last !== undefined && storedOf(files.get(path)) !== null,
+
     /** Of a file that has not changed since it was read. */
     contentOf: (path: string, stats: Stats) => (isUnchanged(path, stats) ? storedOf(files.get(path))?.sha : undefined),
 

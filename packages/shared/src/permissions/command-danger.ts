@@ -178,8 +178,8 @@ function isDangerousCall(given: readonly string[]): boolean {
   return !isPackages && deeds.some((word) => endsThings.test(word));
 }
 
-/** The command of the line that cannot be taken back, as it is to be shown. */
-export function dangerousPart(line: string): string | undefined {
+/** The command of the line that cannot be taken back, as it is to be shown. `isHarmless` knows better of some. */
+export function dangerousPart(line: string, isHarmless: Test = () => false): string | undefined {
   const script = readShellScript(line);
   if (!script) return guess(line);
   for (const pipeline of script.pipelines) {
@@ -189,7 +189,7 @@ export function dangerousPart(line: string): string | undefined {
       return words.slice(Math.max(start, 0)).map(({ text }) => text);
     });
     const texts = calls.map((words) => words.map(asWritten).join(" "));
-    const found = calls.findIndex(isDangerousCall);
+    const found = calls.findIndex((words) => isDangerousCall(words) && !isHarmless(words));
     if (found !== -1) return texts[found];
     // What somebody else's machine answers would run.
     const source = calls.findIndex(([program = ""]) => /^(curl|wget)$/.test(programName(program)));
@@ -204,7 +204,7 @@ const runsWhatItGets = ([program = "", ...rest]: readonly string[]) =>
   interpreter.test(programName(program)) &&
   (rest.every((word) => word.startsWith("-")) || rest.some((word) => /^(-\w*s|-|\/dev\/stdin)$/.test(word)));
 
-const asWritten = (word: string) => (/^[\w@%+=:,./~*?[\]{}$-]+$/.test(word) ? word : shellText(word));
+const asWritten = (word: string) => (/^[\w\p{L}\p{N}@%+=:,./~*?[\]{}$-]+$/u.test(word) ? word : shellText(word));
 
 /** Of a line that is not understood: each place where a program may stand. */
 function guess(line: string): string | undefined {

@@ -24,7 +24,7 @@ const runsTargets =
 const databaseClients = /^(psql|mysql|mariadb|sqlite3|mongosh|mongo|redis-cli|clickhouse-client|duckdb|sqlcmd|influx)$/;
 /** Their words are other commands, or the name of a program that runs later. */
 const runsWords =
-  /^(source|\.|eval|xargs|watch|parallel|doas|sudo|busybox|cmd|trap|alias|export|set|awk|gawk|sort|sed|entr|flock|script|strace|chroot|unshare|nsenter|systemd-run|screen|tmux|vim?|nvim|emacs|ed|ex|gdb|nodemon|concurrently|cross-env|dotenv|direnv|nix|nix-shell|expect|timeit|pdb|cprofile|profile|trace|runpy)$|^(docker|podman|kubectl)( compose)? (exec|run)$/;
+  /^(source|\.|eval|xargs|watch|parallel|doas|sudo|busybox|cmd|trap|alias|export|set|declare|typeset|local|readonly|read|hash|enable|awk|gawk|sort|sed|entr|flock|script|strace|chroot|unshare|nsenter|systemd-run|screen|tmux|vim?|nvim|emacs|ed|ex|gdb|nodemon|concurrently|cross-env|dotenv|direnv|nix|nix-shell|expect|timeit|pdb|cprofile|profile|trace|runpy)$|^(docker|podman|kubectl)( compose)? (exec|run)$/;
 const gitRunsWords = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
 /** Behind these stands another program, with its own words, or a script. */
 const handsOn =
@@ -55,6 +55,10 @@ export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope
   const others = [...settings, ...call.settings].filter((setting) => !harmlessSetting.test(setting));
   const scope = others.length === 0 ? scopeOfCall(words.slice(-call.words.length)) : undefined;
   if (scope !== undefined) return { command: scope };
+  return exactScopeOf({ words, settings });
+}
+
+export function exactScopeOf({ words, settings }: Pick<ActingCommand, "words" | "settings">): CommandScope {
   const exact = [
     ...settings.map(asWritten),
     ...words.map((word) => (word.isPattern ? word.text : asWritten(word.text))),
@@ -62,9 +66,17 @@ export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope
   return { command: exact.join(" "), isExact: true };
 }
 
-const asWritten = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellText(word));
+const asWritten = (word: string) => (/^[\w\p{L}\p{N}@%+=:,./~-]+$/u.test(word) ? word : shellText(word));
 
-function scopeOfCall(words: readonly Argument[]): string | undefined {
+/** Agents take them in turn for the same program. */
+const twins = new Map([
+  ["python", "python3"],
+  ["pip3", "pip"],
+]);
+
+function scopeOfCall([first, ...others]: readonly Argument[]): string | undefined {
+  if (!first) return undefined;
+  const words = [{ ...first, text: twins.get(first.text) ?? first.text }, ...others];
   const [program = "", ...rest] = words.map(({ text }) => text);
   const name = programName(program);
   /** A pattern could spell another command. */
@@ -108,7 +120,7 @@ function scopeOfScript(words: readonly Argument[], join: (chosen: readonly strin
   const isPython = /py/.test(programName(program));
   const harmless = isPython ? /^-[uBOEsSIqv]+$/ : /^--(no-warnings|test|enable-source-maps)$/;
   const at = rest.findIndex((word) => !harmless.test(word));
-  const script = rest[at] ?? "";
+  const script = (rest[at] ?? "").replace(/^(\.\/)+(?!-)/, "");
   if (script === "-m" && isPython) {
     const module = scopeOfCall(words.slice(at + 2));
     return module && `${program} -m ${module}`;
