@@ -79,14 +79,30 @@ test.for(["pi", "claude"] as const)(
     await turnHasEnded(page);
     await button(page, "已暂停 · 继续").waitFor();
 
+    // What follows the stop at once was not meant by it, and goes before what had waited.
+    provider.play(reply({ say: "做到一半" }, "silence"), reply({ say: "改好了" }, "silence"));
+    await send(page, "做成红色");
+    await page.getByText("做到一半").waitFor();
+    await composerOf(page).fill("改成蓝色");
+    await page.evaluate(() => {
+      document.querySelector<HTMLElement>("button[aria-label=停止]")!.click();
+      const key = new KeyboardEvent("keydown", { key: "Enter", bubbles: true });
+      document.querySelector("[aria-label=消息][contenteditable]")!.dispatchEvent(key);
+    });
+    await page.getByText("改好了").waitFor();
+    await button(page, "停止").click();
+    await turnHasEnded(page);
+    await button(page, "已暂停 · 继续").waitFor();
+
     await riziro.end();
     const again = await (await startRiziro({ home: riziro.home })).mainWindow();
     await button(again, "已暂停 · 继续").waitFor();
-    expect(prompts(agent).slice(3)).toEqual(["第四条", "插一句"]);
+    const sent = ["第四条", "插一句", "做成红色", "改成蓝色"];
+    expect(prompts(agent).slice(3)).toEqual(sent);
     provider.play(reply({ say: "五完成" }));
     await button(again, "已暂停 · 继续").click();
     await again.getByText("五完成").waitFor();
-    expect(prompts(agent).slice(3)).toEqual(["第四条", "插一句", "第五条"]);
+    expect(prompts(agent).slice(3)).toEqual([...sent, "第五条"]);
     expect(await queued(again)).toEqual([]);
     await turnHasEnded(again);
 

@@ -38,7 +38,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await dialog.getByRole("checkbox", { name: "命令运行期间变化的文件" }).check();
   await dialog.getByRole("checkbox", { name: "留下.txt" }).uncheck();
   await button("回退").click();
-  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 2 个文件，1 个文件保持不变").waitFor();
+  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 2 个文件，1 个文件没有回退").waitFor();
   expect([...onDisk(), ...generated()]).toEqual(["原来的", false, "留下.txt"]);
   await button("完成").click();
   await expect.poll(() => prompts.count()).toBe(1);
@@ -72,6 +72,32 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
       .match(/请记住..|请写下/g),
   ).toEqual(["请记住苹果", "请记住香蕉"]);
   expect([await prompts.count(), await button("撤销").count()]).toEqual([2, 0]);
+});
+
+test("a document that a script of the agent has filled in goes back, and what it may not have made stays", async ({
+  startAgent,
+}) => {
+  const script = "printf '甲方：某公司\\0' > 合同.docx; touch 日志-$$.txt";
+  function fill({ text, toolNames, results }: Question): Script | undefined {
+    if (toolNames.length === 0) return undefined;
+    if (!text.includes("填") || results.length > 1) return { steps: [{ say: "好了。" }] };
+    if (results.length === 0) return { steps: [{ call: "Write", with: { file_path: "fill.sh", content: script } }] };
+    return { steps: [{ call: "Bash", with: { command: "sh fill.sh" } }] };
+  }
+  const files = { "合同.docx": "甲方：\0" };
+  const { page, cwd } = await startAgent({ answer: fill, files, permissionMode: "bypassPermissions" });
+  const contract = () => readFileSync(path.join(cwd, "合同.docx"), "utf8");
+  const dialog = page.getByRole("dialog");
+  await askAgent(page, "请记住苹果");
+  await askAgent(page, "把合同填好");
+  expect(contract()).toContain("某公司");
+
+  await page.getByRole("button", { name: "回退到这里", exact: true }).click();
+  expect(await dialog.getByRole("checkbox", { name: "合同.docx" }).isChecked()).toBe(true);
+  expect(await dialog.getByRole("checkbox", { name: /日志/ }).isChecked()).toBe(false);
+  await page.getByRole("button", { name: "回退", exact: true }).click();
+  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 1 个文件，1 个文件没有回退").waitFor();
+  expect(contract()).toBe(files["合同.docx"]);
 });
 
 test("a rewind says which children stop, and they go on when it is undone", async ({ startAgent }) => {

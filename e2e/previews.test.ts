@@ -56,6 +56,45 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await page.getByText("const after = 2;").waitFor();
 });
 
+test("a file that two sessions show has one text: what an agent has added since it was saved is not written over", async ({
+  startAgent,
+}) => {
+  const { page, cwd, sessionId } = await startAgent({ project: true });
+  await page.setViewportSize({ width: 1900, height: 900 });
+  writeFiles(cwd, { "notes.txt": "第一行\n" });
+  const onDisk = () => readFileSync(path.join(cwd, "notes.txt"), "utf8");
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  const text = page.getByRole("textbox", { name: "notes.txt" }).filter({ visible: true });
+  const save = page.getByRole("button", { name: "保存", exact: true }).filter({ visible: true });
+  async function open(): Promise<void> {
+    if (!(await panel.isVisible())) await page.keyboard.press("ControlOrMeta+Shift+B");
+    await panel.getByRole("button", { name: "项目", exact: true }).click();
+    await panel.getByRole("treeitem", { name: "notes.txt", exact: true }).click();
+  }
+  async function write(words: string): Promise<void> {
+    await text.getByText("第一行").click();
+    await page.keyboard.press("End");
+    await page.keyboard.type(words);
+  }
+
+  await askAgent(page, "一号");
+  await open();
+  await write("甲");
+  await page.keyboard.press("ControlOrMeta+n");
+  await page.locator(`[data-tab-id="${sessionId}"][data-active]`).waitFor({ state: "detached" });
+  await open();
+  await text.getByText("第一行甲").waitFor();
+  await save.click();
+  await expect.poll(onDisk).toBe("第一行甲\n");
+  writeFiles(cwd, { "notes.txt": "第一行甲\nAgent 加的\n" });
+
+  await page.locator(`[data-tab-id="${sessionId}"]`).click();
+  await text.getByText("Agent 加的").waitFor();
+  await write("乙");
+  await save.click();
+  await expect.poll(onDisk).toBe("第一行甲乙\nAgent 加的\n");
+});
+
 test("a file that is renamed or moved stays the one that is shown, changed and mentioned", async ({ startAgent }) => {
   const { page, provider, cwd } = await startAgent({ project: true });
   await page.setViewportSize({ width: 1900, height: 900 });

@@ -4,6 +4,7 @@ import { AppTree } from "./shell/entry/app-tree";
 import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
 import { SpecialWindow } from "./shell/entry/special-window";
 import { windowKind } from "./state/window/window-kind";
+import { ignoreStraySecondClicks } from "./ui/second-click";
 import "./ui/styles.css";
 
 const kind = windowKind();
@@ -29,6 +30,7 @@ if (kind === "agent-preview") {
   announcePageReady();
   mountAgentPreviewRenderer(root);
 } else {
+  ignoreStraySecondClicks();
   createRoot(root, {
     onUncaughtError(error, { componentStack }) {
       console.error("[页面] 界面出错:", error, componentStack);

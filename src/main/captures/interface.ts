@@ -25,7 +25,7 @@ export interface TurnRestoreRequest {
   turnIds: readonly string[];
   /** Absolute paths to leave alone. */
   except?: readonly string[] | undefined;
-  /** Absolute paths of entries with a `choice`, whose doubtful changes go back too. */
+  /** Absolute paths of entries with a `choice`, whose doubtful changes go back too. When absent, the likely ones. */
   including?: readonly string[] | undefined;
 }
 

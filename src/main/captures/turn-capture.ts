@@ -7,7 +7,7 @@ import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { realPathOf } from "@riziro/session-store/files";
-import { readCommandEffects } from "@riziro/session-store/shadow-git";
+import { filesInCode, readCommandEffects } from "@riziro/session-store/shadow-git";
 import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/session-store/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/session-store/shadow-git";
 import type { TurnEvidence, WritingCall } from "@riziro/session-store/shadow-git";
@@ -179,7 +179,8 @@ export function accompanyTurn(
       const { source, command, path } = writing;
       try {
         const file = command ? void (await lookBeforeCommand(command)) : await lookBeforeWriting(path);
-        const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
+        const codeFiles = command ? await filesInCode(String(input["command"]), command.paths) : [];
+        const call = { seq: calls.length + 1, toolName, source, file, command, codeFiles, startedAt: Date.now() };
         calls.push(call);
         open.add(call);
         awaitingResult.set(toolUseId, call);

@@ -9,7 +9,7 @@ const promptIdsOf = ({ turnId, laterPromptIds = [] }: TurnAttribution) => [turnI
 
 export async function rewindWorkspaceTurns(
   shadow: Shadow,
-  { sessionId, turnIds, except = [], including = [] }: TurnRestoreRequest,
+  { sessionId, turnIds, except = [], including }: TurnRestoreRequest,
   { dryRun, mainRoot }: { dryRun: boolean; mainRoot: ShadowCaptureRoot },
 ): Promise<TurnRestoreResult> {
   const known = await shadow.call("attributionsOf", sessionId);

@@ -52,7 +52,7 @@ export function createRewind(ports: RewindPorts) {
   const alone = <Result>(sessionId: string, work: () => Promise<Result>) =>
     ports.withSessionLock(sessionId, LOCK_TEXTS, () => withRecords(sessionId, work));
 
-  async function prepare(request: RewindRequest, callerKey: RewindCaller, including: readonly string[] = []) {
+  async function prepare(request: RewindRequest, callerKey: RewindCaller, including?: readonly string[]) {
     const plan = await planRewind(ports, sent.readPrepare(request), including);
     const { planId: recoveryId, sessionId, createdAt } = plan;
     const metadata: StoredPlans = { callerKey, plans: { [recoveryId]: { plan } } };

@@ -11,11 +11,11 @@ import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
 import { turnFiles } from "./turn-files";
 
-/** `including` are the paths whose doubtful changes go back too. */
+/** `including` are the paths whose doubtful changes go back too. When absent, those that are the agent's by all signs. */
 export async function planRewind(
   ports: RewindPorts,
   request: RewindRequest,
-  including: readonly string[],
+  including?: readonly string[],
 ): Promise<RewindPlan> {
   const { sessionId, mode, target } = request;
   const session = await readSession(ports, sessionId);

@@ -15,7 +15,7 @@ export async function turnFiles(
   takeBack: RewindPorts["captures"]["previewTurns"],
   sessionId: string,
   turnIds: readonly string[],
-  including: readonly string[],
+  including: readonly string[] | undefined,
 ): Promise<TurnFiles> {
   if (turnIds.length === 0) return { items: [], unrecordedTurns: 0 };
   const answer = await takeBack({ sessionId, turnIds, including });

@@ -4,6 +4,8 @@ import { atom } from "jotai";
 export interface ChannelFormController {
   /** Work is under way that must end before the form can be left. */
   readonly busy: boolean;
+  /** While somebody is asked what shall become of the changes, none of them is saved. */
+  hold(isHeld: boolean): void;
   /** True when nothing is left to save; false when the user must stay and look. */
   flush(): Promise<boolean>;
   /** Drops what has not been saved. */

@@ -1,6 +1,7 @@
 import type { SeenChange } from "./records";
 import { expect, test } from "vitest";
 import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
+import { filesInCode } from "./code-files";
 import { readCommandEffects } from "./command-effects";
 
 const version = (sha: string) => ({ sha, mode: 0o644 });
@@ -39,6 +40,7 @@ function judge(seen: string[], sighting: Partial<Sighting>) {
   return {
     agents: seen.filter((one) => recordOf(one).attribution === "confirmed"),
     doubtful: seen.filter((one) => recordOf(one).stepsWithDoubtful),
+    likely: seen.filter((one) => recordOf(one).isLikely),
   };
 }
 
@@ -58,13 +60,28 @@ test.each<[string, agents: string[], doubtful: string[]]>([
   ["npx create-app new", ["+new/src/main.ts"], ["+mine.md"]],
   ["pandoc a.md -o a.pdf && prettier --write b.ts", ["a.pdf", "b.ts"], ["a.md"]],
 ])("%s", (line, agents, doubtful) => {
-  expect(judge([...agents, ...doubtful], { during: [callOf(line)] })).toEqual({ agents, doubtful });
+  expect(judge([...agents, ...doubtful], { during: [callOf(line)] })).toMatchObject({ agents, doubtful });
+});
+
+test.each<[string, likely: string[], others: string[]]>([
+  ["python3 <<'EOF'\nopen('a.md', 'w')\nEOF", ["a.md"], ["b.md", "+new/x.js"]],
+  [`python3 -c "save('合同 终稿.docx')"`, ["合同 终稿.docx", "+合同 终稿.docx"], ["合同.docx"]],
+  ["node -e 'for (const one of [1, 2]) write(`${one}.xlsx`)'", ["1.xlsx", "+2.xlsx"], ["1.csv"]],
+  ["python3 replace_text.py 合同.docx 合同.docx words.json", ["合同.docx"], ["words.json", "别的.docx"]],
+  ["pytest tests/a.py", [], ["tests/a.py"]],
+  ["npm test", [], ["a.docx", "a.ts"]],
+])("%s", async (line, likely, others) => {
+  const codeFiles = await filesInCode(line, []);
+  const seen = [...likely, ...others];
+  const during = [{ ...callOf(line), codeFiles }];
+  expect(judge(seen, { during })).toMatchObject({ doubtful: seen, likely });
+  expect(judge(seen, { during, elsewhere: [callOf("make")] })).toMatchObject({ likely: [] });
 });
 
 test("a named file that changes long after another program of the line began is doubtful", () => {
   const judgeLate = (line: string) => judge(["a.txt", "+b.txt"], { during: [{ ...callOf(line), startedAt: -60_000 }] });
-  expect(judgeLate("echo >> a.txt; npm test > b.txt")).toEqual({ agents: ["+b.txt"], doubtful: ["a.txt"] });
-  expect(judgeLate("touch a.txt b.txt")).toEqual({ agents: ["a.txt", "+b.txt"], doubtful: [] });
+  expect(judgeLate("echo >> a.txt; npm test > b.txt")).toMatchObject({ agents: ["+b.txt"], doubtful: ["a.txt"] });
+  expect(judgeLate("touch a.txt b.txt")).toMatchObject({ agents: ["a.txt", "+b.txt"], doubtful: [] });
 });
 
 test.each<[string, appended: string, "agent's" | "doubtful"]>([
@@ -90,7 +107,7 @@ test.each<[string, appended: string, "agent's" | "doubtful"]>([
 test("what changes under a file tool that fails is doubtful", () => {
   const file = { absolutePath: "/p/a.txt", place: { rootId: "w", path: "a.txt", isCovered: true } };
   const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, hasFailed: true }];
-  expect(judge(["a.txt", "b.txt"], { during })).toEqual({ agents: [], doubtful: ["a.txt"] });
+  expect(judge(["a.txt", "b.txt"], { during })).toMatchObject({ agents: [], doubtful: ["a.txt"] });
 });
 
 test.each<[string, Partial<Sighting>]>([
@@ -99,5 +116,5 @@ test.each<[string, Partial<Sighting>]>([
   ["another session names the file", { during: [callOf("make")], elsewhere: [callOf("touch a.txt")] }],
   ["a rewind has written", { during: [callOf("make")], followsRewind: true }],
 ])("a change is not even doubtful when %s", (_, sighting) => {
-  expect(judge(["a.txt"], sighting)).toEqual({ agents: [], doubtful: [] });
+  expect(judge(["a.txt"], sighting)).toMatchObject({ agents: [], doubtful: [] });
 });

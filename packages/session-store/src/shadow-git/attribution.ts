@@ -3,6 +3,7 @@
  * wrote, so what else changes while a command runs is doubtful, and left to the person to decide.
  */
 import { dirname, join, posix } from "node:path";
+import { isDocument, speaksOf } from "./code-files";
 import { withSlashes, type CommandEffects } from "./command-effects";
 import { pathInside } from "./layout";
 import { MOVED_IN, type EvidenceSource, type FileStep, type FileVersion, type SeenChange } from "./records";
@@ -23,6 +24,8 @@ export interface WritingCall {
   /** What a file tool writes. */
   file?: LocatedFile | undefined;
   command?: CommandEffects | undefined;
+  /** What the code that the command runs speaks of. */
+  codeFiles?: readonly string[];
   startedAt: number;
   endedAt?: number;
   hasFailed?: boolean;
@@ -57,6 +60,8 @@ interface ClaimedChange extends SeenChange {
   claim: WritingCall | undefined;
   /** Or else the calls that may have made it. */
   suspects: readonly WritingCall[];
+  /** One of them speaks of the file, and nobody else was at work. */
+  isLikely?: boolean;
 }
 
 export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "changes" | "unchangedEvidence"> {
@@ -103,7 +108,10 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
     }
     const isExplained = claim || followsRewind || isTheirs;
     const suspects = isExplained ? [] : during.filter((call) => hadBegun(call) && mayHaveMade(call, change));
-    return [{ ...change, absolutePath, claim, suspects }];
+    const isLikely =
+      suspects.some((call) => speaksOfChange(call, change, rootPath)) &&
+      !elsewhere.some((call) => mayHaveMade(call, change));
+    return [{ ...change, absolutePath, claim, suspects, isLikely }];
   });
 
   // The two halves of a move belong together: with only the new name taken back, the file would be gone.
@@ -158,6 +166,16 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
   // "tests" after a test runner says nothing about a new file there; the name of a new file or folder does.
   const created = [change.path, ...folders.filter(({ length }) => length >= (change.newFolder?.length ?? Infinity))];
   return created.some((path) => isAmong(command.targets, path) || isAmong(command.mentions, path));
+}
+
+/** Weaker than `names`: good enough for a choice that the person sees. */
+function speaksOfChange({ command, codeFiles = [], startedAt }: WritingCall, change: SeenChange, rootPath: string) {
+  if (!command) return false;
+  if (!isDocument(change.path)) {
+    return (change.changedAt ?? 0) <= startedAt + LATE_MS && speaksOf(codeFiles, change.path);
+  }
+  const absolutePath = withSlashes(join(rootPath, change.path));
+  return speaksOf(codeFiles, change.path) || command.mentions.some((pattern) => pattern.test(absolutePath));
 }
 
 /** Whether all that a file has got stands in the command. Undefined where that cannot be told. */
@@ -215,12 +233,16 @@ function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined
 
 type HeldSteps = NonNullable<TurnFileChange["steps"]>;
 
-function doubtOf(history: readonly ClaimedChange[]): Pick<TurnFileChange, "doubtfulSeq" | "stepsWithDoubtful"> {
-  const suspects = new Set(history.flatMap(({ claim, suspects }) => (claim ? [] : suspects)));
+type Doubt = Pick<TurnFileChange, "doubtfulSeq" | "isLikely" | "stepsWithDoubtful">;
+
+function doubtOf(history: readonly ClaimedChange[]): Doubt {
+  const doubtful = history.filter(({ claim, suspects }) => !claim && suspects.length > 0);
+  const suspects = new Set(doubtful.flatMap((change) => change.suspects));
   if (suspects.size === 0) return {};
   const steps = joined(history.filter(({ claim, suspects }) => claim || suspects.length > 0));
   return {
     doubtfulSeq: [...suspects].map(({ seq }) => seq),
+    ...(doubtful.every(({ isLikely }) => isLikely) && { isLikely: true }),
     ...(!firstSkipOf(steps) && { stepsWithDoubtful: steps as HeldSteps }),
   };
 }

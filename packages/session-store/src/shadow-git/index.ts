@@ -1,4 +1,5 @@
 export type { LocatedFile, Sighting, TurnEvidence, WritingCall } from "./attribution";
+export { filesInCode } from "./code-files";
 export { readCommandEffects, type CommandEffects } from "./command-effects";
 export { shadowPathsOf, shadowRootsOf } from "./layout";
 export type * from "./records";

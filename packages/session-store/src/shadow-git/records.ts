@@ -81,6 +81,8 @@ export interface TurnFileChange {
   steps?: FileStep<StoredVersion | null>[];
   /** The calls during which it changed, though they do not name it. */
   doubtfulSeq?: number[];
+  /** Those calls speak of it, and nobody else was at work: it goes back unless the person keeps it. */
+  isLikely?: true;
   /** The steps, should those changes be the agent's too. Absent when one of their versions is not held. */
   stepsWithDoubtful?: FileStep<StoredVersion | null>[];
   /** The outermost folder around it that was new with it, and goes when it is empty again. */

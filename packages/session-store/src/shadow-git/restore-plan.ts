@@ -19,8 +19,8 @@ export interface RestoreOrder {
   records: readonly TurnAttribution[];
   /** Absolute paths to leave alone. */
   except: readonly string[];
-  /** Absolute paths whose doubtful changes go back too. */
-  including: readonly string[];
+  /** Absolute paths whose doubtful changes go back too. When absent, those that are likely to be the agent's. */
+  including?: readonly string[] | undefined;
 }
 
 export interface PlannedFile {
@@ -90,7 +90,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const sizes = await tools.store.sizesOf([...new Set(shas)]);
   const spared = new Set(except);
   const namesakes = Map.groupBy(files.keys(), folded);
-  const included = new Set(including);
+  const included = including && new Set(including);
 
   const planned: PlannedFile[] = [];
   for (const [path, { rootPath, since, changes }] of files) {
@@ -120,7 +120,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     const certain = await decide(changes.filter(isConfirmed));
     const hasDoubt = changes.some(({ stepsWithDoubtful }) => stepsWithDoubtful);
     const whole = hasDoubt ? await decide(changes.map(withDoubtful).filter(isConfirmed)) : certain;
-    const { outcome, work, choice } = choose(certain, whole, included.has(path));
+    const { outcome, work, choice } = choose(certain, whole, included?.has(path) ?? changes.every(isLikely));
     const found = (work || choice) && { currentRevision: revisionOf(target as Target) };
     planned.push({ entry: { ...place, ...outcome, ...found, ...(choice && { choice }) }, ...(work && { work }) });
   }
@@ -133,6 +133,7 @@ type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
 export const revisionText = (bytes: Buffer, mode: number) =>
   `${createHash("sha256").update(bytes).digest("hex")}:${mode}`;
 const revisionOf = ({ current, bytes }: Target) => (current ? revisionText(bytes!, current.mode) : "absent");
+const isLikely = (change: TurnFileChange) => !change.doubtfulSeq || change.isLikely === true;
 const isConfirmed = ({ attribution }: TurnFileChange) => attribution === "confirmed";
 export const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
 const withDoubtful = (change: TurnFileChange): TurnFileChange =>

@@ -9,7 +9,7 @@ export function describeRewind(plan: RewindPlan, result?: RewindResult): string 
     conversation && (plan.prompts.length > 0 ? `撤回 ${plan.prompts.length} 轮对话` : "撤回部分回复"),
     countOf("restore") && `恢复 ${countOf("restore")} 个文件`,
     countOf("delete") && `删除 ${countOf("delete")} 个文件`,
-    countOf("keep") && `${countOf("keep")} 个文件保持不变`,
+    countOf("keep") && `${countOf("keep")} 个文件${result ? "没有回退" : "保持不变"}`,
     plan.mode === "conversation" && "文件未回退",
     plan.mode === "files" && "对话保持不变",
   ];

@@ -13,10 +13,17 @@ export function useLeaveGuard() {
   const [held, setHeld] = useState<Leaving | null>(null);
 
   function leave(leaving: Leaving) {
-    if (store.get(channelFormDirtyAtom) && store.get(channelFormControllerAtom)) setHeld(() => leaving);
-    else leaving();
+    const controller = store.get(channelFormControllerAtom);
+    if (!store.get(channelFormDirtyAtom) || !controller) return leaving();
+    // Before the question takes the focus: a text that is left would be saved.
+    controller.hold(true);
+    setHeld(() => leaving);
   }
-  return { leave, guard: <LeaveGuard held={held} onEnd={() => setHeld(null)} /> };
+  function end() {
+    store.get(channelFormControllerAtom)?.hold(false);
+    setHeld(null);
+  }
+  return { leave, guard: <LeaveGuard held={held} onEnd={end} /> };
 }
 
 function LeaveGuard({ held, onEnd }: { held: Leaving | null; onEnd(): void }) {

@@ -26,6 +26,7 @@ export interface DraftedFile {
 
 const kept = openKeptDrafts<TextDraft>("edited-files", "未保存的文件修改");
 const drafts = new Map<string, TextDraft>();
+const followers = new Set<() => void>();
 const waiting = new Map<string, number>();
 
 /** The same path on another machine is another file. */
@@ -47,21 +48,32 @@ window.addEventListener("riziro:closing", () => {
 export const followDrafts = (): (() => void) =>
   kept.follow((changes) => changes.filter(([key]) => drafts.has(key)).forEach(([key]) => write(key)));
 
+/** A file can be open in several sessions: all follow the one draft. Returns the end of it. */
+export function followDraftsHere(changed: () => void): () => void {
+  followers.add(changed);
+  return () => void followers.delete(changed);
+}
+
+function put(key: string, draft: TextDraft | undefined): void {
+  if (draft) drafts.set(key, draft);
+  else drafts.delete(key);
+  for (const changed of followers) changed();
+}
+
 export const draftOf = (file: DraftedFile): TextDraft | undefined => drafts.get(keyOf(file));
 
 /** Of an earlier window or start. */
 export async function findDraft(file: DraftedFile): Promise<TextDraft | undefined> {
   const key = keyOf(file);
   const stored = await kept.read(key);
-  if (stored && !drafts.has(key) && !waiting.has(key)) drafts.set(key, stored);
+  if (stored && !drafts.has(key) && !waiting.has(key)) put(key, stored);
   return drafts.get(key);
 }
 
 export const keepDraft = (file: DraftedFile, draft: TextDraft | undefined): void => keep(keyOf(file), draft);
 
 function keep(key: string, draft: TextDraft | undefined): void {
-  if (draft) drafts.set(key, draft);
-  else drafts.delete(key);
+  put(key, draft);
   clearTimeout(waiting.get(key));
   waiting.set(
     key,
@@ -77,7 +89,10 @@ export async function moveDrafts({ from, to }: PathMove, sessionId: string): Pro
   for (const [key, draft] of all) {
     const next = afterMove(move, key);
     if (all.has(next)) continue;
-    if (drafts.delete(key)) drafts.set(next, draft);
+    if (drafts.has(key)) {
+      put(key, undefined);
+      put(next, draft);
+    }
     write(next, draft);
     write(key);
   }
@@ -99,7 +114,7 @@ function tellOf(keys: readonly string[]): void {
 export async function tellOfEarlierDrafts(owner: string): Promise<void> {
   const stored = [...(await kept.readAll())];
   const untold = stored.filter(([key, draft]) => !draft.isTold && !drafts.has(key) && ownerOf(key) === owner);
-  for (const [key, draft] of untold) drafts.set(key, draft);
+  for (const [key, draft] of untold) put(key, draft);
   tellOf(untold.map(([key]) => key));
 }
 

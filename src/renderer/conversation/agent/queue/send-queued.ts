@@ -1,18 +1,35 @@
 import { atom } from "jotai";
+import { comesTrue } from "../../../lib/comes-true";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import type { AgentMessage } from "../sending/agent-message";
 import { isListening, refusalText, sendAtOnce, sendTurn } from "../sending/send-turn";
-import { putFirst, takeMessage, takeNext } from "./message-queue";
+import { enqueue, putFirst, takeMessage, takeNext } from "./message-queue";
 
-/** Sessions whose next message is on its way out of the queue: for that moment they are idle, and not paused. */
+/** Sessions whose next message is on its way out of the queue: they may be idle or stopping, and are not paused. */
 export const advancingSessionsAtom = atom<readonly string[]>([]);
 
-export async function sendNextQueued(store: Store, sessionId: string, endedTurn: string): Promise<void> {
+export const sendNextQueued = (store: Store, sessionId: string, endedTurn: string): Promise<void> =>
+  advance(store, sessionId, () => takeNext(store, sessionId, endedTurn));
+
+/** A stop is for the turn that ends by it, and not for what the person sends meanwhile. */
+export async function sendAfterStop(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
+  // Whatever follows it waits for its turn.
+  if (store.get(advancingSessionsAtom).includes(sessionId)) return enqueue(store, sessionId, message);
+  await putFirst(store, sessionId, message);
+  void advance(store, sessionId, async () => {
+    const { isBusy } = agentStateOf(sessionId);
+    const isFree = atom((get) => !get(isBusy));
+    while (!store.get(isFree)) await comesTrue(store, isFree);
+    return takeMessage(store, sessionId, message.id);
+  });
+}
+
+async function advance(store: Store, sessionId: string, take: () => Promise<AgentMessage | undefined>): Promise<void> {
   store.set(advancingSessionsAtom, (ids) => [...ids, sessionId]);
-  await sendTaken(store, sessionId, takeNext(store, sessionId, endedTurn), async (message) => {
+  await sendTaken(store, sessionId, take(), async (message) => {
     // The person may have been quicker.
     const { isBusy, stream } = agentStateOf(sessionId);
     if (store.get(isBusy) && !isListening(store.get(stream))) return putFirst(store, sessionId, message);

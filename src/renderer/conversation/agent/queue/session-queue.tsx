@@ -44,7 +44,7 @@ export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps)
     <QueuedMessageList
       items={items}
       canSendNow={canSend && !stopping && !compactInFlight}
-      paused={stopping || (!isBusy && !isAdvancing)}
+      paused={!isAdvancing && (stopping || !isBusy)}
       onResume={() => !isBusy && sendNow.run(items[0]!.id)}
       onSendNow={sendNow.run}
       onRecall={(id) => take.run(id, true)}

@@ -6,7 +6,7 @@ import { FileName, FileRows } from "./file-rows";
 const groups = [
   { action: "restore", Icon: FileClock, tone: "text-primary", before: "将恢复", after: "已恢复" },
   { action: "delete", Icon: FileX2, tone: "text-danger", before: "将删除", after: "已删除" },
-  { action: "keep", Icon: FileCheck2, tone: "text-muted-foreground", before: "保持不变", after: "保持不变" },
+  { action: "keep", Icon: FileCheck2, tone: "text-muted-foreground", before: "保持不变", after: "没有回退" },
 ] as const;
 
 const keptBecause: Record<string, string> = {

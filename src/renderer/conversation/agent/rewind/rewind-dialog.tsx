@@ -38,7 +38,9 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const intent = intents[order.intent];
   const isResend = order.resend !== undefined;
   const close = () => void (work || store.set(rewindStateOf(sessionId).dialog, null));
-  const doneTitle = plan.mode === "files" ? "已回退文件" : result?.items?.length ? "已回退对话和文件" : "已回退对话";
+  const hasTouched = result?.items?.some(isTouched);
+  const doneTitle =
+    plan.mode === "files" ? (hasTouched ? "已回退文件" : "没有文件回退") : `已回退对话${hasTouched ? "和文件" : ""}`;
   const hasUnwritten = result?.items?.some(({ reason }) => reason === "write-failed");
   const changesNothing = !plan.conversation?.removedMessageUuids.length && !shownFilesOf(rewinding)?.some(isTouched);
 
@@ -182,7 +184,7 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
         <FileOutcomes
           items={files.map((file) => ({ ...file, action: "keep", reason: "excluded" }))}
           namesRoot={hasSeveralRoots(files)}
-          isDone
+          isDone={result !== undefined}
         />
       </Section>
     );

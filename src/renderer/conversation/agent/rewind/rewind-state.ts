@@ -29,7 +29,7 @@ export interface Rewinding {
   filesRefusal?: string | undefined;
   /** What the rewind can do to files, also while the person has chosen to leave them. */
   files: readonly RewindPlanItem[];
-  /** The files whose doubtful changes the person has ticked. The host hears of them when the rewind is confirmed. */
+  /** The files whose doubtful changes are ticked, once the person has changed that. The host hears when they confirm. */
   includedIds?: ReadonlySet<string> | undefined;
   work?: "checking" | "rewinding" | undefined;
   /** The plan is not the one that the person had agreed to. */
@@ -39,8 +39,8 @@ export interface Rewinding {
 }
 
 /** What the dialog says will become of each file. */
-export const shownFilesOf = ({ plan, includedIds = new Set() }: Rewinding) =>
-  plan.files && withIncluded(plan.files, includedIds);
+export const shownFilesOf = ({ plan, includedIds }: Rewinding) =>
+  plan.files && includedIds ? withIncluded(plan.files, includedIds) : plan.files;
 
 function createState() {
   return {

@@ -8,6 +8,7 @@ import { requestFollowAtom } from "../../../timeline";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
 import { enqueue } from "../queue/message-queue";
+import { sendAfterStop } from "../queue/send-queued";
 import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
 import { isCompaction, isListening, refusalText, sendTurn, stoppedSessions } from "./send-turn";
 
@@ -32,8 +33,10 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
   try {
     const { isBusy, stream } = agentStateOf(sessionId);
     // Also behind a turn that somebody else has begun since the stop.
-    if (!store.get(stream).stopping) stoppedSessions.delete(sessionId);
-    await (store.get(isBusy) && !isListening(store.get(stream)) ? enqueue : sendTurn)(store, sessionId, message);
+    const { stopping } = store.get(stream);
+    if (!stopping) stoppedSessions.delete(sessionId);
+    const isFree = !store.get(isBusy) || isListening(store.get(stream));
+    await (isFree ? sendTurn : stopping ? sendAfterStop : enqueue)(store, sessionId, message);
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);

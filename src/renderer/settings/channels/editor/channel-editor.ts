@@ -41,7 +41,7 @@ export interface ChannelEditor {
 }
 
 /** An editor that the settings dialog can ask to save or to give up. */
-export interface LeavableEditor extends ChannelEditor, Pick<ChannelFormController, "flush" | "discard"> {}
+export interface LeavableEditor extends ChannelEditor, Omit<ChannelFormController, "busy"> {}
 
 interface EditorPorts {
   store: Store;

@@ -60,7 +60,7 @@ export function EditorFrame({ editor, title, status, onBack, onEnter, login, foo
 }
 
 /** Tells the settings dialog what would be lost, and what it can do about that. */
-function useFormReport({ stateAtom, flush, discard }: LeavableEditor): void {
+function useFormReport({ stateAtom, hold, flush, discard }: LeavableEditor): void {
   const state = useAtomValue(stateAtom);
   const isDirty = isAtRisk(state);
   // A login may wait for long, and leaving gives it up.
@@ -73,7 +73,7 @@ function useFormReport({ stateAtom, flush, discard }: LeavableEditor): void {
     return () => setDirty(false);
   }, [isDirty, setDirty]);
   useEffect(() => {
-    setController({ busy, flush, discard });
+    setController({ busy, hold, flush, discard });
     return () => setController(null);
-  }, [busy, flush, discard, setController]);
+  }, [busy, hold, flush, discard, setController]);
 }

@@ -76,6 +76,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
   return {
     ...editor,
     create,
+    hold() {},
     async flush() {
       if (!editor.read().signIn.isRunning) return (await create()) !== null;
       // It may never come to an end, and the question that waits for this could not be closed meanwhile.

@@ -96,6 +96,25 @@ test("what another window has changed is followed, and never written back", asyn
   editor.end();
 });
 
+test("nothing is saved while its user is asked about it, and what they give up never is", async () => {
+  const { editor, sent, isAtRisk } = open();
+  editor.type("apiKey", "sk-wrong");
+  editor.hold(true);
+  editor.leaveField();
+  editor.choose({ enabled: false });
+  expect([sent(), isAtRisk()]).toEqual([[], true]);
+  editor.discard();
+  editor.hold(false);
+  expect([sent(), isAtRisk()]).toEqual([[], false]);
+
+  editor.type("apiKey", "sk-new");
+  editor.hold(true);
+  editor.leaveField();
+  expect(await editor.flush()).toBe(true);
+  expect(sent()).toEqual([{ apiKey: "sk-new" }]);
+  editor.end();
+});
+
 test("what breaks the rules waits, and its user decides", async () => {
   const { editor, sent, isAtRisk } = open();
   editor.type("baseUrl", "api.deepseek.com");

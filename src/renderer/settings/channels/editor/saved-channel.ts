@@ -27,6 +27,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
     settled: () => queue.flush().catch(() => {}),
   });
   let hasEnded = false;
+  let isHeld = false;
   let isKnownAsUsable = isChannelAgentUsable(channel);
 
   async function saveChanges(): Promise<void> {
@@ -83,6 +84,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
 
   /** True when nothing is left to save. */
   async function save(): Promise<boolean> {
+    if (isHeld) return false;
     if (describeObstacle(editor.read(), settledValues(editor.read()))) {
       queue.cancel();
       return false;
@@ -117,7 +119,13 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
     async signOut() {
       take(await home.update(channel.id, { apiKey: null }), editor.read().saved!.values);
     },
+    leaveField: () => isHeld || editor.leaveField(),
+    hold(held) {
+      isHeld = held;
+      if (!held) void save();
+    },
     async flush() {
+      isHeld = false;
       editor.leaveField();
       const isSaved = await save();
       if (isSaved) return true;

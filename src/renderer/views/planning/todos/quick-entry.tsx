@@ -1,8 +1,8 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Plus } from "lucide-react";
+import { aloud } from "../../../lib/aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { useAction } from "../../../lib/use-action";
 import { ownerAtom } from "../../../state/core-target/core-target-atoms";
 import { todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
@@ -48,7 +48,7 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
   const groupId = draft.groupId ?? usual.groupId ?? NO_GROUP;
   const { dueAt } = draft.date ?? usual;
 
-  const create = useAction("创建 Todo 失败", async () => {
+  async function store(): Promise<void> {
     const todo = await desktopAPI.createTodo({
       title: title.trim(),
       priority,
@@ -56,16 +56,22 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
       ...(dueAt !== undefined && { dueAt }),
     });
     setTodos((all) => [todo, ...all.filter(({ id }) => id !== todo.id)]);
-    setDraft(() => emptyDraft);
     onCreated(todo);
-  });
+  }
+
+  /** The line is free at once for the next one, which somebody may be typing while this one is stored. */
+  async function create(): Promise<void> {
+    setDraft(() => emptyDraft);
+    if (await aloud("创建 Todo 失败", store())) return;
+    setDraft((now) => ({ ...draft, title: [title, now.title].filter(Boolean).join(" ") }));
+  }
 
   return (
     <form
       className="flex flex-wrap items-center gap-2"
       onSubmit={(event) => {
         event.preventDefault();
-        if (title.trim()) create.run();
+        if (title.trim()) void create();
       }}
     >
       <div className="min-w-60 flex-1">
@@ -97,7 +103,7 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
           />
         </div>
       )}
-      <Button type="submit" kind="primary" icon={<Plus />} isBusy={create.isBusy} disabled={!title.trim()}>
+      <Button type="submit" kind="primary" icon={<Plus />} disabled={!title.trim()}>
         添加
       </Button>
     </form>

@@ -1,25 +1,24 @@
-import { useEffect, useMemo, useState } from "react";
-import { draftOf, findDraft, keepDraft, type DraftedFile, type TextDraft } from "../../../state/previews/text-drafts";
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import {
+  draftOf,
+  findDraft,
+  followDraftsHere,
+  keepDraft,
+  type DraftedFile,
+  type TextDraft,
+} from "../../../state/previews/text-drafts";
 
-/** What the person has changed in a file and not saved, here or in an earlier window. */
+/** What the person has changed in a file and not saved, in whichever view of it, or in an earlier window. */
 export function useDraft({ filePath, sessionId }: DraftedFile) {
   const file = useMemo(() => ({ filePath, sessionId }), [filePath, sessionId]);
-  const [draft, setDraft] = useState(draftOf(file));
+  const draft = useSyncExternalStore(followDraftsHere, () => draftOf(file));
   useEffect(() => {
-    let isCurrent = true;
-    findDraft(file).then(
-      (found) => isCurrent && found && setDraft(found),
-      (error: unknown) => console.error("[文件预览] 读取草稿失败:", error),
-    );
-    return () => void (isCurrent = false);
+    findDraft(file).catch((error: unknown) => console.error("[文件预览] 读取草稿失败:", error));
   }, [file]);
   return {
     draft,
     /** Also what was written since this was drawn. */
     newest: () => draftOf(file),
-    keep(next: TextDraft | undefined): void {
-      keepDraft(file, next);
-      setDraft(next);
-    },
+    keep: (next: TextDraft | undefined): void => keepDraft(file, next),
   };
 }

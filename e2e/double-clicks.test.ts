@@ -1,0 +1,57 @@
+import type { Locator, Page } from "playwright-core";
+import { expect } from "vitest";
+import { bash, reply } from "./frame/agent";
+import { messagesOf, send } from "./frame/chat";
+import { test } from "./frame/test";
+
+/** As a hand does it: what the first press causes has time to show before the second. */
+async function doubleClick(page: Page, control: Locator): Promise<void> {
+  const { x, y, width, height } = (await control.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount });
+    await page.waitForTimeout(40);
+    await page.mouse.up({ clickCount });
+    await page.waitForTimeout(150);
+  }
+}
+
+test("the second half of a double click does nothing to what the first has brought under the pointer", async ({
+  startAgent,
+}) => {
+  const { page, provider } = await startAgent({ permissionMode: "bypassPermissions" });
+  provider.play(reply(bash("sleep 60")));
+  await send(page, "慢慢来");
+  await messagesOf(page, "user").filter({ hasText: "慢慢来" }).waitFor();
+  for (const text of ["第一条", "第二条", "第三条"]) {
+    await send(page, text);
+    await page.getByRole("listitem").filter({ hasText: text }).waitFor();
+  }
+  const queue = page.getByRole("region", { name: "排队的消息" }).getByRole("listitem");
+  await doubleClick(page, queue.first().getByRole("button", { name: "删除" }));
+  expect(await queue.allTextContents()).toEqual(["第二条", "第三条"]);
+
+  await page.evaluate(async () => {
+    for (const title of ["甲", "乙", "丙"]) await window.desktopAPI.createTodo({ title, priority: "medium" });
+  });
+  await page.getByRole("button", { name: /^Todo/ }).first().click();
+  await doubleClick(page, page.getByRole("checkbox", { name: /^完成 / }).first());
+  const done = () =>
+    page.evaluate(async () => (await window.desktopAPI.listTodos()).filter(({ status }) => status === "completed"));
+  expect(await done()).toHaveLength(1);
+
+  await page.getByRole("listitem").filter({ hasText: "乙" }).hover();
+  await doubleClick(page, page.getByRole("button", { name: "删除 乙" }));
+  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+
+  // What was hit twice is meant twice.
+  const line = page.getByRole("textbox", { name: "新 Todo" });
+  await line.fill("买菜");
+  await line.press("Enter");
+  await page.keyboard.type("做饭");
+  await page.getByRole("listitem").filter({ hasText: "买菜" }).waitFor();
+  expect(await line.inputValue()).toBe("做饭");
+  await doubleClick(page, line);
+  await page.keyboard.type("洗碗");
+  expect(await line.inputValue()).toBe("洗碗");
+});

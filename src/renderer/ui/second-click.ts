@@ -1,0 +1,55 @@
+/**
+ * People double-click by habit. The second half is only for what the first one has hit: not for the row that has moved
+ * up, for the button that has taken the place of another, nor for a dialog that has just opened under the pointer.
+ */
+const CONTROL =
+  "a, button, input, label, select, textarea, summary, canvas, [contenteditable=true], [tabindex], [role=button], [role=checkbox], [role=menuitem], [role=option], [role=tab], [role=treeitem]";
+/** As long and as far as two presses can lie apart for the browser to count them as one double click. */
+const LATEST_MS = 500;
+const FARTHEST = 4;
+
+interface Press {
+  control: Element | null;
+  name: string | undefined;
+  at: number;
+  x: number;
+  y: number;
+}
+
+const controlAt = ({ target }: Event) => (target instanceof Element ? target.closest(CONTROL) : null);
+
+/** A button that says something else now is another one. Rows tell what is in them, and that may change. */
+const nameOf = (control: Element | null) =>
+  control?.tagName === "BUTTON" ? (control.ariaLabel ?? control.textContent) : undefined;
+
+export function ignoreStraySecondClicks(page: Window = window): void {
+  let first: Press | undefined;
+  let isStray = false;
+
+  const stop = (event: Event) => {
+    event.stopImmediatePropagation();
+    event.preventDefault();
+  };
+
+  function onPointerDown(event: PointerEvent): void {
+    const { timeStamp: at, clientX: x, clientY: y, button } = event;
+    isStray = false;
+    const isSecond =
+      first && button === 0 && at - first.at < LATEST_MS && Math.hypot(x - first.x, y - first.y) <= FARTHEST;
+    const control = controlAt(event);
+    if (!isSecond) first = { control, name: nameOf(control), at, x, y };
+    // Only the press that follows tells for certain. But one beside a dialog closes that already here.
+    else if (first!.control && !control) event.stopImmediatePropagation();
+  }
+
+  function onMouse(event: MouseEvent): void {
+    if (event.type === "mousedown" && event.detail > 1 && event.button === 0 && first) {
+      const control = controlAt(event);
+      isStray = control !== first.control || nameOf(control) !== first.name;
+    }
+    if (isStray) stop(event);
+  }
+
+  page.addEventListener("pointerdown", onPointerDown, true);
+  for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const) page.addEventListener(type, onMouse, true);
+}
