@@ -30,9 +30,9 @@ export type Planning = ReturnType<typeof createPlanning>;
 export function createPlanning(ports: PlanningPorts) {
   const { databasePath, coreHasData, windows, presence, sessions } = ports;
   const guarded = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), coreHasData);
-  const store = tellChanges(guarded, (resources) => {
-    windows.sendToAll("planning:changed", { resources: [...resources] });
-    if (resources.includes("reminders")) reminders.renew();
+  const store = tellChanges(guarded, (change) => {
+    windows.sendToAll("planning:changed", change);
+    if (change.resources.includes("reminders")) reminders.renew();
   });
   const reminders = createReminderScheduler({
     store,

@@ -24,7 +24,9 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     const [todo] = await todos();
     expect(todo).toMatchObject({ title: "交周报", workspaceId: host.workspace.id });
     expect(todo!.sessionLinks).toMatchObject([{ sessionId: host.sessionId }]);
-    expect(host.page.received("planning:changed").at(-1)).toEqual([{ resources: ["todos", "reminders"] }]);
+    expect(host.page.received("planning:changed").at(-1)).toEqual([
+      { resources: ["todos", "reminders"], item: { todo } },
+    ]);
 
     await host.page.call("planning:create-todo", { title: "买牛奶" });
     const group = await host.page.call("planning:create-group", { scope: "todo", name: "财务" });

@@ -1,7 +1,7 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { openDatabase } from "../databases";
 import { finishMending } from "./mend";
-import { indexes, laterColumns, tables } from "./schema";
+import { columns, indexes, tables } from "./schema";
 import { settleWholeDays } from "./whole-days";
 
 export type Values = Record<string, SQLInputValue>;
@@ -55,7 +55,7 @@ function connect(path: string): DatabaseSync {
   const connection = openDatabase(path);
   try {
     connection.exec(`PRAGMA busy_timeout = 300; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; ${tables}`);
-    for (const { table, column } of laterColumns) addColumn(connection, table, column);
+    addMissingColumns(connection);
     connection.exec(indexes);
     return connection;
   } catch (error) {
@@ -64,10 +64,11 @@ function connect(path: string): DatabaseSync {
   }
 }
 
-function addColumn(connection: DatabaseSync, table: string, column: string): void {
-  const [name] = column.split(" ");
-  const isThere = connection.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?").get(table, name!);
-  if (!isThere) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`);
+function addMissingColumns(connection: DatabaseSync): void {
+  const found = connection.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?");
+  for (const { table, name, definition } of columns) {
+    if (!found.get(table, name)) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${definition}`);
+  }
 }
 
 const withoutNulls = (row: object) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null));

@@ -20,13 +20,16 @@ export function createGroupsAndTags(database: () => PlanningDatabase) {
     createPlanningGroup({ scope, name, color, sortOrder = 0 }: PlanningGroupInput): PlanningGroup {
       const id = crypto.randomUUID();
       unique(name, () =>
-        database().run(`INSERT INTO ${groupTables[scope]} VALUES (:id, :name, :color, :sortOrder, :now, :now)`, {
-          id,
-          name: groupName(name),
-          color: colour(color),
-          sortOrder,
-          now: Date.now(),
-        }),
+        database().run(
+          `INSERT INTO ${groupTables[scope]} (id, name, color, sort_order, created_at, updated_at) VALUES (:id, :name, :color, :sortOrder, :now, :now)`,
+          {
+            id,
+            name: groupName(name),
+            color: colour(color),
+            sortOrder,
+            now: Date.now(),
+          },
+        ),
       );
       return groupOf(scope, id)!;
     },
@@ -60,12 +63,15 @@ export function createGroupsAndTags(database: () => PlanningDatabase) {
     createPlanningTag({ name, color }: TagInput): PlanningTag {
       const id = crypto.randomUUID();
       unique(name, () =>
-        database().run("INSERT INTO tags VALUES (:id, :name, :color, :now, :now)", {
-          id,
-          name: tagName(name),
-          color: colour(color),
-          now: Date.now(),
-        }),
+        database().run(
+          "INSERT INTO tags (id, name, color, created_at, updated_at) VALUES (:id, :name, :color, :now, :now)",
+          {
+            id,
+            name: tagName(name),
+            color: colour(color),
+            now: Date.now(),
+          },
+        ),
       );
       return tagOf(id)!;
     },

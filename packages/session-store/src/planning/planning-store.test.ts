@@ -114,10 +114,16 @@ test("whole days stay the days that they are in another time zone, and what has 
   older.createTodo({ title: "of an older version", dueAt: day(9) });
   older.closePlanningDatabase();
   const file = openDatabase(path);
-  file.exec("ALTER TABLE todos DROP COLUMN time_zone; ALTER TABLE calendar_events DROP COLUMN time_zone");
+  for (const column of [
+    "todos DROP COLUMN time_zone",
+    "calendar_events DROP COLUMN time_zone",
+    "tags DROP COLUMN color",
+  ])
+    file.exec(`ALTER TABLE ${column}`);
   file.close();
 
   const travelling = createPlanningStore({ databasePath: () => path });
+  expect(travelling.createPlanningTag({ name: "重要", color: "red" })).toMatchObject({ color: "red" });
   travelling.createTodo({ title: "day", dueAt: day(8) });
   const meeting = travelling.createTodo({ title: "at eight, which is midnight in London", dueAt: day(8, 8) }).dueAt;
   travelling.createCalendarEvent({

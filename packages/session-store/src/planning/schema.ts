@@ -8,6 +8,10 @@ const groups = (table: string) => `
     updated_at INTEGER NOT NULL
   );`;
 
+/**
+ * A new column needs a line here and nothing else: files of earlier versions get it when they are opened. So it can be
+ * null, or has a default, and whoever inserts rows names the columns: there it comes last.
+ */
 export const tables = `
   ${groups("planning_groups")}
   ${groups("calendar_groups")}
@@ -77,11 +81,11 @@ export const tables = `
     PRIMARY KEY (todo_id, session_id)
   );`;
 
-/** What tables of older versions lack. */
-export const laterColumns = [
-  { table: "todos", column: "time_zone TEXT" },
-  { table: "calendar_events", column: "time_zone TEXT" },
-];
+/** A column stands on a line of its own. */
+export const columns = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+) \((.*?)\n {2,4}\);/gs)].flatMap(
+  ([, table = "", lines = ""]) =>
+    [...lines.matchAll(/^ +([a-z]\w*) .*?(?=,?$)/gm)].map(([definition, name = ""]) => ({ table, name, definition })),
+);
 
 export const indexes = `
   CREATE INDEX IF NOT EXISTS todos_status_due_at_idx ON todos(status, due_at);

@@ -42,7 +42,8 @@ export function createTodos(database: () => PlanningDatabase) {
   function touchTodoSession(todoId: string, sessionId: string): void {
     if (!sessionId || !rowOf(todoId)) return;
     database().run(
-      `INSERT INTO todo_session_links VALUES (:todoId, :sessionId, :now, :now)
+      `INSERT INTO todo_session_links (todo_id, session_id, first_touched_at, last_touched_at)
+       VALUES (:todoId, :sessionId, :now, :now)
        ON CONFLICT (todo_id, session_id) DO UPDATE SET last_touched_at = :now`,
       { todoId, sessionId, now: Date.now() },
     );

@@ -1,6 +1,6 @@
 // @vitest-environment node
 import type { CoreTargetSnapshot } from "@riziro/shared";
-import type { PlanningChange } from "@riziro/shared/messages";
+import type { PlanningChange, PlanningTodo } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { coreTargetStateAtom } from "../core-target/core-target-atoms";
@@ -55,6 +55,17 @@ test("the lists are those of the chosen Core, and one without planning is named 
 
   store.set(coreTargetStateAtom, at("local", 3));
   await vi.waitFor(() => expect(store.get(todosAtom)).toHaveLength(1));
+
+  host.asked = [];
+  const todo = { id: "new", status: "open", dueAt: 5, updatedAt: 1 } as PlanningTodo;
+  const tellItem = (item: PlanningChange["item"]) =>
+    host.listeners.forEach((tell) => tell({ resources: ["todos", "reminders"], ...(item && { item }) }));
+  for (const one of [todo, { ...todo, id: "done", status: "completed" }, { ...todo, id: "first", dueAt: 4 }]) {
+    tellItem({ todo: one as PlanningTodo });
+  }
+  tellItem({ deletedId: "todos" });
+  expect(store.get(todosAtom).map(({ id }) => id)).toEqual(["first", "new", "done"]);
+  expect(host.asked).toEqual([]);
 
   const leavePlanning = followWholeCalendar(store);
   await vi.waitFor(() => expect(store.get(calendarEventsAtom)).toHaveLength(1));

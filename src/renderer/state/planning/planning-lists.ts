@@ -33,29 +33,51 @@ const inOrder = (one: PlanningGroup, other: PlanningGroup) => one.sortOrder - ot
 
 type Resource = Exclude<NonNullable<PlanningChange["resources"]>[number], "reminders">;
 
+type ChangedItem = NonNullable<PlanningChange["item"]>;
+
 interface List {
   resource: Resource;
   load(store: Store): Promise<() => void>;
+  /** The list with what has changed in it. Undefined: it must be read anew. */
+  changed(store: Store, item: ChangedItem): (() => void) | undefined;
   clear(store: Store): void;
 }
 
 const lists = [
-  listOf("todos", todosAtom, () => desktopAPI.listTodos()),
-  listOf("calendar_events", todaysEventsAtom, (store) => {
-    const today = store.get(todayAtom);
-    return desktopAPI.listCalendarEvents({ from: today, to: addDays(today, 1) });
-  }),
-  listOf("todo_groups", todoGroupsAtom, () => desktopAPI.listPlanningGroups("todo"), inOrder),
-  listOf("calendar_groups", calendarGroupsAtom, () => desktopAPI.listPlanningGroups("calendar"), inOrder),
-  listOf("tags", planningTagsAtom, () => desktopAPI.listPlanningTags(), byName),
+  listOf("todos", todosAtom, () => desktopAPI.listTodos(), { changed: withTodo }),
+  listOf(
+    "calendar_events",
+    todaysEventsAtom,
+    (store) => {
+      const today = store.get(todayAtom);
+      return desktopAPI.listCalendarEvents({ from: today, to: addDays(today, 1) });
+    },
+    {
+      changed: (events, item, store) => {
+        const today = store.get(todayAtom);
+        return withEvent(events, item, { from: today, to: addDays(today, 1) });
+      },
+    },
+  ),
+  listOf("todo_groups", todoGroupsAtom, () => desktopAPI.listPlanningGroups("todo"), { order: inOrder }),
+  listOf("calendar_groups", calendarGroupsAtom, () => desktopAPI.listPlanningGroups("calendar"), { order: inOrder }),
+  listOf("tags", planningTagsAtom, () => desktopAPI.listPlanningTags(), { order: byName }),
 ];
-const wholeCalendar = listOf("calendar_events", calendarEventsAtom, () => desktopAPI.listCalendarEvents());
+const wholeCalendar = listOf("calendar_events", calendarEventsAtom, () => desktopAPI.listCalendarEvents(), {
+  changed: (events, item) => withEvent(events, item),
+});
 
 function listOf<Item>(
   resource: Resource,
   list: WritableAtom<readonly Item[], [readonly Item[]], void>,
   load: (store: Store) => Promise<Item[]>,
-  order?: (one: Item, other: Item) => number,
+  {
+    order,
+    changed = () => undefined,
+  }: {
+    order?: (one: Item, other: Item) => number;
+    changed?(items: readonly Item[], item: ChangedItem, store: Store): readonly Item[] | undefined;
+  } = {},
 ): List {
   return {
     resource,
@@ -64,9 +86,52 @@ function listOf<Item>(
       const items = order ? loaded.sort(order) : loaded;
       return () => store.set(list, items);
     },
+    changed(store, item) {
+      const next = changed(store.get(list), item, store);
+      return next && (() => store.set(list, next));
+    },
     clear: (store) => store.set(list, []),
   };
 }
+
+function withTodo(todos: readonly PlanningTodo[], item: ChangedItem): readonly PlanningTodo[] | undefined {
+  if ("deletedId" in item) return todos.filter(({ id }) => id !== item.deletedId);
+  return "todo" in item ? placed(todos, item.todo, byState) : undefined;
+}
+
+function withEvent(
+  events: readonly PlanningCalendarEvent[],
+  item: ChangedItem,
+  { from, to } = { from: -Infinity, to: Infinity },
+): readonly PlanningCalendarEvent[] | undefined {
+  if ("deletedId" in item) {
+    // An event of a todo that is gone belongs to none.
+    if (events.some(({ todoId }) => todoId === item.deletedId)) return undefined;
+    return events.filter(({ id }) => id !== item.deletedId);
+  }
+  if (!("event" in item)) return undefined;
+  const { event } = item;
+  const isInside = (event.endAt ?? event.startAt) >= from && event.startAt <= to;
+  return isInside ? placed(events, event, byStart) : events.filter(({ id }) => id !== event.id);
+}
+
+function placed<Item extends { id: string }>(
+  items: readonly Item[],
+  item: Item,
+  order: (one: Item, other: Item) => number,
+): Item[] {
+  const others = items.filter(({ id }) => id !== item.id);
+  const place = others.findIndex((other) => order(item, other) < 0);
+  return others.toSpliced(place < 0 ? others.length : place, 0, item);
+}
+
+const LAST = Number.MAX_SAFE_INTEGER;
+const byState = (one: PlanningTodo, other: PlanningTodo) =>
+  Number(one.status === "completed") - Number(other.status === "completed") ||
+  (one.dueAt ?? LAST) - (other.dueAt ?? LAST) ||
+  other.updatedAt - one.updatedAt;
+const byStart = (one: PlanningCalendarEvent, other: PlanningCalendarEvent) =>
+  one.startAt - other.startAt || one.createdAt - other.createdAt;
 
 /** Keeps the lists as the selected Core has them; returns the end of it. */
 export const followPlanning = (store: Store): (() => void) =>
@@ -105,16 +170,21 @@ function hasPlanning(store: Store): boolean {
   return core.currentId === "local" || currentTarget(core)?.capabilities?.includes("planning") === true;
 }
 
-function follow(store: Store, { resource, load }: List, onRead = () => {}): () => void {
+function follow(store: Store, { resource, load, changed }: List, onRead = () => {}): () => void {
   return followHost<() => void>({
     name: "任务/日程",
     load: () => load(store),
-    subscribe(_, reload) {
+    subscribe(_, reload, adjust) {
       const releases = [
         // Midnight changes which events are today's.
         store.sub(todayAtom, reload),
-        desktopAPI.onPlanningChanged(({ resources }) => {
-          if (!resources || resources.includes(resource)) reload();
+        desktopAPI.onPlanningChanged(({ resources, item }) => {
+          if (resources && !resources.includes(resource)) return;
+          adjust(() => {
+            const show = item && changed(store, item);
+            if (show) show();
+            else reload();
+          });
         }),
       ];
       return () => releases.forEach((release) => release());

@@ -138,4 +138,6 @@ export interface PlanningPlace {
 
 export interface PlanningChange {
   resources?: ("todos" | "calendar_events" | "todo_groups" | "calendar_groups" | "tags" | "reminders")[];
+  /** All that is different in these lists. Without it they are read anew. */
+  item?: { todo: PlanningTodo } | { event: PlanningCalendarEvent } | { deletedId: string };
 }
