@@ -3,6 +3,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
+import { messageOf } from "@riziro/shared";
 import type { HostRequest } from "@riziro/shared/core";
 import { writeInvitationLink, type CoreInvitation } from "@riziro/shared/core";
 import { expect } from "vitest";
@@ -16,7 +17,9 @@ import { startNoticeService } from "../tools/testing/notice-service";
 import { bannerOf, bash, reply, showAgents } from "./frame/agent";
 import { CHAT_KEY, messagesOf, send } from "./frame/chat";
 import { startCoreOfTest } from "./frame/core";
+import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
+import { openSettings } from "./frame/settings-dialog";
 import { until } from "./frame/until";
 
 test("agents of a Core to which somebody was invited show, see and browse on the guest's desktop", async ({
@@ -24,6 +27,8 @@ test("agents of a Core to which somebody was invited show, see and browse on the
   onTestFinished,
 }) => {
   const folder = mkdtempSync(path.join(tmpdir(), "riziro-core-"));
+  const picker = createPicker();
+  onTestFinished(picker.end);
   const key = createKey();
   const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
   const core = await startCore({
@@ -40,7 +45,7 @@ test("agents of a Core to which somebody was invited show, see and browse on the
   const { page, provider } = await startAgent({
     onCore: false,
     settings: { browserRiskAcknowledged: true },
-    environment: { PATH: provideKeychain(path.join(folder, "keychain")) },
+    environment: { PATH: provideKeychain(path.join(folder, "keychain"), picker.environment.PATH) },
   });
   await core.page.call("channel:create", {
     name: "那边",
@@ -88,6 +93,7 @@ test("agents of a Core to which somebody was invited show, see and browse on the
     "季度报告",
   );
 
+  picker.answerNext("允许");
   await ask("clipboard.write", { text: "抄下来" });
   await ask("browser.preview", contentOf("页.html", html));
   const read = await ask("browser.invoke", { tool: "BrowserExtract", input: { mode: "text", selector: "h1" } });
@@ -95,6 +101,11 @@ test("agents of a Core to which somebody was invited show, see and browse on the
   const shown = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), `core:studio:${session!.id}`);
   expect(JSON.stringify(shown)).toContain("预览本地文件 页.html");
   await expect(ask("browser.invoke", { tool: "Bash", input: { command: "id" } })).rejects.toThrow("浏览器工具名无效");
+
+  await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: /^Core/ }).click();
+  await page.getByRole("switch", { name: "允许使用这台电脑的浏览器和剪贴板" }).click();
+  await expect.poll(() => ask("clipboard.write", { text: "再抄" }).catch(messageOf)).toContain("用户不允许");
 });
 
 test("who works with a Core hears of an agent at home that waits for them, and a click leads there", async ({

@@ -41,6 +41,8 @@ export async function startCoreOfTest(
   async function select(page: Page): Promise<void> {
     await page.evaluate(async (input) => {
       const { id } = await window.desktopAPI.addCoreTarget(input);
+      // As by somebody who has agreed.
+      await window.desktopAPI.updateCoreTarget(id, { lendsDesktop: true });
       await window.desktopAPI.selectCoreTarget(id);
     }, address);
     await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();

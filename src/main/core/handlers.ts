@@ -43,7 +43,7 @@ export function registerCoreHandlers(messages: PageMessages, core: Core): void {
     targets.remove(targetId);
     return targets.snapshot(window.id);
   });
-  messages.handle("core-target:update", (_, targetId, { name }) => targets.rename(targetId, name));
+  messages.handle("core-target:update", (_, targetId, input) => targets.update(targetId, input));
   messages.handle("core-target:save-endpoint", async ({ window }, targetId, input) => {
     await targets.saveEndpoint(targetId, input);
     return targets.snapshot(window.id);

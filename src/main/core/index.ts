@@ -45,6 +45,7 @@ import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createHints } from "./hints";
 import { createHostRequests } from "./host-requests";
+import { createLending } from "./host-requests/lending";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
 import { createCoreProgram, type CoreProgramPorts } from "./local-core/program";
@@ -194,9 +195,12 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         isBoundRun: (sessionId, runId) => runsOf(targetId).isRunning(pageNameOf(sessionId), runId),
         toolsFor: (place) => lentTools.flatMap((toolsFor) => toolsFor({ ...place, initiator: "user" })),
         show: (request) => emitEvent(request.sessionId, request),
+        // The one on this machine works with this desktop's own data.
+        assertLent: async () => (targetId === "local" ? undefined : assertLent(targetId)),
       });
     },
   });
+  const assertLent = createLending({ targets, dialogs: desktop.dialogs });
   const chosenFiles = createChosenFiles({
     targets,
     dialogs: desktop.dialogs,

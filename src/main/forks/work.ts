@@ -18,5 +18,5 @@ export const workOf = pick([
   "knowsSecrets",
 ]);
 
-/** A fork begins under those of its workspace. */
+/** A fork begins under those of its workspace, and keeps only a stricter mode. */
 export const rulesOf = pick(["presetId", "presetReference", "permissionMode", "permissionModeSource"]);

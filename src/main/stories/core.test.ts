@@ -218,6 +218,7 @@ test("a turn goes on while the line is broken, is told once and in order, and re
     { steps: [{ say: "回来后说的。" }] },
   );
   const { id: channelId } = channel!;
+  desktop.dialogs.answerNext("showMessage", 0);
   await ask("agent:send-message", { sessionId: session.id, userMessage: "开始", channelId, modelId: MODEL });
   await until(() => provider.requests.length > 0 && desktop.clipboard.text === "从 Core 来");
   core.breakLines();

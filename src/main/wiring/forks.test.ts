@@ -48,7 +48,10 @@ test("a fork that fails leaves nothing, and one that stands has the work of its 
   await sessions.resumeWork();
   expect(onDisk()).toEqual(before);
 
-  const { id: forkId } = await fork();
+  const { id: forkId, permissionMode } = await fork();
+  expect(permissionMode).toBe(sessions.getSession(id)!.permissionMode);
+  sessions.updateSession(id, { permissionMode: "plan", permissionModeSource: "user" });
+  expect(await fork()).toMatchObject({ permissionMode: "plan", permissionModeSource: "user" });
   expect(files.map((path) => existsSync(path.replace(id, forkId)))).toEqual([true, false]);
 });
 

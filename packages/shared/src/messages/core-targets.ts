@@ -42,7 +42,9 @@ export const coreTargetMessages = {
   "core-target:add": request<[input: CoreAddressInput & { label?: string; expectedCoreId?: string }], CoreTarget>().as(
     "addCoreTarget",
   ),
-  "core-target:update": request<[id: string, input: { name: string }], void>().as("updateCoreTarget"),
+  "core-target:update": request<[id: string, input: { name?: string; lendsDesktop?: boolean }], void>().as(
+    "updateCoreTarget",
+  ),
   "core-target:save-endpoint": request<[id: string, input: CoreEndpointInput], CoreTargetSnapshot>().as(
     "saveCoreEndpoint",
   ),

@@ -18,6 +18,12 @@ export function stricterPermissionMode(...modes: (PermissionMode | null | undefi
   return PERMISSION_MODES.find((mode) => modes.includes(mode));
 }
 
+/** What a session in the second mode takes over from one in the first: it may become stricter by it, and never looser. */
+export function stricterChoice(wanted: PermissionMode | undefined, mode: PermissionMode | undefined) {
+  const isStricter = wanted && wanted !== mode && stricterPermissionMode(wanted, mode) === wanted;
+  return isStricter ? { permissionMode: wanted, permissionModeSource: "user" } : undefined;
+}
+
 /**
  * What a run asks of the preset's policy. A mode that the user chose takes the place of the preset's; one that the
  * session only got from somewhere limits it.

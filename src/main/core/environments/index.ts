@@ -40,9 +40,11 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
   }
   const remotes = () => targets.snapshot().targets.filter(({ kind }) => kind === "remote");
 
-  const listOf = ({ environments, currentId }: StoredEnvironments): ExecutionEnvironmentList => ({
-    environments,
-    ...(currentId && { currentId }),
+  const homeOf = ({ environments }: StoredEnvironments) => environments.find(({ kind }) => kind === "local")?.id;
+  const listOf = (stored: StoredEnvironments): ExecutionEnvironmentList => ({
+    environments: stored.environments,
+    homeId: homeOf(stored),
+    ...(stored.currentId && { currentId: stored.currentId }),
     canDeploy: canDeploy(),
   });
 
@@ -78,7 +80,8 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
 
     async delete(id: string): Promise<ExecutionEnvironmentList> {
       const { currentId, ...stored } = read();
-      find(stored, id);
+      const { name } = find(stored, id);
+      if (id === homeOf(stored)) throw new Error(`「${name}」不能删除`);
       await targets.endForward(id);
       const environments = stored.environments.filter((each) => each.id !== id);
       const next = { ...stored, environments, ...(currentId && currentId !== id && { currentId }) };

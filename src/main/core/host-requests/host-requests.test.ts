@@ -36,6 +36,7 @@ function createHost() {
     stagedFiles: createStagedFiles(folder),
     toolsFor: () => [clipboard],
     show: shown,
+    assertLent: async () => {},
   });
   const request = (more: Partial<HostRequest>): HostRequest => ({
     coreId: "core",

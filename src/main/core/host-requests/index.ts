@@ -21,6 +21,8 @@ export interface HostRequestPorts {
   /** What agents have here, in a session that works in this folder. */
   toolsFor(place: { sessionId: string; cwd: string }): readonly AgentTool[];
   show(request: PreviewRequest): void;
+  /** Rejects unless the person lets this Core use clipboard and browser. It may have to ask them. */
+  assertLent(): Promise<void>;
 }
 
 const LONGEST_BROWSER_CALL_MS = 120_000;
@@ -56,6 +58,11 @@ export function createHostRequests(ports: HostRequestPorts) {
       const signal = AbortSignal.timeout(timeoutMs);
       return resultOf(await tool.run(tool.input.parse(input), { toolUseId: requestId, signal }));
     };
+    const callLent = async (toolName: string, input: object) => {
+      await ports.assertLent();
+      assertBound(request);
+      return call(toolName, input);
+    };
     const tabId = isShortText(payload.tabId) ? { tabId: payload.tabId } : {};
 
     switch (operation) {
@@ -64,16 +71,16 @@ export function createHostRequests(ports: HostRequestPorts) {
         if (typeof text !== "string" || Buffer.byteLength(text) > LARGEST_CLIPBOARD_TEXT) {
           throw new Error("剪贴板文本无效或过大");
         }
-        return call("clipboard_write_text", { text });
+        return callLent("clipboard_write_text", { text });
       }
       case "browser.invoke": {
         const { tool, input } = payload;
         if (!isShortText(tool) || !/^Browser\w+$/.test(tool)) throw new Error("浏览器工具名无效");
         if (!isRecord(input)) throw new Error("浏览器工具参数无效");
-        return call(tool, input);
+        return callLent(tool, input);
       }
       case "browser.preview":
-        return call("BrowserPreviewOpen", { filePath: (await stage()).filePath, ...tabId });
+        return callLent("BrowserPreviewOpen", { filePath: (await stage()).filePath, ...tabId });
       case "preview.open": {
         const { filePath, sha256 } = await stage();
         const cwd = dirname(filePath);

@@ -4,7 +4,7 @@ import type { CoreEndpointInput } from "@riziro/shared/messages";
 import type { Addresses, NewCore, PairedCore } from "./addresses";
 import type { Descriptions } from "./descriptions";
 import type { Forward } from "./forwards";
-import type { KnownCores } from "./known-cores";
+import { checkedName, type KnownCores } from "./known-cores";
 import type { Links } from "./links";
 import { labelOfForward, selectedEndpoint, type StoredEndpoint } from "./stored-targets";
 
@@ -66,8 +66,11 @@ export function createChanges({ known, addresses, links, descriptions, ...ports 
       if (isUsed(id)) await changeWay(id, endpoint);
       return id;
     },
-    rename(id: string, name: string): void {
-      known.rename(id, name);
+    update(id: string, { name, lendsDesktop }: { name?: string; lendsDesktop?: boolean }): void {
+      known.changeTarget(id, (target) => {
+        if (name !== undefined) target.name = checkedName(name);
+        if (lendsDesktop !== undefined) target.lendsDesktop = lendsDesktop === true;
+      });
       changed();
     },
     remove(id: string): void {

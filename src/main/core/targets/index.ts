@@ -18,7 +18,7 @@ import { createDescriptions } from "./descriptions";
 import { createForwards } from "./forwards";
 import { createKnownCores, type KnownCorePorts } from "./known-cores";
 import { createLinks } from "./links";
-import { pinOfTarget, selectedEndpoint } from "./stored-targets";
+import { pinOfTarget, selectedEndpoint, type StoredTarget } from "./stored-targets";
 import { openFirstWay, type WayPorts } from "./ways";
 
 export type { PairedCore } from "./addresses";
@@ -231,6 +231,10 @@ export function createCoreTargets(ports: TargetPorts) {
     checkInvited: addresses.checkInvited,
     /** Undefined when the person has taken it off this desktop. */
     targetOf: (coreId: string): string | undefined => known.list().find((each) => each.coreId === coreId)?.id,
+    /** Whether the person lets its agents use this desktop, and how they call it. */
+    lendingTo(targetId: string): Pick<StoredTarget, "name" | "lendsDesktop"> {
+      return known.find(targetId);
+    },
     /** The key by which a paired Core is known. */
     pinOf(coreId: string): string | undefined {
       const target = known.list().find((each) => each.coreId === coreId);

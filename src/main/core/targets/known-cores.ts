@@ -109,10 +109,6 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
       }
     },
 
-    rename(id: string, name: string): void {
-      changeTarget(id, (target) => void (target.name = checkedName(name)));
-    },
-
     remove(id: string): void {
       change((list) => {
         findIn(list, id);

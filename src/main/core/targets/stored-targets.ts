@@ -29,6 +29,8 @@ export interface StoredTarget {
   coreId: string;
   selectedEndpointId: string;
   endpoints: StoredEndpoint[];
+  /** As `RemoteCoreTarget` has it. */
+  lendsDesktop?: boolean;
   /** When the pairing ends, in milliseconds since the Unix epoch. */
   expiresAt?: number;
   version?: string;

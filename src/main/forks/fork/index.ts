@@ -3,6 +3,7 @@ import { setImmediate as breathe } from "node:timers/promises";
 import { realPathOf } from "@riziro/session-store/files";
 import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
+import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
@@ -72,7 +73,8 @@ export function createForking({ sessions, runs, findChannel, historyRewritten }:
       return await runs.withSessionLock(fork.id, LOCK, async () => {
         const link = { explorationParentSessionId: source.id, explorationSourceMessageId: upToMessageUuid };
         const exploration = explorationSourceLabel ? { ...link, explorationSourceLabel } : {};
-        sessions.updateSession(fork.id, { ...workOf(source), ...exploration });
+        const mode = stricterChoice(source.permissionMode, fork.permissionMode);
+        sessions.updateSession(fork.id, { ...workOf(source), ...mode, ...exploration });
         await fill(fork, source, kept);
         const cutAt = timeOfCut(log, kept.length);
         const callIds = new Set(kept.flatMap(callIdsOf));

@@ -2,7 +2,7 @@
  * What of a project's record may enter the list of sessions: what is named here, in the form that is named here. So a
  * field that is added to the record later does not arrive by accident, be it a path, a right or text for a prompt.
  */
-import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import { stricterChoice, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import * as z from "zod";
 import type { StoredAgentSession } from "../interface";
 import type { SessionsPorts } from "../ports";
@@ -76,8 +76,7 @@ function pick(held: HeldSession, fields: Record<string, z.ZodType>): Partial<Sto
 /** What a newer copy may change in a session. Its mode is taken over only where that is stricter than the one it has. */
 export function changeableFields(held: HeldSession, mode: PermissionMode | undefined): Partial<StoredAgentSession> {
   const wanted = z.enum(["plan", "auto"]).safeParse(held.permissionMode).data;
-  const isStricter = wanted && wanted !== mode && stricterPermissionMode(wanted, mode) === wanted;
-  return { ...pick(held, plainFields), ...(isStricter && { permissionMode: wanted, permissionModeSource: "user" }) };
+  return { ...pick(held, plainFields), ...stricterChoice(wanted, mode) };
 }
 
 /** What is settled when a session is made, and so comes only with one that is new here. */

@@ -72,27 +72,29 @@ export function EnvironmentsTab() {
           <Button size="small" kind="quiet" disabled={open.isBusy} onClick={() => setEdited(environment)}>
             编辑
           </Button>
-          <AskingFirst
-            title="删除环境"
-            description={`删除「${environment.name}」？只会移除桌面上的环境配置；已配对的设备授权与远端 Core 保持不动。`}
-            confirmLabel="删除"
-            tone="danger"
-            failure="环境没能删除"
-            action={async () => {
-              show(await desktopAPI.deleteEnvironment(environment.id));
-              toast.success("环境已删除");
-            }}
-          >
-            {(ask) => (
-              <IconButton
-                label={`删除环境 ${environment.name}`}
-                icon={<Trash2 />}
-                tone="danger"
-                disabled={open.isBusy}
-                onClick={ask}
-              />
-            )}
-          </AskingFirst>
+          {environment.id !== list.homeId && (
+            <AskingFirst
+              title="删除环境"
+              description={`删除「${environment.name}」？只会移除桌面上的环境配置；已配对的设备授权与远端 Core 保持不动。`}
+              confirmLabel="删除"
+              tone="danger"
+              failure="环境没能删除"
+              action={async () => {
+                show(await desktopAPI.deleteEnvironment(environment.id));
+                toast.success("环境已删除");
+              }}
+            >
+              {(ask) => (
+                <IconButton
+                  label={`删除环境 ${environment.name}`}
+                  icon={<Trash2 />}
+                  tone="danger"
+                  disabled={open.isBusy}
+                  onClick={ask}
+                />
+              )}
+            </AskingFirst>
+          )}
         </SettingRow>
       ))}
       {edited && (

@@ -51,6 +51,8 @@ export interface ExecutionEnvironment {
 
 export interface ExecutionEnvironmentList {
   environments: ExecutionEnvironment[];
+  /** The first one on this computer. It always stays. */
+  homeId?: string;
   currentId?: string;
   /** There is a program that can be brought to a host over SSH. */
   canDeploy: boolean;

@@ -23,7 +23,7 @@ export function PairingForm({ onClose }: { onClose(): void }) {
     <FormDialog
       isOpen
       title="用邀请连接"
-      description="之后的会话、消息和附件会发送到对方的内核；在那里工作的 Agent 也能使用这台电脑的剪贴板和 Riziro 浏览器，包括其中已登录的网站。只使用你信任的人给你的邀请。"
+      description="之后的会话、消息和附件会发送到对方的内核；在那里工作的 Agent 要使用这台电脑的剪贴板和 Riziro 浏览器时，会先问你。只使用你信任的人给你的邀请。"
       onClose={onClose}
       submitLabel="连接并使用"
       canSubmit={invitation.trim() !== "" && (!hasTunnel || tunnelUrl.trim() !== "")}

@@ -12,6 +12,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuItem } from "../../../ui/menu";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
+import { Switch } from "../../../ui/switch";
 import type { CoreFormMode } from "./core-form";
 
 interface SavedCoreProps {
@@ -24,6 +25,7 @@ interface SavedCoreProps {
 export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
   const { id, name, endpoints, expiresAt } = core;
   const use = useTurn("没能切换", () => desktopAPI.selectCoreTarget(id));
+  const lend = useAction("没能更改", (lendsDesktop: boolean) => desktopAPI.updateCoreTarget(id, { lendsDesktop }));
   const details = [
     isCurrent ? (core.status === "connected" ? "正在使用" : "正在使用，但连不上") : undefined,
     core.version && `版本 ${core.version}`,
@@ -71,6 +73,16 @@ export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
       {endpoints.map((endpoint) => (
         <Endpoint key={endpoint.id} core={core} endpoint={endpoint} onEdit={onEdit} />
       ))}
+      <SettingRow
+        label="允许使用这台电脑的浏览器和剪贴板"
+        description={
+          core.lendsDesktop === undefined
+            ? "那里的 Agent 第一次需要时会问你"
+            : "那里的 Agent 也能使用浏览器里已登录的网站"
+        }
+      >
+        <Switch checked={core.lendsDesktop === true} disabled={lend.isBusy} onChange={lend.run} />
+      </SettingRow>
     </SettingGroup>
   );
 }
