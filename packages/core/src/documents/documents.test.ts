@@ -75,6 +75,13 @@ const slides = zip({
   "ppt/_rels/presentation.xml.rels": relations("slides/1.xml", "slides/2.xml"),
   "ppt/slides/1.xml": paragraph("后"),
   "ppt/slides/2.xml": paragraph("先"),
+  "ppt/slides/_rels/1.xml.rels": relations("../comments/comment1.xml"),
+  "ppt/slides/_rels/2.xml.rels": relations("../comments/modernComment_1.xml"),
+  "ppt/comments/comment1.xml": `<c><p:cm authorId="0"><p:text>太快</p:text></p:cm></c>`,
+  "ppt/comments/modernComment_1.xml": `<c><q:cm authorId="{A}"><q:replyLst><q:reply authorId="0"><a:t>好</a:t></q:reply></q:replyLst>
+    <a:t>换一张</a:t></q:cm></c>`,
+  "ppt/commentAuthors.xml": `<c><p:cmAuthor id="0" name="王芳"/></c>`,
+  "ppt/authors.xml": `<c><q:author id="{A}" name="李雷"/></c>`,
 });
 const guidedOpenDocument = zip({
   "content.xml":
@@ -118,7 +125,7 @@ test.each<[string, string | Uint8Array, string]>([
       "[隐藏：底价]\n\n[图表：收入]\n\t华东\n八月\t620",
   ],
   ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
-  ["a.dps", slides, "先\n\n后"],
+  ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n[批注 王芳：太快]"],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   ["guided.odt", guidedOpenDocument, "在京"],
   ["form.pdf", form, "申请表\n[第 1 页表单中填写的内容]\n姓名：张三\ncity：Beijing\nagree：已勾选"],

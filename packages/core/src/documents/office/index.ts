@@ -41,6 +41,7 @@ export function withArchive<Result>(bytes: Uint8Array, read: (archive: Archive) 
 }
 
 function presentationText(archive: Archive): string {
+  const authors = commentAuthors(archive);
   const slides = slideParts(archive).map((slide) => {
     const others = [...archive.relationsOf(slide).values()];
     const notes = others.filter((part) => part.includes("/notesSlides/"));
@@ -52,9 +53,37 @@ function presentationText(archive: Archive): string {
       flowingText(archive, slide, isRun),
       ...charts.map((part) => chartText(archive, part)),
       ...notes.map((part) => flowingText(archive, part, isRun)),
+      ...others.filter((part) => part.includes("/comments/")).flatMap((part) => commentsIn(archive, part, authors)),
     ].join("\n");
   });
   return slides.join("\n\n");
+}
+
+function commentAuthors(archive: Archive): Map<string | undefined, string> {
+  const authors = new Map<string | undefined, string>();
+  for (const part of ["ppt/commentAuthors.xml", "ppt/authors.xml"]) {
+    archive.walk(part, {
+      open: (name, { id, name: author = "" }) => /^(cmAuthor|author)$/.test(name) && authors.set(id, author),
+    });
+  }
+  return authors;
+}
+
+/** Newer versions of PowerPoint write the answers to a comment into it, and its words as paragraphs. */
+function commentsIn(archive: Archive, part: string, authors: ReadonlyMap<string | undefined, string>): string[] {
+  const comments: { author: string; text: string }[] = [];
+  const open: { author: string; text: string }[] = [];
+  const holdsOne = (name: string) => name === "cm" || name === "reply";
+  archive.walk(part, {
+    open(name, { authorId }) {
+      if (!holdsOne(name)) return;
+      open.push({ author: authors.get(authorId) ?? "", text: "" });
+      comments.push(open.at(-1)!);
+    },
+    close: (name) => holdsOne(name) && open.pop(),
+    text: (text, parent) => (parent === "text" || isRun(parent)) && open.length > 0 && (open.at(-1)!.text += text),
+  });
+  return comments.map(({ author, text }) => `[批注 ${author}：${text.trim().replace(/\s+/g, " ")}]`);
 }
 
 /** The paragraphs of each slide, without those that are empty. */
