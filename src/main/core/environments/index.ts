@@ -79,10 +79,12 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
     },
 
     async delete(id: string): Promise<ExecutionEnvironmentList> {
-      const { currentId, ...stored } = read();
-      const { name } = find(stored, id);
-      if (id === homeOf(stored)) throw new Error(`「${name}」不能删除`);
+      const known = read();
+      const { name } = find(known, id);
+      if (id === homeOf(known)) throw new Error(`「${name}」不能删除`);
       await targets.endForward(id);
+      // Another one may have been deleted meanwhile.
+      const { currentId, ...stored } = read();
       const environments = stored.environments.filter((each) => each.id !== id);
       const next = { ...stored, environments, ...(currentId && currentId !== id && { currentId }) };
       document.write({ ...next, initialized: true });
