@@ -1,7 +1,7 @@
 /** What a command that only handles files does to each of them. */
 import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { isWithin, realPathOf } from "@riziro/session-store/files";
+import { realPathOf } from "@riziro/session-store/files";
 import type { FileCommand } from "@riziro/shared/permissions";
 import { isUsedByPrograms } from "./ordinary-files";
 import { matchesOf } from "./real-path";
@@ -45,15 +45,14 @@ export async function changesOf(
     const source = await ownPathOf(place);
     const found = await filesAt(source);
     if (typeof found === "string") return found;
-    // The folder in which it stands is no file of its work.
-    if (does !== "copies")
-      changes.touched.push(source, ...found, ...(isWithin(source, folder) ? [dirname(source)] : []));
+    if (does !== "copies") changes.touched.push(source, ...found);
     if (does === "removes") changes.lost.push(...found);
     for (const goal of target ? await goalsOf(place, placesOf(target.text), places.length > 1) : []) {
       const inner = found.map((file) => join(goal, relative(source, file)));
       // Whatever comes into a folder of hooks runs some day.
       if (inner.some((file) => file !== goal)) inner.push(join(goal, "pre-"));
-      changes.touched.push(...(await Promise.all([goal, ...inner].map(realPathOf))));
+      if (!(await isFolder(goal))) inner.push(goal);
+      changes.touched.push(...(await Promise.all(inner.map(realPathOf))));
     }
   }
   return changes;

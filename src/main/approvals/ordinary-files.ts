@@ -34,12 +34,8 @@ const isOnSearchPath = (real: string): boolean =>
 
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
 async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
-  if (
-    !isWithin(folder, real) ||
-    isOnSearchPath(real) ||
-    usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"))
-  )
-    return false;
+  const path = relative(folder, real).replaceAll(sep, "/");
+  if (!path || !isWithin(folder, real) || isOnSearchPath(real) || usedByPrograms.test(path)) return false;
   const found = await stat(real).catch(() => undefined);
   return !found || found.size <= DEFAULT_LIMITS.maxFileBytes;
 }
