@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createEnvironment, type EnvironmentPorts } from ".";
-import { decodeCommandOutput, thisMachine, type Machine } from "./machine";
+import { thisMachine, type Machine } from "./machine";
 
 const TURN = { sessionId: "session", cwd: "/work", runtime: "pi" } as const;
 
@@ -116,7 +116,7 @@ test("on Windows the registry widens the PATH and leads to Git, its bash and WSL
   });
   expect(await environment.executionEnv(TURN)).toMatchObject({
     shellKind: "wsl",
-    env: { Path: "C:\\Users\\li\\bin;D:\\bin;C:\\Windows", RIZIRO_WSL_DISTRO: "Ubuntu-24.04" },
+    env: { Path: "C:\\Users\\li\\bin;D:\\bin;C:\\Windows", PYTHONUTF8: "1", RIZIRO_WSL_DISTRO: "Ubuntu-24.04" },
   });
 });
 
@@ -164,8 +164,3 @@ test.each([
   expect(await temporaryHome().start(machine).initializeRuntime()).toMatchObject({ envLoaded });
   expect(machine.env).toEqual(env);
 });
-
-test.each([Buffer.from("\uFEFF中文", "utf16le"), Buffer.from("中文"), Buffer.from([0xd6, 0xd0, 0xce, 0xc4])])(
-  "output is read in its encoding (%#)",
-  (bytes) => expect(decodeCommandOutput(bytes)).toBe("中文"),
-);

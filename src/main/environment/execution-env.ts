@@ -32,7 +32,9 @@ export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): Exec
     return { env, shellKind: "posix", shellPath: snapshot?.commandPaths["bash"] ?? machine.find("bash") ?? "/bin/sh" };
   }
   const shell = chooseWindowsShellEnv(machine, facts);
-  return { ...shell, env: { ...env, ...shell.env } };
+  // Left alone, Python prints and reads files in the system's code page.
+  const PYTHONUTF8 = machine.env["PYTHONUTF8"] ?? "1";
+  return { ...shell, env: { ...env, PYTHONUTF8, ...shell.env } };
 }
 
 function proxyVariables({ env, platform }: Machine, proxyUrl: string | undefined): Record<string, string> {

@@ -1,7 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import { constants } from "node:os";
 import path from "node:path";
-import type { OwnedProcess } from "@riziro/desktop/processes";
+import type { Readable } from "node:stream";
+import { createOutputTranslator, type OwnedProcess } from "@riziro/desktop/processes";
 import type { CommandWatch, ExecutionEnv, StartedCommand } from "../contract";
 import type { ProcessScope } from "../processes";
 import { launchOf, withoutSecret, type Launch } from "./launch";
@@ -51,7 +52,7 @@ export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell 
     child.stdin.end();
     const watch = options.watch?.({ pid: child.pid, scope: own });
     for (const name of ["stdout", "stderr"] as const) {
-      if (watch) child[name].on("data", (piece: Buffer) => watch.onOutput(piece, name));
+      if (watch) hear(child[name], (piece) => watch.onOutput(piece, name));
     }
 
     let ending: Promise<void> | undefined;
@@ -97,6 +98,12 @@ export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell 
   };
 }
 
+/** Elsewhere programs write UTF-8. */
+function hear(stream: Readable, listener: (piece: Buffer) => void): void {
+  const { take, end } = process.platform === "win32" ? createOutputTranslator(listener) : { take: listener, end() {} };
+  stream.on("data", take).once("end", end);
+}
+
 /** Resolves when the program has exited and has said all that it has to say. */
 function followOutput({ stdout, stderr, exited }: OwnedProcess, options: RunOptions): Promise<void> {
   return new Promise((resolve) => {
@@ -127,8 +134,8 @@ function followOutput({ stdout, stderr, exited }: OwnedProcess, options: RunOpti
       listener(piece);
     };
     const onClose = () => --open === 0 && finish();
-    stdout.on("data", passTo(options.onStdout)).once("close", onClose);
-    stderr.on("data", passTo(options.onStderr)).once("close", onClose);
+    hear(stdout.once("close", onClose), passTo(options.onStdout));
+    hear(stderr.once("close", onClose), passTo(options.onStderr));
     void exited.then(() => {
       if (isDone) return;
       idle = setTimeout(finishIfSilent, IDLE_MS);

@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import { decodeCommandOutput } from "./output-text";
 import { startProcess, type OwnedProcess, type ProcessExit, type ProcessPlace } from "./start-process";
 
 export interface RunOptions extends ProcessPlace {
@@ -57,9 +58,9 @@ export async function runProcess(
       ...exit,
       // Only for those who ask: decoding megabytes that are no text would hold up the host.
       get stdout() {
-        return stdout.toString("utf8");
+        return textOf(stdout);
       },
-      stderr: stderr.toString("utf8"),
+      stderr: textOf(stderr),
       stdoutBytes: stdout,
       ...(interruption && { interruption }),
     };
@@ -68,6 +69,8 @@ export async function runProcess(
     signal?.removeEventListener("abort", onAbort);
   }
 }
+
+const textOf = (bytes: Buffer) => (process.platform === "win32" ? decodeCommandOutput(bytes) : bytes.toString("utf8"));
 
 function collectOutput(program: OwnedProcess, maxBytes: number, onTooMuch: () => void) {
   const chunks = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
