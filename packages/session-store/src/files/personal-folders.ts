@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { isWithin } from "./real-path";
+import { windowsFolder } from "@riziro/desktop/files";
+import { folded, isWithin } from "./real-path";
 
 /** As most systems name them, whatever they call them on the screen; Linux has a list of their names in each language. */
 const names = {
@@ -15,6 +16,8 @@ export type PersonalFolder = keyof typeof names;
 
 /** Where a person keeps their files. None of them need exist. */
 export async function personalFolders(home: string): Promise<Record<PersonalFolder, string>> {
+  // Any other home is not the one that Windows knows.
+  const isKnown = process.platform === "win32" && folded(windowsFolder("Profile") ?? "") === folded(resolve(home));
   const list = await readFile(join(home, ".config", "user-dirs.dirs"), "utf8").catch(() => "");
   const folderOf = (usual: string, listed: string): string => {
     const named = new RegExp(`^\\s*XDG_${listed}_DIR="([^"]*)"`, "m").exec(list)?.[1];
@@ -22,8 +25,9 @@ export async function personalFolders(home: string): Promise<Record<PersonalFold
     // A folder that somebody has turned off is their whole home there.
     return folder && !isWithin(folder, home) ? folder : join(home, usual);
   };
-  return Object.fromEntries(Object.entries(names).map(([usual, listed]) => [usual, folderOf(usual, listed)])) as Record<
-    PersonalFolder,
-    string
-  >;
+  const folders = {} as Record<PersonalFolder, string>;
+  for (const usual of Object.keys(names) as PersonalFolder[]) {
+    folders[usual] = (isKnown ? windowsFolder(usual) : undefined) ?? folderOf(usual, names[usual]);
+  }
+  return folders;
 }

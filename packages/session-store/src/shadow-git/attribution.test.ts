@@ -118,3 +118,13 @@ test.each<[string, Partial<Sighting>]>([
 ])("a change is not even doubtful when %s", (_, sighting) => {
   expect(judge(["a.txt"], sighting)).toMatchObject({ agents: [], doubtful: [] });
 });
+
+test.each([
+  ["sed -i s/a/b/ /c/Work/项目/A.txt", "C:/work/项目/a.txt"],
+  ["cd /c/work && rm '项目/a.txt'", "C:/work/项目/a.txt"],
+  ["Set-Content SRC\\a.txt x", "C:/work/src/A.txt"],
+  ["mv D:/x.txt 'C:\\work\\x.txt'", "D:/X.txt"],
+])("on Windows %s", (line, path) => {
+  const { targets } = readCommandEffects(line, "C:\\work", "win32");
+  expect(targets.some((target) => target.test(path))).toBe(true);
+});

@@ -3,6 +3,7 @@
  * wrote, so what else changes while a command runs is doubtful, and left to the person to decide.
  */
 import { dirname, join, posix } from "node:path";
+import { folded } from "../files";
 import { isDocument, speaksOf } from "./code-files";
 import { withSlashes, type CommandEffects } from "./command-effects";
 import { pathInside } from "./layout";
@@ -68,10 +69,11 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence));
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
   const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history)]));
+  const changed = new Set([...changes].flatMap(([path, change]) => (change ? folded(path) : [])));
 
   const unchangedEvidence: TurnAttribution["unchangedEvidence"] = [];
   for (const { seq, toolName, source, file, hasFailed } of evidence.calls) {
-    if (!file || hasFailed || changes.get(file.absolutePath)) continue;
+    if (!file || hasFailed || changed.has(folded(file.absolutePath))) continue;
     const { absolutePath, place } = file;
     // Plans and notes in a project's hidden folder are no work that a person would take back.
     if (!place?.isCovered && pathInside(evidence.workDir, absolutePath)) continue;
@@ -146,7 +148,7 @@ function concerns({ workDir, errorsLogPath }: TurnEvidence, path: string): boole
 }
 
 const isAimedAt = ({ file }: WritingCall, { rootId, path }: SeenChange) =>
-  file?.place?.rootId === rootId && file.place.path === path;
+  file?.place?.rootId === rootId && folded(file.place.path) === folded(path);
 
 function names(call: WritingCall, change: SeenChange, rootPath: string): boolean {
   const { command, hasFailed, startedAt } = call;

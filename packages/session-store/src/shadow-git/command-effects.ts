@@ -2,7 +2,7 @@
  * What a command line says about the files that it changes. The disk does not tell who wrote, and the person may save a
  * file of their own while a command runs. This guesses and never decides what may run, so it reads any line somehow.
  */
-import { resolve, sep } from "node:path";
+import { posix, sep, win32 } from "node:path";
 
 export interface CommandEffects {
   /** Paths and patterns that it writes, moves or removes by name. */
@@ -37,7 +37,8 @@ const IN_PLACE = /^(--write|--fix|--in-place.*)$/;
 const HERE_DOCUMENT = /(<<-?\s*(['"]?)(\w+)\2)(.*\n)(?:[^]*?\n)??\t*\3(?=\n|$)/g;
 const TOKEN = /#.*|\d?>&[\d-]|[\d&]?>[>|]?|<+|[;&|()`\n]|(?:"(?:\\[^]|[^"\\])*"|'[^']*'|\\[^]|[^\s;&|<>()`"'\\])+/g;
 
-export function readCommandEffects(line: string, cwd: string): CommandEffects {
+export function readCommandEffects(line: string, cwd: string, platform = process.platform): CommandEffects {
+  const { resolve, patternOf } = pathsOn(platform);
   const effects: CommandEffects = {
     targets: [],
     mentions: [],
@@ -118,15 +119,28 @@ const hasWildcard = (word: string) => /[*?]/.test(word);
 const unquoted = (word: string) =>
   word.replace(/"((?:\\[^]|[^"\\])*)"|'([^']*)'|\\(\W)/g, (_, ...parts: string[]) => parts[0] ?? parts[1] ?? parts[2]!);
 
-/** For absolute paths with "/". */
-function patternOf(folder: string, word: string): RegExp {
-  const source = withSlashes(resolve(folder, word.slice(0, 1000)))
-    .replace(/[.+^$()|\\[\]{}]/g, "\\$&")
-    .replace(/\\\{([^{}]*,[^{}]*)\\\}/g, (_, choices: string) => `(?:${choices.replaceAll(",", "|")})`)
-    .replace(/\?(?!:)/g, "[^/]")
-    .replace(/\*+/g, "[^/]*");
-  // A program's text among the words could hold enough stars to make matching endless.
-  return (word.match(/\*+/g) ?? []).length > 4 ? /$^/ : new RegExp(`^${source}$`);
+/** On Windows git's shell writes a drive as a folder. */
+const DRIVE = /^\/([a-z])(?:\/|$)/i;
+
+function pathsOn(platform: NodeJS.Platform) {
+  const isWindows = platform === "win32";
+  const resolve = (folder: string, word: string) =>
+    isWindows ? win32.resolve(folder, word.replace(DRIVE, "$1:/")) : posix.resolve(folder, word);
+
+  /** For absolute paths with "/". */
+  function patternOf(folder: string, word: string): RegExp {
+    const path = resolve(folder, word.slice(0, 1000));
+    const source = (isWindows ? path.replaceAll("\\", "/") : path)
+      .replace(/[.+^$()|\\[\]{}]/g, "\\$&")
+      .replace(/\\\{([^{}]*,[^{}]*)\\\}/g, (_, choices: string) => `(?:${choices.replaceAll(",", "|")})`)
+      .replace(/\?(?!:)/g, "[^/]")
+      .replace(/\*+/g, "[^/]*");
+    // A program's text among the words could hold enough stars to make matching endless.
+    if ((word.match(/\*+/g) ?? []).length > 4) return /$^/;
+    // Most desktops' disks do not tell capitals from small letters.
+    return new RegExp(`^${source}$`, platform === "linux" ? "" : "i");
+  }
+  return { resolve, patternOf };
 }
 
 export const withSlashes = (path: string) => path.replaceAll(sep, "/");

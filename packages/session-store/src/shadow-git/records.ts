@@ -52,6 +52,8 @@ export interface SeenChange extends FileStep {
 /** Reasons for a skipped version that say more than "we do not hold it". */
 export const NOT_REACHED = "not-reached";
 export const MOVED_IN = "moved-in";
+/** A service for files lists it, and fetches it for whoever reads it. */
+export const ONLY_LISTED = "only-listed";
 
 export interface CapturedRoot extends ShadowCaptureRoot {
   fileCount: number;

@@ -81,6 +81,26 @@ test("of a project that holds too much, the largest files are left out, unless o
   expect(changes).toMatchObject([{ before: { sha: blobIdOf(Buffer.from(`${lines(99)}\n`)) } }]);
 });
 
+test("a folder that OneDrive or iCloud keeps is not fetched, only the file that is about to be written", async () => {
+  // Such a file has a size and takes no room, as one without any content does here.
+  const { open, run, captured, roots, rootPath } = setUp("echo here > a; truncate -s 9000 b c d");
+  const ownSystem = process.platform;
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: ownSystem }));
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  const repository = await open();
+  await repository.capture();
+  expect(await captured()).toEqual(["a"]);
+
+  await repository.look(roots, join(rootPath, "b"));
+  run("echo new > b; touch -r c date; head -c 9000 /dev/zero > c; touch -r date c; rm date; echo new > d");
+  const { changes } = await repository.capture();
+  expect(changes).toMatchObject([
+    { path: "b", before: { sha: blobIdOf(Buffer.alloc(9000)) } },
+    { path: "d", before: { skipped: "only-listed" } },
+  ]);
+  expect(await captured()).toEqual(["a", "b", "c", "d"]);
+});
+
 test("what a limit has hidden is neither new when it appears nor gone when it disappears", async () => {
   const { open, run, roots, rootPath } = setUp("mkdir z; echo 1 > a; echo 2 > z/old");
   const repository = await open({ maxEntries: 2 });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorCode, onDisk, readFolderSync } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
-import { NOT_REACHED } from "./records";
+import { NOT_REACHED, ONLY_LISTED } from "./records";
 import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredVersion } from "./records";
 import type { TurnAttribution, TurnFileChange } from "./records";
 import { readContent } from "./root-watch";
@@ -61,6 +61,7 @@ const SKIP_REASONS: Readonly<Record<string, string>> = {
   "not-regular-file": "不是普通文件",
   "file-too-large": "文件过大",
   excluded: "位于不采集的目录中",
+  [ONLY_LISTED]: "内容只在网盘上",
   repository: "Git 等版本库的历史",
 };
 

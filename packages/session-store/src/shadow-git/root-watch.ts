@@ -1,11 +1,12 @@
 /** What is known of the files of one root. Each look stores what is new, and tells what differs from the last one. */
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from "node:fs";
 import { join, posix } from "node:path";
+import { isOnlyListed } from "@riziro/desktop/files";
 import { errorCode, onDisk } from "../files";
 import { pathInside } from "./layout";
 import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
 import { blobIdOf, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
-import { MOVED_IN, NOT_REACHED } from "./records";
+import { MOVED_IN, NOT_REACHED, ONLY_LISTED } from "./records";
 import type { CapturedRoot, FileVersion, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
 import { createBreather, isAbsence, isIgnoredName, isRepositoryName, skipReasonOf, walkShadowRoot } from "./walk";
 import type { ShadowWalk, ShadowWalkLimits } from "./walk";
@@ -21,6 +22,16 @@ export interface RootWatchOptions {
 
 /** It counts only whether it is there. */
 const REPOSITORY = { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0, mode: 0, skipped: "repository" };
+
+/** Looked at each time, since somebody may have fetched it. That changes nothing but its place. */
+const onlyListed = ({ size, mtimeMs, ino, mode }: Stats): ShadowManifestEntry => ({
+  size,
+  mtimeMs,
+  ino,
+  mode: mode & 0o777,
+  ctimeMs: 0,
+  skipped: ONLY_LISTED,
+});
 
 /** Longer texts, and many files at a time, are not written by a word in a command. */
 const LONGEST_APPENDED = 4096;
@@ -54,8 +65,18 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     return entry.size === stats.size && entry.ino === stats.ino && entry.mode === (stats.mode & 0o777);
   }
 
+  function isKnownAsLeftOut(path: string, stats: Stats): boolean {
+    const entry = files.get(path);
+    if (!entry || !("skipped" in entry)) return false;
+    return entry.skipped === ONLY_LISTED
+      ? entry.size === stats.size && entry.mtimeMs === stats.mtimeMs
+      : isUnchanged(path, stats);
+  }
+
   async function read(path: string, found: Stats, isUrgent: boolean): Promise<ReadEntry | undefined> {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return { entry: REPOSITORY };
+    // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
+    if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return { entry: onlyListed(found) };
     const most = isUrgent ? limits : { ...limits, maxFileBytes: mostFileBytes };
     const content = readContent(join(rootPath, path), found, most);
     if (!content) return undefined;
@@ -103,7 +124,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       if (stats && !isUrgent && isUnchanged(path, stats)) continue;
       const known = files.get(path);
       // Only now it is worth its room.
-      const isLeftOut = known && "skipped" in known && stats && isUnchanged(path, stats);
+      const isLeftOut = stats && isKnownAsLeftOut(path, stats);
       const { entry, bytes } = (stats && (await read(path, stats, isUrgent))) ?? {};
       // Somebody has looked at it by name meanwhile, and knows better.
       if (files.get(path) !== known) continue;

@@ -1,0 +1,19 @@
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { isOnlyListed, renamePatiently, windowsFolder } from ".";
+
+test.runIf(process.platform === "win32")("what Windows tells of files and folders", () => {
+  expect(windowsFolder("Profile")).toBe(homedir());
+  expect(windowsFolder("Downloads")).toContain(homedir());
+  const folder = mkdtempSync(join(tmpdir(), "文件-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const place = join(folder, "很长".repeat(60), "路径".repeat(60));
+  mkdirSync(place, { recursive: true });
+  const file = join(place, "a.txt");
+  writeFileSync(file, "here");
+  // Small files take no block of their own.
+  expect(isOnlyListed(file, Object.assign(statSync(file), { blocks: 0 }))).toBe(false);
+  renamePatiently(file, join(place, "b.txt"));
+});
