@@ -7,7 +7,9 @@ import { windowsProgram } from "./find-program";
  */
 export async function endTree(pid: number, exited: Promise<unknown>, tidyUpMs: number): Promise<void> {
   if (process.platform === "win32") {
-    spawn(taskkill(), taskkillArguments([pid]), { stdio: "ignore", windowsHide: true }).on("error", () => {});
+    // Where it is forbidden, at least the program itself can be ended.
+    const endAlone = () => void signal(pid, "SIGKILL");
+    spawn(taskkill(), taskkillArguments([pid]), { stdio: "ignore", windowsHide: true }).on("error", endAlone);
   } else {
     signalGroup(pid, "SIGTERM");
     await Promise.race([exited, timeUp(tidyUpMs)]);
@@ -39,9 +41,11 @@ function taskkillArguments(pids: readonly number[]): string[] {
 const taskkill = () => windowsProgram("taskkill.exe");
 
 /** False when nobody of the group is left. */
-function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+const signalGroup = (pid: number, name: NodeJS.Signals | 0) => signal(-pid, name);
+
+function signal(pid: number, name: NodeJS.Signals | 0): boolean {
   try {
-    return process.kill(-pid, signal);
+    return process.kill(pid, name);
   } catch {
     return false;
   }

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type AddressInfo } from "node:net";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { tellsWhoListens } from "../../../../../tools/testing/wine";
 import { commandLineOf, createJob, listListeners, listWindowsProcesses, startProcess } from "..";
 
 const isRunning = (pid: number) => listWindowsProcesses().some((one) => one.pid === pid);
@@ -15,7 +16,8 @@ describe.runIf(process.platform === "win32")("asked of Windows itself", () => {
       const server = createServer().listen(0, address);
       onTestFinished(() => void server.close());
       await once(server, "listening");
-      expect(listListeners()).toContainEqual({ pid: process.pid, port: (server.address() as AddressInfo).port });
+      const port = (server.address() as AddressInfo).port;
+      expect(listListeners()).toContainEqual({ pid: tellsWhoListens ? process.pid : 0, port });
     }
   });
 
