@@ -114,7 +114,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await riziro.stop();
   const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
   await expect.poll(() => composerOf(returned).innerText()).toBe("还没发出去的话");
-  expect(await tabs(returned)).toEqual(["草稿", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
+  expect(await tabs(returned)).toEqual(["草稿纸", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
   expect(await lines(returned)).toEqual(["官网", "默认工作区", "很长的会话", "修测试", "财务"]);
   await list(returned).getByRole("img", { name: "未读" }).waitFor();
 
@@ -124,7 +124,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await choose(returned, "官网", "删除项目");
   await returned.getByRole("button", { name: "删除项目" }).click();
   await expect.poll(() => lines(returned)).toEqual(["默认工作区", "很长的会话", "财务"]);
-  expect(await tabs(returned)).toEqual(["草稿", "看过了", "新对话", "很长的会话"]);
+  expect(await tabs(returned)).toEqual(["草稿纸", "看过了", "新对话", "很长的会话"]);
 });
 
 test("workspaces are ordered and put away, unread marks go as the person has chosen, and an agent searches", async ({

@@ -35,7 +35,7 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(readFileSync(path.join(cwd, "cart.mjs"), "utf8")).toContain("price * count");
 
     const [folded, opened] = await looksOf(page);
-    expect(folded).toMatch(/执行过程：5 次工具调用，1 段思考，2 条消息\s+1 次失败\s+测试已经通过/);
+    expect(folded).toMatch(/执行过程：5 次工具调用，1 段思考，2 条消息\s+其中 1 次未成功\s+测试已经通过/);
     expect(opened).toMatch(/我先运行测试[^]*算出 23 元[^]*读取文件：cart.mjs[^]*\$ node cart.test.mjs\s+1 项测试通过/);
     const changed = await page.locator("[data-line=removed], [data-line=added]").allTextContents();
     expect(changed).toEqual(["5−    sum += price + count;", "5+    sum += price * count;"]);

@@ -255,8 +255,8 @@ test("a document that was changed elsewhere is shown as it is then, with a way t
 
 test("a large photo becomes a small part of the notes", async ({ startChat }) => {
   const { page, riziro } = await startChat();
-  await page.getByRole("tab", { name: "草稿" }).click();
-  await page.getByRole("textbox", { name: "草稿" }).evaluate(async (notes) => {
+  await page.getByRole("tab", { name: "草稿纸" }).click();
+  await page.getByRole("textbox", { name: "草稿纸" }).evaluate(async (notes) => {
     const canvas = new OffscreenCanvas(1500, 1000);
     const noise = Uint8ClampedArray.from({ length: 6_000_000 }, (_, at) => (at % 4 === 3 ? 255 : Math.random() * 256));
     canvas.getContext("2d")!.putImageData(new ImageData(noise, 1500, 1000), 0, 0);

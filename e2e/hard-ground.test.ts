@@ -32,8 +32,8 @@ test.runIf(canMount)(
     await page.evaluate(() => window.desktopAPI.createConversation("小对话"));
     await page.getByText("小对话").first().click();
     await composerOf(page).and(page.locator("[contenteditable]")).waitFor();
-    await page.getByRole("tab", { name: "草稿" }).click();
-    const notes = page.getByRole("textbox", { name: "草稿" });
+    await page.getByRole("tab", { name: "草稿纸" }).click();
+    const notes = page.getByRole("textbox", { name: "草稿纸" });
     await notes.waitFor();
     mkdirSync(path.join(disk.folder, "conversations"), { recursive: true });
     writeFileSync(path.join(disk.folder, "conversations", `${id}.jsonl`), " ".repeat(200_000));
@@ -49,7 +49,7 @@ test.runIf(canMount)(
     await composerOf(page).pressSequentially("还没发的话");
     await page.getByText("没有发送的文字暂时没能保存").waitFor();
     await page.close({ runBeforeUnload: true });
-    await page.getByText("草稿没能保存，窗口没有关闭").waitFor();
+    await page.getByText("草稿纸没能保存，窗口没有关闭").waitFor();
     await page.getByText("没有发送的文字没能保存，窗口没有关闭").waitFor();
     await page.evaluate((id) => window.desktopAPI.deleteConversation(id), id);
     expect(await riziro.stop()).toBe(0);

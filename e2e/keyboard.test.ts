@@ -32,10 +32,10 @@ test("Ctrl and Tab go back and forth between the conversations used last", async
 test("Alt and the arrows lead from one part of the window to another", async ({ startRiziro }) => {
   const home = homeWithOpenConversations(["甲", "乙"].map((title) => ({ title })));
   const page = await (await startRiziro({ home })).mainWindow();
-  await page.getByRole("tab", { name: "草稿" }).click();
+  await page.getByRole("tab", { name: "草稿纸" }).click();
 
   await page.keyboard.press("Alt+ArrowDown");
-  await expect.poll(() => focusedText(page)).toBe("草稿");
+  await expect.poll(() => focusedText(page)).toBe("草稿纸");
   await page.keyboard.type("写一点");
   await page.keyboard.press("Alt+ArrowLeft");
   await expect.poll(() => focusedText(page)).toContain("乙");

@@ -16,7 +16,7 @@ test("a preset is made, put in the place of one in use, and changed by an agent 
   await page.getByLabel("名称").fill("只读审查");
   const chooseBase = async (name: RegExp) => {
     await page.getByRole("tab", { name: "说明", exact: true }).click();
-    await page.getByRole("combobox", { name: "基座" }).click();
+    await page.getByRole("combobox", { name: "继承自" }).click();
     await page.getByRole("option", { name }).click();
     await page.getByRole("tab", { name: "工具", exact: true }).click();
   };

@@ -151,7 +151,7 @@ test("open conversations are put in order, and their tabs with them", async ({ s
     .toBe("1");
   await dragBefore(handle, open.first());
   await expect.poll(() => titles(page, "当前会话")).toEqual(["丙", "甲", "乙"]);
-  expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿", "丙", "甲", "乙"]);
+  expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿纸", "丙", "甲", "乙"]);
 });
 
 test("a list that cannot be read says so, and is there after 重试", async ({ startRiziro }) => {

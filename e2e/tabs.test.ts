@@ -20,13 +20,13 @@ test("tabs are put in order, renamed and closed with the mouse, and are back aft
   const home = homeWithOpenConversations(["甲", "乙", "丙", "丁", "戊"].map((title) => ({ title })));
   const first = await startRiziro({ home });
   const page = await first.mainWindow();
-  await expect.poll(() => titles(page)).toEqual(["草稿", "甲", "乙", "丙", "丁", "戊"]);
+  await expect.poll(() => titles(page)).toEqual(["草稿纸", "甲", "乙", "丙", "丁", "戊"]);
 
   const { x, y, width, height } = (await tab(page, "丁").boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
   await page.mouse.down();
   await page.mouse.move(0, y + height / 2, { steps: 10 });
-  await expect.poll(() => titles(page)).toEqual(["草稿", "丁", "甲", "乙", "丙", "戊"]);
+  await expect.poll(() => titles(page)).toEqual(["草稿纸", "丁", "甲", "乙", "丙", "戊"]);
   await page.mouse.up();
   expect(await selected(page)).toBe("甲");
 
@@ -36,17 +36,17 @@ test("tabs are put in order, renamed and closed with the mouse, and are back aft
   await tab(page, "周报").waitFor();
 
   await choose(page, "丙", "关闭右侧");
-  await expect.poll(() => titles(page)).toEqual(["草稿", "周报", "甲", "乙", "丙"]);
+  await expect.poll(() => titles(page)).toEqual(["草稿纸", "周报", "甲", "乙", "丙"]);
   await tab(page, "乙").click({ button: "middle" });
   await tab(page, "周报").click();
   await first.stop();
 
   const second = await startRiziro({ home });
   const returned = await second.mainWindow();
-  await expect.poll(() => titles(returned)).toEqual(["草稿", "周报", "甲", "丙"]);
+  await expect.poll(() => titles(returned)).toEqual(["草稿纸", "周报", "甲", "丙"]);
   expect(await selected(returned)).toBe("周报");
   await choose(returned, "甲", "关闭其他");
-  await expect.poll(() => titles(returned)).toEqual(["草稿", "甲"]);
+  await expect.poll(() => titles(returned)).toEqual(["草稿纸", "甲"]);
   expect(await selected(returned)).toBe("甲");
 });
 
@@ -58,7 +58,7 @@ test("the same by keyboard alone, and one key press closes one tab", async ({ st
   await expect.poll(() => selected(page)).toBe("丙");
 
   await page.keyboard.press("Control+Shift+ArrowLeft");
-  await expect.poll(() => titles(page)).toEqual(["草稿", "甲", "丙", "乙", "丁"]);
+  await expect.poll(() => titles(page)).toEqual(["草稿纸", "甲", "丙", "乙", "丁"]);
 
   await page.keyboard.press("Shift+F10");
   await page.getByRole("menuitem", { name: "重命名" }).press("Enter");
@@ -68,7 +68,7 @@ test("the same by keyboard alone, and one key press closes one tab", async ({ st
   await expect.poll(() => selected(page)).toBe("计划");
 
   await page.keyboard.press("Control+w");
-  await expect.poll(() => titles(page)).toEqual(["草稿", "甲", "乙", "丁"]);
+  await expect.poll(() => titles(page)).toEqual(["草稿纸", "甲", "乙", "丁"]);
   await page.keyboard.press("Control+w");
   await expect.poll(() => titles(page)).toHaveLength(3);
 });
@@ -103,14 +103,14 @@ test("every one of many tabs can be reached, and a long conversation read from i
 test("notes typed just before the window closes are kept", async ({ startRiziro }) => {
   const first = await startRiziro();
   const page = await first.mainWindow();
-  await tab(page, "草稿").click();
-  await page.getByRole("textbox", { name: "草稿" }).waitFor();
+  await tab(page, "草稿纸").click();
+  await page.getByRole("textbox", { name: "草稿纸" }).waitFor();
   await page.keyboard.type("# 今天");
   await first.stop();
 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
-  await returned.getByRole("textbox", { name: "草稿" }).getByRole("heading", { name: "今天" }).waitFor();
+  await returned.getByRole("textbox", { name: "草稿纸" }).getByRole("heading", { name: "今天" }).waitFor();
   expect(readFileSync(path.join(second.root, "scratch-pad.md"), "utf8")).toBe("# 今天");
 });
 
@@ -138,16 +138,16 @@ test("notes that cannot be read are not written over, and the user knows of note
   const riziro = await startRiziro({ files: { ".riziro/scratch-pad.md/in-the-way": "" } });
   const file = path.join(riziro.root, "scratch-pad.md");
   const page = await riziro.mainWindow();
-  await tab(page, "草稿").click();
-  await page.getByText("草稿加载失败").waitFor();
+  await tab(page, "草稿纸").click();
+  await page.getByText("草稿纸加载失败").waitFor();
   renameSync(file, `${file}.away`);
   await page.getByRole("button", { name: "重试" }).click();
 
-  const notes = page.getByRole("textbox", { name: "草稿" });
+  const notes = page.getByRole("textbox", { name: "草稿纸" });
   await notes.waitFor();
   renameSync(`${file}.away`, file);
   await notes.fill("买菜");
-  const warning = page.getByText("草稿还没有保存");
+  const warning = page.getByText("草稿纸还没有保存");
   await warning.waitFor();
   renameSync(file, `${file}.away`);
   await warning.waitFor({ state: "hidden" });

@@ -40,7 +40,7 @@ test("files and a terminal stand beside the conversation, change places with it 
   await drag(tabBeside(page, "丙.txt"), tabBeside(page, "甲.txt"), 0.1, 0.5);
   await expect.poll(() => tabsBeside(page)).toEqual(["丙.txt", "甲.txt", "乙.txt", "终端"]);
   await drag(tabBeside(page, "甲.txt"), page.getByRole("tablist", { name: "标签页" }), 0.6, 0.5);
-  await expect.poll(() => barTabs(page)).toEqual(["草稿", "写三个文件", "甲.txt"]);
+  await expect.poll(() => barTabs(page)).toEqual(["草稿纸", "写三个文件", "甲.txt"]);
   await page.keyboard.press("Control+\\");
   await session.click();
   await drag(page.getByRole("tab", { name: "甲.txt" }), page.getByRole("tabpanel"), 0.9, 0.5);
@@ -56,7 +56,7 @@ test("files and a terminal stand beside the conversation, change places with it 
   await page.mouse.move(x + 100, y + 300, { steps: 5 });
   await page.mouse.move(1490, y + 300, { steps: 10 });
   await page.mouse.up();
-  await expect.poll(() => barTabs(page)).toEqual(["草稿", "写三个文件", "甲.txt"]);
+  await expect.poll(() => barTabs(page)).toEqual(["草稿纸", "写三个文件", "甲.txt"]);
 
   // The key closes the work that has the focus, and the focus stays near.
   await page.keyboard.press("Control+\\");

@@ -46,14 +46,14 @@ flowchart LR
 `;
 
 export const scratchPadScreens: Screen[] = [
-  { name: "scratch-pad-empty", show: (page) => page.getByRole("tab", { name: "草稿" }).click() },
+  { name: "scratch-pad-empty", show: (page) => page.getByRole("tab", { name: "草稿纸" }).click() },
   ...[false, true].map((isReading): Screen => ({
     name: isReading ? "scratch-pad-reading" : "scratch-pad",
     async show(page, { root }) {
       writeFileSync(path.join(root, "scratch-pad.md"), note);
       await page.reload();
-      await page.getByRole("tab", { name: "草稿" }).click();
-      await page.getByRole("textbox", { name: "草稿" }).waitFor();
+      await page.getByRole("tab", { name: "草稿纸" }).click();
+      await page.getByRole("textbox", { name: "草稿纸" }).waitFor();
       if (isReading) await page.getByRole("button", { name: "阅读" }).click();
       await page.waitForTimeout(1_500);
     },

@@ -90,8 +90,8 @@ export const windowScreens: Screen[] = [
     name: "window-notes",
     home: full,
     async show(page) {
-      await page.getByRole("tab", { name: "草稿" }).click();
-      await page.getByRole("textbox", { name: "草稿" }).fill(`# 今天\n\n- ${longName}`);
+      await page.getByRole("tab", { name: "草稿纸" }).click();
+      await page.getByRole("textbox", { name: "草稿纸" }).fill(`# 今天\n\n- ${longName}`);
     },
   },
   {

@@ -79,7 +79,7 @@ test("a preset whose base is broken can be repaired, and a base stays while othe
   const { id } = await create({ permissionMode: "plan" });
   const derived = await create({ name: "派生", basePresetReference: own(id) });
   const remove = () => page.call("agent:delete-preset", "default", id);
-  expect(await refusal(remove())).toBe("预设仍是「派生」的基座，请先为它们更换基座");
+  expect(await refusal(remove())).toBe("「派生」继承自这个预设，请先让它们改为继承别的预设");
   await page.call("agent:rebind-session-preset-reference", session.id, own(derived.id));
   await update(id, { permissionMode: "auto" });
   expect(sessions.getSession(session.id)).toMatchObject({ permissionMode: "auto", permissionModeSource: "preset" });

@@ -165,7 +165,8 @@ test("the search finds what was said, behind unreadable lines and in long texts 
   );
   sessions.appendMessages(torn.id, [prompt("找 Needle 吧", "found"), answer("needle")]);
   sessions.appendMessages(long.id, [answer(`${"长".repeat(100_000)}NEEDLE`, "deep")]);
-  sessions.appendMessages(tools.id, [toolResult("needle")]);
+  const handover = "你是 Riziro 协作 Agent。needle\n\n## 子任务\n\n去找\n\n## 输出要求\nneedle";
+  sessions.appendMessages(tools.id, [toolResult("needle"), prompt(handover, "written by the program")]);
   await page.call("agent:toggle-archive", long.id);
 
   const hits = await page.call("agent:search-messages", "needle");

@@ -40,7 +40,7 @@ export const rootPlaces = {
   globalMemoryDir: own("全局记忆", "global-memory"),
   systemPromptsPath: joined("预设与提示词", "system-prompts.json"),
   chatToolsPath: withKeys(joined("聊天工具", "chat-tools.json")),
-  scratchPadPath: own("随手记", "scratch-pad.md"),
+  scratchPadPath: own("草稿纸", "scratch-pad.md"),
   /** What people have written and not sent or saved yet. */
   draftsDir: machine("未发送和未保存的内容", "drafts"),
   skinsDir: own("皮肤", "skins"),

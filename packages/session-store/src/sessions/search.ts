@@ -1,4 +1,5 @@
-import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { userMessageTitleText } from "@riziro/session-core";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { searchPattern, snippetAround } from "@riziro/shared/conversations";
 import type { AgentSessionSearchHit } from "@riziro/shared/messages";
 import type { PayloadCodec } from "../blobs";
@@ -85,6 +86,6 @@ async function linesBefore(path: string, place: number): Promise<number> {
 
 function spokenText(message: SDKMessage): string {
   if (message.type === "system") return (message.subtype === "task_trigger" && message.message) || "";
-  if (message.type !== "assistant") return promptTextOf(message) ?? "";
+  if (message.type !== "assistant") return userMessageTitleText(message);
   return message.message.content.flatMap((block) => (block?.type === "text" ? block.text : [])).join("\n");
 }

@@ -101,8 +101,8 @@ export const PRESET_FIELDS: Readonly<Record<PresetFieldName, PresetField>> = {
     faultOf: (value) => (typeof value === "boolean" ? undefined : "必须是布尔值"),
   },
   basePresetId: {
-    label: "基座",
-    description: "派生基座；省略表示独立预设",
+    label: "继承自",
+    description: "所继承的内置预设；省略表示独立预设",
     faultOf: (value) =>
       builtinIds.includes(value as string) ? undefined : `必须是内置预设 ID（${builtinIds.join(" / ")}）`,
   },

@@ -83,7 +83,7 @@ test.each<[what: string, reference: PresetReference, code: string, message: stri
     "a preset whose base is gone",
     global("orphan"),
     "PRESET_NOT_FOUND",
-    "预设不存在: user-global/gone。它是「orphan」的基座，请为「orphan」更换基座",
+    "预设不存在: user-global/gone。「orphan」继承自它，请让「orphan」改为继承别的预设",
   ],
   ["a built-in preset that is off here", builtin("code"), "PRESET_NOT_FOUND", "预设不存在或已在当前工作区禁用: code"],
   ["a preset of the workspace that is off", local("off"), "PRESET_NOT_FOUND", "预设不存在或已在当前工作区禁用: off"],

@@ -75,7 +75,7 @@ function findUsable(reference: PresetReference, store: PresetStoreView, derived:
   const { presetId, presetScope, presetVersion } = reference;
   const preset = presetsIn(reference, store).find(({ id }) => id === presetId);
   if (!preset) {
-    const remedy = derived ? `。它是「${derived}」的基座，请为「${derived}」更换基座` : "";
+    const remedy = derived ? `。「${derived}」继承自它，请让「${derived}」改为继承别的预设` : "";
     throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在: ${presetScope}/${presetId}${remedy}`);
   }
   if (preset.migrationStatus === "invalid-base") {

@@ -43,7 +43,7 @@ export function createPresetDrafts({ effectOf }: Pick<PresetCatalog, "effectOf">
     }
     const base = basePresetReference && checkedReference(basePresetReference, slug);
     if (base?.presetScope === "workspace" && !slug) {
-      throw new PresetResolutionError("PRESET_INVALID_BASE", "全局预设不能以某个工作区的预设为基座");
+      throw new PresetResolutionError("PRESET_INVALID_BASE", "全局预设不能继承某个工作区的预设");
     }
     const isBuiltin = base?.presetScope === "builtin-meta";
     const derived = withoutAbsent({

@@ -93,7 +93,7 @@ export function createReferenceReports(catalog: PresetCatalog, { sessions, listA
     refuseWhileBase(reference: PresetReference): void {
       const names = derivedFrom(reference).map(({ name }) => `「${name}」`);
       if (names.length === 0) return;
-      const message = `预设仍是${names.join("、")}的基座，请先为它们更换基座`;
+      const message = `${names.join("、")}继承自这个预设，请先让它们改为继承别的预设`;
       throw new PresetResolutionError("PRESET_DELETE_BLOCKED", message);
     },
     /** A workspace's default alone can be another preset at any time. */

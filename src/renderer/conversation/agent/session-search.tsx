@@ -1,4 +1,5 @@
-import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { userMessageTitleText } from "@riziro/session-core";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { agentStateOf } from "../../state/agents";
@@ -10,7 +11,7 @@ import { STRETCH_LENGTH, type MessageStretch } from "../navigation/use-all-messa
 /** What the person and the agent have said to each other; the work in between is not searched. */
 function listed(message: SDKMessage): ListedMessage[] {
   const { uuid: id } = message;
-  const prompt = promptTextOf(message);
+  const prompt = userMessageTitleText(message);
   if (id && prompt) return [{ id, role: "user", content: prompt }];
   if (!id || message.type !== "assistant" || message.parent_tool_use_id) return [];
   const { content: blocks, model } = message.message;

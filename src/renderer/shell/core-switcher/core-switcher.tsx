@@ -7,10 +7,13 @@ import { canChoose, currentTarget, isCoreReady } from "../../state/core-target/c
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { isTurningAtom, leaveTarget } from "../../state/core-target/leave-target";
 import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
+import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { Popover } from "../../ui/popover";
 import { CoreSystemIcon } from "./core-system-icon";
 import { CoreTargetStrip } from "./core-target-strip";
+
+const isLocal = ({ kind }: CoreTarget) => kind === "local";
 
 /** Shows with what the window works, this desktop or a Core, and leads to the others. */
 export function CoreSwitcher() {
@@ -86,6 +89,12 @@ export function CoreSwitcher() {
               openSettings("bots");
             }}
           />
+          {/* Of the marks above, none says that it leads back to one's own data. */}
+          {current.kind === "remote" && (
+            <Button size="small" isBusy={isBusy} onClick={() => state.targets.filter(isLocal).forEach(choose)}>
+              切回本机
+            </Button>
+          )}
           {error && (
             <p role="alert" className="text-caption wrap-anywhere text-danger">
               {error}

@@ -66,8 +66,8 @@ export function keepScratchPad(store: Store): () => void {
     if (text === warnedOf) return;
     warnedOf = text;
     event.preventDefault();
-    toast.error("草稿没能保存，窗口没有关闭", {
-      description: "磁盘可能已满。请腾出空间，或先把草稿复制到别处。再次关闭将放弃这些修改。",
+    toast.error("草稿纸没能保存，窗口没有关闭", {
+      description: "磁盘可能已满。请腾出空间，或先把内容复制到别处。再次关闭将放弃这些修改。",
       duration: Infinity,
       closeButton: true,
     });

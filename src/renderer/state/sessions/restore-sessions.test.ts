@@ -70,13 +70,13 @@ afterEach(() => {
 
 test("a change of the tabs is saved before 200 ms have passed, however fast others follow", async () => {
   const store = await startWindow();
-  expect(titles(store)).toBe("草稿 b a");
+  expect(titles(store)).toBe("草稿纸 b a");
   vi.useFakeTimers();
   openHere(store, { type: "chat", sessionId: "c", title: "c" });
   await vi.advanceTimersByTimeAsync(60);
   closeTabsOf(store, ["a"]);
   await vi.advanceTimersByTimeAsync(60);
-  expect(savedTitles()).toEqual(["草稿", "b", "c"]);
+  expect(savedTitles()).toEqual(["草稿纸", "b", "c"]);
   expect(savedTitles("core:far")).toEqual(["f"]);
 });
 
@@ -84,13 +84,13 @@ test("what has not been saved yet is saved when the window closes", async () => 
   const store = await startWindow();
   closeTabsOf(store, ["a"]);
   window.dispatchEvent(new Event("riziro:closing"));
-  expect(savedTitles()).toEqual(["草稿", "b"]);
+  expect(savedTitles()).toEqual(["草稿纸", "b"]);
 });
 
 test("a window beside the main one has tabs of its own and leaves the saved ones alone", async () => {
   host.isPrimary = false;
   const store = await startWindow();
-  expect(titles(store)).toBe("草稿");
+  expect(titles(store)).toBe("草稿纸");
   openHere(store, { type: "chat", sessionId: "c", title: "c" });
   window.dispatchEvent(new Event("riziro:closing"));
   expect(savedTitles()).toEqual(["b", "a"]);
@@ -105,15 +105,15 @@ test("tabs follow what other windows do with their conversations", async () => {
     payload: { kind: "catalog_invalidation", catalog: "conversations", workspaceSlug: null, revision: 1 },
   });
   host.change({ deletedId: "a" });
-  await vi.waitFor(() => expect(titles(store)).toBe("草稿 renamed"));
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿纸 renamed"));
   expect(desktopAPI.listConversations).toHaveBeenCalledTimes(2); // the first answer may be older than the deletion
 
   host.change({ conversation: { ...conversation("b", "again"), updatedAt: 2 } });
   host.change({ conversation: { ...conversation("c"), updatedAt: 3 } });
-  expect(titles(store)).toBe("草稿 again");
+  expect(titles(store)).toBe("草稿纸 again");
   expect(store.get(conversationsAtom).map(({ id }) => id)).toEqual(["c", "b"]);
   host.change({ deletedId: "b" });
-  expect(titles(store)).toBe("草稿");
+  expect(titles(store)).toBe("草稿纸");
   expect(desktopAPI.listConversations).toHaveBeenCalledTimes(2);
 });
 
@@ -125,7 +125,7 @@ test("lists that cannot be read are an error until they are read again, and the 
   store.set(tabsAtom, (tabs) => openTab(tabs, { type: "scratch" }).tabs);
   store.set(sessionRefreshTriggerAtom, (count) => count + 1);
   expect(store.get(sessionRestoreStatusAtom)).toBe("loading");
-  await vi.waitFor(() => expect(titles(store)).toBe("草稿 b a"));
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿纸 b a"));
 });
 
 test("every Core has its own tabs", async () => {
@@ -134,9 +134,9 @@ test("every Core has its own tabs", async () => {
   host.conversations = [conversation("f")];
   store.set(coreTargetStateAtom, { currentId: "far", generation: 1, targets: [local, far] });
   expect(store.get(conversationsAtom)).toEqual([]);
-  await vi.waitFor(() => expect(titles(store)).toBe("草稿 f"));
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿纸 f"));
 
   host.conversations = [conversation("a"), conversation("b")];
   store.set(coreTargetStateAtom, { currentId: "local", generation: 2, targets: [local, far] });
-  await vi.waitFor(() => expect(titles(store)).toBe("草稿 b a"));
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿纸 b a"));
 });

@@ -37,7 +37,7 @@ export interface TabState {
 }
 
 export const scratchTabId = "__scratch__";
-export const scratchTab: TabRecord = { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿" };
+export const scratchTab: TabRecord = { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿纸" };
 export const documentTabs: Readonly<Record<DocumentType, TabRecord>> = {
   tutorial: { id: "__tutorial__", type: "tutorial", sessionId: "__tutorial__", title: "使用教程" },
   "frp-guide": { id: "__frp_guide__", type: "frp-guide", sessionId: "__frp_guide__", title: "在外面连接" },

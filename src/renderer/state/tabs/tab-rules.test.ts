@@ -29,14 +29,14 @@ test("work tabs stand behind their session's tab, and go with it", () => {
   opened = openTab(opened.tabs, { type: "terminal", sessionId: "a", terminalId: "t", title: "bash" });
   opened = openTab(opened.tabs, preview("c", "1"));
   const titles = (tabs: readonly TabRecord[]) => tabs.map(({ title }) => title).join();
-  expect(titles(opened.tabs)).toBe("草稿,a,1,bash,b,Agent 会话,1");
+  expect(titles(opened.tabs)).toBe("草稿纸,a,1,bash,b,Agent 会话,1");
   expect(openTab(opened.tabs, preview("a", "1")).tabs).toBe(opened.tabs);
 
   const previewOfA = opened.tabs[2]!.id;
   const backToSession = closeTabs(opened.tabs, previewOfA, [previewOfA], [previewOfA, "a", "b"]);
   expect(backToSession.activeTabId).toBe("a");
   const withoutA = closeTabs(opened.tabs, previewOfA, ["a"], [previewOfA, "a", opened.activeTabId, "b"]);
-  expect(titles(withoutA.tabs)).toBe("草稿,b,Agent 会话,1");
+  expect(titles(withoutA.tabs)).toBe("草稿纸,b,Agent 会话,1");
   expect(withoutA).toMatchObject({ activeTabId: "b", mru: [opened.activeTabId, "b"] });
 });
 

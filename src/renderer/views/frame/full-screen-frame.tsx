@@ -15,14 +15,18 @@ const widths: Record<PageWidth, string> = {
 interface FullScreenFrameProps {
   /** The page's name for the keyboard, which leads into it and inside it. */
   region: string;
+  /** The same for people who listen. */
+  label: string;
   children: ReactNode;
 }
 
 /** A page that takes the place of the tabs, beside the rail. */
-export function FullScreenFrame({ region, children }: FullScreenFrameProps) {
+export function FullScreenFrame({ region, label, children }: FullScreenFrameProps) {
   return (
     <div
       data-riziro-navigation-region={region}
+      role="region"
+      aria-label={label}
       tabIndex={-1}
       className="@container relative flex h-full flex-col overflow-hidden outline-none"
     >

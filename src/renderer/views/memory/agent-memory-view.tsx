@@ -22,7 +22,7 @@ export function AgentMemoryView() {
   const [search, setSearch] = useState("");
   const current = workspaces.find(({ id }) => id === currentId);
   return (
-    <FullScreenFrame region="agent-memory">
+    <FullScreenFrame region="agent-memory" label="Agent 记忆">
       <FullScreenHeader
         tourId="agent-memory-header"
         title="Agent 记忆"

@@ -32,7 +32,7 @@ export function GlobalMemoryFilesView() {
   });
   useEffect(() => openRequested(), [requested]);
   return (
-    <FullScreenFrame region="user-profile">
+    <FullScreenFrame region="user-profile" label="记忆文件">
       <FullScreenHeader
         title="记忆文件"
         subtitle="所有工作区的 Agent 共享的用户记忆"

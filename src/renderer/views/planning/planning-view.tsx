@@ -54,7 +54,7 @@ export function PlanningView({ section, onSection }: PlanningViewProps) {
     onSection(next);
   }
   return (
-    <FullScreenFrame region="planning">
+    <FullScreenFrame region="planning" label="规划中心">
       <FullScreenHeader
         title="规划中心"
         width="full"

@@ -49,7 +49,7 @@ export function marksOf(preset: AgentPreset, presets: readonly AgentPreset[]): s
   const withoutBase = AGENT_PRESET_BASE_TOOLS.filter(({ name }) => disabledTools.includes(name));
   const offCount = disabledTools.length - withoutBase.length;
   return [
-    baseId && `基于 ${presets.find(({ id }) => id === baseId)?.name ?? "已不存在的基座"}`,
+    baseId && `基于 ${presets.find(({ id }) => id === baseId)?.name ?? "已不存在的预设"}`,
     preset.permissionMode && `权限·${PERMISSION_MODE_LABELS[preset.permissionMode]}`,
     preset.effort && `强度·${EFFORT_LEVEL_LABELS[preset.effort]}`,
     preset.modelId && `模型·${preset.modelId}`,

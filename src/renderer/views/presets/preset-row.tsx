@@ -33,7 +33,7 @@ export function PresetRow({ preset, marks, isDefault, onOpen, toggle, children }
             <span className="one-line">{name}</span>
           </button>
           {isDefault && <Badge tone="primary">默认</Badge>}
-          {migrationStatus === "invalid-base" && <Badge tone="danger">基座失效</Badge>}
+          {migrationStatus === "invalid-base" && <Badge tone="danger">继承的预设失效</Badge>}
         </div>
         <p className="mt-0.5 line-clamp-2 text-caption wrap-anywhere text-muted-foreground">
           {migrationStatus === "invalid-base" ? migrationReason : description || "暂无描述"}

@@ -31,7 +31,7 @@ export function UserProfileView() {
   const openFiles = useSetAtom(openMemoryFilesAtom);
   const { value: data, failure, reload } = useHostData("我的画像", loadProfileData);
   return (
-    <FullScreenFrame region="user-profile">
+    <FullScreenFrame region="user-profile" label="我的画像">
       <FullScreenHeader
         title="我的画像"
         subtitle="所有工作区的 Agent 共享"

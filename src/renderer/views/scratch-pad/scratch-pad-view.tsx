@@ -25,22 +25,22 @@ export function ScratchPadView() {
   const refresh = useSetAtom(scratchPadRefreshTriggerAtom);
   const isVoiceEnabled = useVoiceInputEnabled();
   const [isReading, setIsReading] = useState(false);
-  const exportNotes = useAction("草稿没能导出", async () => {
-    const path = await desktopAPI.chooseExportPath("草稿.md");
+  const exportNotes = useAction("草稿纸没能导出", async () => {
+    const path = await desktopAPI.chooseExportPath("草稿纸.md");
     if (path === null) return;
-    toast.success("草稿已导出", { description: await desktopAPI.exportScratchPad(text, path) });
+    toast.success("草稿纸已导出", { description: await desktopAPI.exportScratchPad(text, path) });
   });
 
   if (!isLoaded) {
-    if (failure === null) return <StatusNotice isLoading message="正在加载草稿…" />;
-    return <StatusNotice message={`草稿加载失败：${failure}`} onRetry={() => refresh((count) => count + 1)} />;
+    if (failure === null) return <StatusNotice isLoading message="正在加载草稿纸…" />;
+    return <StatusNotice message={`草稿纸加载失败：${failure}`} onRetry={() => refresh((count) => count + 1)} />;
   }
   return (
     <div className="flex h-full flex-col">
-      {hasSaveFailed && <StatusNotice message="草稿还没有保存，正在重试。请先不要关闭窗口。" />}
+      {hasSaveFailed && <StatusNotice message="草稿纸还没有保存，正在重试。请先不要关闭窗口。" />}
       <div className="min-h-0 flex-1">
         <MarkdownRichEditor
-          label="草稿"
+          label="草稿纸"
           placeholder="随手记下想法，支持 Markdown"
           value={text}
           editing={!isReading}

@@ -28,7 +28,7 @@ export function AgentSkillsView() {
   const [scope, setScope] = useState<Scope>("workspace");
 
   return (
-    <FullScreenFrame region="agent-skills">
+    <FullScreenFrame region="agent-skills" label="Agent 技能">
       <FullScreenHeader
         title="Agent 技能"
         subtitle="教 Agent 怎么做事，给它称手的工具"

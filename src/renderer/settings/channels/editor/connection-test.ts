@@ -36,7 +36,11 @@ export function planTest(values: ChannelFormValues): TestRun[] {
 export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {
   const success = results.every((result) => result.success);
   // Every sentence gets the name of its run here; the host's own name for one of them would stand twice.
-  const messages = results.map(({ message }) => message.replace(/^Claude 端点：/, ""));
+  const messages = results.map(({ success, message }, place) =>
+    success && runs[place]!.probe.modelId === undefined
+      ? "连接正常，也读到了模型列表"
+      : message.replace(/^Claude 端点：/, ""),
+  );
   const saySame = messages.length > 1 && new Set(messages).size === 1;
   return {
     success,

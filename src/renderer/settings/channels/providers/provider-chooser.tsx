@@ -13,11 +13,17 @@ interface ProviderChooserProps {
   onChoose(provider: ProviderId): void;
 }
 
-/** All providers at one glance. Enter takes the first that the search has found. */
+/** For any service that nobody knows here by name, or whose address was pasted into the search. */
+const forAnyService: readonly ProviderId[] = ["custom", "openai-responses", "anthropic-compatible"];
+
+/** All providers at one glance. Enter takes the first that is shown. */
 export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
   const [query, setQuery] = useState("");
   const tiles = useRef<HTMLDivElement>(null);
-  const found = findOptions(providerOptionsOf(useAtomValue(channelHomeAtom)), query);
+  const options = providerOptionsOf(useAtomValue(channelHomeAtom));
+  const matching = findOptions(options, query);
+  const isUnknown = matching.length === 0;
+  const found = isUnknown ? options.filter(({ value }) => forAnyService.includes(value)) : matching;
   const groups = [...new Set(found.map(({ group }) => group!))];
 
   function onSearchKey(event: KeyboardEvent) {
@@ -31,6 +37,11 @@ export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
   return (
     <div className="flex flex-col gap-4">
       <SearchField label="搜索供应商" value={query} onChange={setQuery} onKeyDown={onSearchKey} autoFocus={isWanted} />
+      {isUnknown && (
+        <p role="status" className="px-1 text-control wrap-anywhere text-muted-foreground">
+          没有找到「{query.trim()}」。支持 OpenAI 或 Anthropic 协议的服务都可以这样添加：
+        </p>
+      )}
       <div ref={tiles} onKeyDown={moveBetweenTiles} className="flex flex-col gap-4">
         {groups.map((group) => (
           <section key={group} aria-label={group} className="flex flex-col gap-2">
@@ -49,11 +60,6 @@ export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
             </div>
           </section>
         ))}
-        {found.length === 0 && (
-          <p role="status" className="py-6 text-center text-control text-muted-foreground">
-            没有找到「{query.trim()}」。支持 OpenAI 或 Anthropic 协议的服务可以选「自定义」或「兼容格式」。
-          </p>
-        )}
       </div>
     </div>
   );

@@ -43,7 +43,7 @@ function LoadWholeLine({ candidates, lost }: { candidates: readonly SDKMessage[]
     <p className="flex flex-wrap items-center gap-x-2 pt-1.5 text-caption text-muted-foreground">
       {refs.length > 0 && (
         <>
-          {refs.length} 段内容已外置（{formatBytes(bytes)}），当前显示预览
+          有 {refs.length} 段内容较长（{formatBytes(bytes)}），这里只显示开头
           <Button size="small" isBusy={load.isBusy} onClick={() => load.run()}>
             {load.isBusy ? "加载中…" : "加载全文"}
           </Button>

@@ -1,4 +1,4 @@
-import { Brain, CircleAlert } from "lucide-react";
+import { Brain } from "lucide-react";
 import { Arrow, stepLine } from "../../message/step-line";
 import { CurrentStep, TaskProgressSummary } from "../../message/task-progress";
 import { hasFailed } from "../../tools/call-outcome";
@@ -72,12 +72,7 @@ const isUnderWay = (step: TurnStep, index: number, steps: readonly TurnStep[]) =
 function FailedCount({ steps }: { steps: readonly TurnStep[] }) {
   const count = steps.filter((step) => step.type === "tool" && hasFailed(step.call)).length;
   if (count === 0) return null;
-  return (
-    <span className="ml-1 flex shrink-0 items-center gap-1 text-caption text-danger">
-      <CircleAlert aria-hidden className="size-3.5" />
-      {count} 次失败
-    </span>
-  );
+  return <span className="ml-1 shrink-0 text-caption">其中 {count} 次未成功</span>;
 }
 
 function ToolBadges({ steps }: { steps: readonly TurnStep[] }) {

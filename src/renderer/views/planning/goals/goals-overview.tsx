@@ -16,7 +16,7 @@ import { GoalEntry } from "./goal-entry";
 import { groupByWorkspace, listGoals } from "./overview-rules";
 
 /** There is nothing to begin here, so who comes with the keyboard can scroll. */
-const entrance = { tabIndex: 0, "data-planning-primary-action": "goals" };
+const entrance = { role: "group", "aria-label": "Goal 总览", tabIndex: 0, "data-planning-primary-action": "goals" };
 
 const loadOverview = () => desktopAPI.getGoalOverview();
 

@@ -18,8 +18,8 @@ test("a base is offered once, can be used, and is not the preset itself", () => 
   const presets = [...BUILTIN_AGENT_PRESETS.slice(0, 1), shared, own("mine"), own("mine"), edited, ...unusable];
   const labels = (excludes: boolean) =>
     buildPresetBaseOptions(presets, "here", excludes, edited).map(({ label }) => label);
-  expect(labels(false)).toEqual(["独立预设（不继承基座）", "标准（内置）", "all（全局）", "mine（本工作区）"]);
-  expect(labels(true)).toEqual(["独立预设（不继承基座）", "标准（内置）", "all（全局）"]);
+  expect(labels(false)).toEqual(["独立预设（不继承其他预设）", "标准（内置）", "all（全局）", "mine（本工作区）"]);
+  expect(labels(true)).toEqual(["独立预设（不继承其他预设）", "标准（内置）", "all（全局）"]);
 });
 
 test("only what was changed is sent, and an allow-list without entries is not the same as none", () => {

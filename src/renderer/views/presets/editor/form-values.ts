@@ -92,7 +92,7 @@ export function buildPresetBaseOptions(
   excludeWorkspacePresets: boolean,
   editedPreset: AgentPreset | undefined,
 ): PresetBaseOption[] {
-  const options: PresetBaseOption[] = [{ key: "", label: "独立预设（不继承基座）" }];
+  const options: PresetBaseOption[] = [{ key: "", label: "独立预设（不继承其他预设）" }];
   const editedKey = editedPreset && presetIdentity(presetReferenceTo(editedPreset, workspaceSlug));
   for (const preset of presets) {
     if (preset.migrationStatus === "invalid-base" || preset.enabledInWorkspace === false) continue;

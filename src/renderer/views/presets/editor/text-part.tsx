@@ -26,7 +26,7 @@ interface TextPartProps {
 export function TextPart({ values, inherited, onChange: change, bases, hadBase, error }: TextPartProps) {
   const { baseKey, suppressPromptSections: hidden } = values;
   const isGone = !bases.some(({ key }) => key === baseKey);
-  const options = [...bases, ...(isGone ? [{ key: baseKey, label: "当前基座（已停用或不可用）" }] : [])];
+  const options = [...bases, ...(isGone ? [{ key: baseKey, label: "原来的预设（已停用或不可用）" }] : [])];
   return (
     <>
       <div className="grid gap-4 sm:grid-cols-2">
@@ -38,11 +38,11 @@ export function TextPart({ values, inherited, onChange: change, bases, hadBase, 
           onChange={(name) => change({ name })}
         />
         <Select
-          label="基座"
+          label="继承自"
           description={
             hadBase && !baseKey
-              ? "保存后，原来从基座得到的内容会留在这个预设里。"
-              : "沿用基座的说明、停用的工具和其他选择，再加上这里的。"
+              ? "保存后，原来继承的内容会留在这个预设里。"
+              : "沿用它的说明、停用的工具和其他选择，再加上这里的。"
           }
           options={options.map(({ key, label }) => ({ value: key, label }))}
           value={baseKey}
