@@ -37,6 +37,7 @@ export interface AutomationsPorts {
   sessions: Pick<
     Sessions,
     | "getSession"
+    | "isBeingDeleted"
     | "listSessions"
     | "createSession"
     | "updateSession"

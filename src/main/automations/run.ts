@@ -12,6 +12,8 @@ import type { AutomationService } from "./service";
 import { chooseSession } from "./session-choice";
 
 const RUN_LIMIT_MS = 4 * 3_600_000;
+/** Its agent has answered, and a command that it has started goes on: nobody knows whether that ever ends. */
+const LEFT_RUNNING_MS = 30 * 60_000;
 /** After so many failures in a row an automation switches itself off. */
 const MOST_FAILURES = 5;
 const SCHEDULED_RUN_MARK = "<!--RIZIRO_SCHEDULED_RUN-->";
@@ -44,9 +46,12 @@ export function createAutomationRunner(parts: RunnerParts) {
       run?: AgentRun | undefined;
       sessionId?: string | undefined;
       outage?: Outage | undefined;
+      /** The person wants nothing more of it. */
+      isCalledOff?: boolean;
     },
   ): void {
-    const { run, error, sessionId = "", outage } = outcome;
+    const { run, error, sessionId = "", isCalledOff = false } = outcome;
+    const outage = isCalledOff ? { againAt: undefined } : outcome.outage;
     const runAt = run?.startedAt ?? begunAt;
     const record: AutomationRun = {
       runAt,
@@ -58,7 +63,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       ...(error !== undefined && { error }),
     };
     const settled = service.settleAutomationTrigger(triggerId, record, outage);
-    if (!settled || outage?.againAt !== undefined) return;
+    if (!settled || isCalledOff || outage?.againAt !== undefined) return;
     reportRun(automation, record).catch((failure: unknown) =>
       console.error(`[定时任务] 发送完成通知失败: ${automation.name}`, failure),
     );
@@ -68,6 +73,8 @@ export function createAutomationRunner(parts: RunnerParts) {
       tellPerson(automation, `定时任务「${automation.name}」已停用`, body);
     }
   }
+
+  const isDeleted = (sessionId: string) => !sessions.getSession(sessionId) || sessions.isBeingDeleted(sessionId);
 
   /** Undefined when it was no passing trouble of the network or the service. */
   function outageOf(
@@ -128,7 +135,12 @@ export function createAutomationRunner(parts: RunnerParts) {
       const outcome = await runs.runUnattended(requestFor(automation, sessionId, triggerId, begunAt), {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
+        leftRunningMs: LEFT_RUNNING_MS,
       });
+      if (outcome.status !== "completed" && isDeleted(sessionId)) {
+        const error = "会话已删除，这次执行没有完成";
+        return settle(automation, triggerId, begunAt, { ...outcome, error, sessionId, isCalledOff: true });
+      }
       if (outcome.status !== "unproven") {
         const outage = outageOf(automation, occurrence, outcome);
         await parts.childrenEnded(sessionId, begunAt + RUN_LIMIT_MS);

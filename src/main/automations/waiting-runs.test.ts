@@ -52,6 +52,7 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
     sessions: {
       getWorkspace: () => workspace,
       getSession,
+      isBeingDeleted: () => false,
       updateSession: () => {},
       createSession: () => ({ id: crypto.randomUUID() }),
     },

@@ -1,4 +1,5 @@
 /** The official command-line tool: whether it is there, who is logged in, and how it gets there. */
+import { isRecord, parseJson } from "@riziro/shared";
 import { findProgram, runProcess, type Environment } from "@riziro/desktop/processes";
 import type { ConnectionTestResult, LarkCliStatus, LarkLoginStart } from "@riziro/shared/messages";
 import { createLogin } from "./login";
@@ -9,6 +10,7 @@ const COMMAND = "lark-cli";
 const PROBE_MS = 15_000;
 const INSTALL_MS = 300_000;
 const LOGIN_MS = 300_000;
+const NEEDS_APP = "Open the configuration URL to create the Lark app first";
 
 export function createLarkCli({ programEnvironment, windows, homeDir: cwd }: LarkPorts) {
   const login = createLogin({
@@ -72,7 +74,15 @@ export function createLarkCli({ programEnvironment, windows, homeDir: cwd }: Lar
       const env = await programEnvironment();
       const command = await findCommand(env);
       if (!command) return { started: false, message: "Lark CLI unavailable; install it first" };
-      return login.start(async () => ({ command, args: ["auth", "login", "--recommend"], env, cwd }));
+      return login.start(async () => {
+        const program = { command, env, cwd };
+        const logIn = { ...program, args: ["auth", "login", "--recommend"] };
+        const shown = await runProcess(command, ["config", "show"], { env, cwd, timeoutMs: PROBE_MS });
+        const config = parseJson(shown.stdout);
+        // It speaks for an app of the person's own, which they get made in their browser.
+        const hasApp = isRecord(config) && typeof config.appId === "string" && config.appId !== "";
+        return hasApp ? logIn : [{ ...program, args: ["config", "init", "--new"], about: NEEDS_APP }, logIn];
+      });
     },
   };
 }

@@ -20,6 +20,8 @@ interface RunningLogin {
 export interface LoginProgram extends ProcessPlace {
   command: string;
   args: readonly string[];
+  /** What its address is for, when that is not the login itself. */
+  about?: string;
 }
 
 /** Whoever has cancelled it knows that. */
@@ -38,8 +40,8 @@ export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts)
 
   return {
     cancel,
-    /** What has to be there first is prepared as a part of it, and can be cancelled too. */
-    async start(prepare: () => Promise<LoginProgram>): Promise<LarkLoginStart> {
+    /** What has to be there first is prepared as a part of it, and can be cancelled too. Several programs follow one another. */
+    async start(prepare: () => Promise<LoginProgram | readonly LoginProgram[]>): Promise<LarkLoginStart> {
       if (current)
         return {
           started: false,
@@ -52,34 +54,39 @@ export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts)
         cancel();
         tell(event);
       }
-      let output = "";
-      function hear(chunk: Buffer): void {
-        output = (output + chunk.toString()).slice(-100_000);
-        const address = addressIn(output);
-        if (current !== mine || !address || address === mine.address) return;
-        mine.address = address;
-        tell({ type: "url", authorizationUrl: address, message: texts.address });
-      }
-      try {
-        const { command, args, ...place } = await prepare();
-        if (current !== mine) return cancelled;
+      /** False when somebody has cancelled it. */
+      async function run(programs: readonly LoginProgram[]): Promise<boolean> {
+        const [{ command, args, about, ...place }, ...later] = programs as [LoginProgram];
+        let output = "";
+        function hear(chunk: Buffer): void {
+          output = (output + chunk.toString()).slice(-100_000);
+          const address = addressIn(output);
+          if (current !== mine || !address || address === mine.address) return;
+          mine.address = address;
+          tell({ type: "url", authorizationUrl: address, message: about ?? texts.address });
+        }
         const program = await startProcess(command, args, place);
         mine.program = program;
         if (current !== mine) {
           void program.stop();
-          return cancelled;
+          return false;
         }
         program.stdin.end();
         program.stdout.on("data", hear);
         program.stderr.on("data", hear);
+        clearTimeout(mine.timer);
         mine.timer = setTimeout(() => end({ type: "failed", message: texts.tooLate }), timeLimitMs);
-        void program.exited.then(({ exitCode }) =>
-          end(
-            exitCode === 0
-              ? { type: "completed", message: texts.completed }
-              : { type: "failed", message: texts.failed },
-          ),
-        );
+        void program.exited.then(({ exitCode }) => {
+          if (exitCode !== 0) return end({ type: "failed", message: texts.failed });
+          if (current !== mine) return undefined;
+          if (later.length === 0) return end({ type: "completed", message: texts.completed });
+          return run(later).catch(() => end({ type: "failed", message: texts.notStarted }));
+        });
+        return true;
+      }
+      try {
+        const programs = [await prepare()].flat();
+        if (current !== mine || !(await run(programs))) return cancelled;
       } catch (error) {
         if (current === mine) cancel();
         return { started: false, message: cleaned(String((error as Error).message)) || texts.notStarted };

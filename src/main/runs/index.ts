@@ -127,6 +127,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
       runAgentHeadless: entries.runAgentHeadless,
       findByTrigger: ledger.findByTrigger,
       stop: (sessionId) => stop(sessionId, "user"),
+      isWaiting: (sessionId) => turns.ownerOf(sessionId)?.isWaiting === true,
     }),
     stop,
     keepsProcesses: ports.processes.keepsProcesses,

@@ -15,6 +15,8 @@ export interface UnattendedOptions {
   source: string;
   /** After so long the turn is stopped. */
   limitMs: number;
+  /** When its agent has answered, what runs on in the background is waited for no longer than this. */
+  leftRunningMs?: number;
 }
 
 export interface UnattendedOutcome {
@@ -30,12 +32,17 @@ interface UnattendedPorts {
   runAgentHeadless: RunEntries["runAgentHeadless"];
   findByTrigger: RunLedger["findByTrigger"];
   stop(sessionId: string): Promise<unknown>;
+  /** The agent has answered, and waits for its work in the background. */
+  isWaiting(sessionId: string): boolean;
 }
 
 export type RunUnattended = ReturnType<typeof createUnattendedRuns>;
 
-export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: UnattendedPorts) {
-  return async (request: UnattendedRequest, { source, limitMs }: UnattendedOptions): Promise<UnattendedOutcome> => {
+export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop, isWaiting }: UnattendedPorts) {
+  return async (
+    request: UnattendedRequest,
+    { source, limitMs, leftRunningMs }: UnattendedOptions,
+  ): Promise<UnattendedOutcome> => {
     let failure: string | undefined;
     let completion: RunCompletion | undefined;
     let isOverTime = false;
@@ -43,22 +50,40 @@ export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: 
       isOverTime = true;
       stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     }, limitMs);
-    try {
-      await runAgentHeadless(request, {
-        source,
-        limitMs,
-        onError: (message) => (failure = message),
-        onComplete(told) {
-          completion = told;
-          failure = failureOf(told) ?? failure;
-        },
-      });
-    } catch (error) {
-      failure = error instanceof Error ? error.message : "未知错误";
-    } finally {
-      clearTimeout(timer);
+    let patience: NodeJS.Timeout | undefined;
+    const isLeftRunning = Promise.withResolvers<true>();
+    function waitForWork(): void {
+      clearTimeout(patience);
+      if (leftRunningMs === undefined || !completion?.backgroundTasksPending) return;
+      patience = setTimeout(
+        () => (isWaiting(request.sessionId) ? isLeftRunning.resolve(true) : waitForWork()),
+        leftRunningMs,
+      );
     }
+    async function runToItsEnd(): Promise<false> {
+      try {
+        await runAgentHeadless(request, {
+          source,
+          limitMs,
+          onError: (message) => (failure = message),
+          onComplete(told) {
+            completion = told;
+            failure = failureOf(told) ?? failure;
+            waitForWork();
+          },
+        });
+      } catch (error) {
+        failure = error instanceof Error ? error.message : "未知错误";
+      } finally {
+        clearTimeout(timer);
+        clearTimeout(patience);
+      }
+      return false;
+    }
+    const hasLeftWork = await Promise.race([runToItsEnd(), isLeftRunning.promise]);
     const run = findByTrigger(request.triggerId);
+    if (hasLeftWork)
+      return { status: failure ? "failed" : "completed", ...(failure && { error: failure }), run, completion };
     if (isOverTime) return { status: "failed", run, error: `执行超时（超过 ${limitMs / 3_600_000} 小时）` };
     return { ...outcomeOf(run, failure), completion };
   };

@@ -88,6 +88,19 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await page.call("automation:delete", id);
     await until(async () => (await page.call("agent:get-session-meta", targetSessionId))!.stoppedByUser);
 
+    // It has not failed when the person deletes the session in which it runs.
+    provider.play({ steps: [{ call: "Bash", with: { command: "touch counting; sleep 600" } }] });
+    const again = (await page.call("automation:create", { ...created, name: "数第三遍" } as never)).id;
+    await page.call("automation:run-now", again);
+    const third = async () => (await page.call("automation:list")).find((each) => each.id === again)!;
+    const itsSession = await until(async () => (await third()).pendingTriggers![0]?.targetSessionId);
+    await until(() => existsSync(join(folderOf(itsSession), "counting")));
+    await page.call("agent:delete-session", itsSession);
+    await until(async () => (await third()).runHistory.length === 1);
+    expect((await third()).runHistory).toMatchObject([{ status: "error", error: expect.stringContaining("已删除") }]);
+    expect((await third()).consecutiveFailures ?? 0).toBe(0);
+    await page.call("automation:delete", again);
+
     // A host that is killed in the middle of a run neither repeats it nor forgets it.
     provider.play({ steps: [{ call: "Bash", with: { command: "touch begun; sleep 60" } }] });
     await page.call("automation:run-now", created.id);

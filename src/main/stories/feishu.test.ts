@@ -90,6 +90,23 @@ test.each<AgentRuntime>(["pi", "claude"])(
   },
 );
 
+test("who agrees to a plan while the agent still writes it need not say so again", async () => {
+  await startWithBot("pi");
+  host.provider.play(
+    { steps: [{ call: "EnterPlanMode", with: {} }] },
+    { steps: [{ call: "ExitPlanMode", with: { plan: "先建文件" } }] },
+    { steps: [{ say: "计划：先建文件。" }, { waitMs: 2000 }, { say: "可以吗？" }] },
+    { steps: [{ call: "Bash", with: { command: "touch a" } }] },
+    { steps: [{ say: "建好了" }] },
+  );
+  await feishu.write({ text: "先出计划" });
+  await answered("计划：先建文件");
+  expect(existsSync(join(host.cwd, "a"))).toBe(false);
+  await feishu.write({ text: "同意" });
+  await answered("建好了");
+  expect(existsSync(join(host.cwd, "a"))).toBe(true);
+});
+
 test("in a group it answers whom it may when they call it, and foreign words stay foreign", async () => {
   await startWithBot("pi");
   const chatId = "oc_group";
@@ -407,6 +424,14 @@ test("an automation reports to a group, whose agent can look back", async () => 
   host.provider.play({ steps: [{ say: "今天一切正常" }] });
   await host.page.call("automation:run-now", created.id);
   expect(await answered("定时任务已完成", chatId)).toMatch(/\*\*任务\*\*: 日报[\s\S]*今天一切正常/);
+
+  // One that broke off with the host is told too.
+  host.provider.play({ steps: ["silence"] });
+  const before = host.asked().length;
+  await host.page.call("automation:run-now", created.id);
+  await until(() => host.asked().length > before);
+  await host.restart({ isKilled: true });
+  expect(await answered("Riziro 退出时任务还在执行", chatId)).toMatch(/定时任务失败\n\*\*任务\*\*: 日报/);
 });
 
 test("twenty chats are served at once, each in a session of its own, and a sleep takes none of them", async () => {

@@ -28,12 +28,30 @@ else if (words[0] === "login") {
 }
 `;
 
+/** It knows no login before it has an app. */
+const larkCli = `#!/usr/bin/env node
+const { existsSync, writeFileSync } = require("fs");
+const config = process.env.HOME + "/lark-config.json";
+const said = process.argv.slice(2).join(" ");
+if (said === "--version") console.log("lark-cli version 1.0.100");
+else if (said === "config show") existsSync(config) ? console.log('{"appId":"cli_a1"}') : process.exit(1);
+else if (said === "config init --new") {
+  console.log("打开 http://127.0.0.1:9/app/new 完成配置");
+  setTimeout(() => writeFileSync(config, "{}"), 300);
+} else if (said === "auth login --recommend" && existsSync(config)) {
+  console.log("http://127.0.0.1:9/authorize?x=1");
+  setTimeout(() => {}, 300);
+} else process.exit(1);
+`;
+
 let host: AgentHost;
 beforeEach(async () => {
   const bin = join(process.env.HOME!, "bin");
   mkdirSync(bin, { recursive: true });
-  writeFileSync(join(bin, "npx"), npx);
-  chmodSync(join(bin, "npx"), 0o755);
+  for (const [name, program] of Object.entries({ npx, "lark-cli": larkCli })) {
+    writeFileSync(join(bin, name), program);
+    chmodSync(join(bin, name), 0o755);
+  }
   // Programs are looked for where the person's login shell would find them.
   vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
   for (const profile of [".profile", ".bash_profile", ".zprofile"]) {
@@ -74,4 +92,15 @@ test("a workspace's agents get the official server, and no file its secret", asy
   expect(stored).not.toContain(secret);
   expect(await page.call("lark:disable-mcp-for-workspace", workspace.slug)).toMatchObject({ success: true });
   expect((await page.call("agent:get-mcp-config", workspace.slug)).servers).toEqual({});
+});
+
+test("a new command-line tool first gets the app for which it speaks, and then its login", async () => {
+  const { page } = host;
+  const heard = () => page.received("lark:login-event").map(([{ type, authorizationUrl }]) => authorizationUrl ?? type);
+  expect(await page.call("lark:start-login")).toMatchObject({ started: true });
+  await until(() => heard().length === 3);
+  expect(heard()).toEqual(["http://127.0.0.1:9/app/new", "http://127.0.0.1:9/authorize?x=1", "completed"]);
+  await page.call("lark:start-login");
+  await until(() => heard().length === 5);
+  expect(heard().slice(3)).toEqual(["http://127.0.0.1:9/authorize?x=1", "completed"]);
 });

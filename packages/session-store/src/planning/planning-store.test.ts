@@ -46,6 +46,9 @@ test("a todo reminds of its due time by itself, unless its reminders were chosen
   expect(triggersOf(store.createTodo({ title: "a", dueAt, reminders: [] }))).toEqual([]);
   expect(triggersOf(store.createTodo({ title: "today, when the morning is over", dueAt: today }))).toEqual([4 * 60]);
   expect(triggersOf(store.createTodo({ title: "tomorrow", dueAt: tomorrow }))).toEqual([23 * 60]);
+  vi.setSystemTime(now + 12 * 60 * minute);
+  expect(triggersOf(store.createTodo({ title: "today, late", dueAt: today }))).toEqual([13 * 60]);
+  vi.setSystemTime(now);
 
   const { id } = store.createTodo({ title: "b", dueAt });
   expect(triggersOf(store.updateTodo({ id, dueAt: dueAt + minute })!)).toEqual([61]);

@@ -4,7 +4,10 @@ import type { PlanningDatabase } from "./database";
 import { effectiveTime, relatedTo, reminderColumns, type TargetType } from "./records";
 
 const LONGEST_SNOOZE = 7 * 24 * 60;
-/** A todo may name a day without a time: its person is reminded when the day's work begins, or at the next of these hours. */
+/**
+ * A todo may name a day without a time: its person is reminded when the day's work begins, or at the next of these hours.
+ * Later than that, half of what is left of the day is theirs.
+ */
 const HOURS_OF_DAY_REMINDERS = [9, 14, 18, 21] as const;
 
 /** Who was told while the clock was minutes ahead was told too early, and is told again in time. */
@@ -105,7 +108,12 @@ function reminderTimesFor(dueAt: number): readonly [number, ...number[]] {
   if (day.setHours(0, 0, 0, 0) !== dueAt) return [dueAt];
   return [day.setHours(first), ...later.map((hour) => day.setHours(hour))];
 }
-const nextReminderFor = (dueAt: number, now: number) => reminderTimesFor(dueAt).find((time) => time > now) ?? 0;
+/** 0 for what is over. */
+function nextReminderFor(dueAt: number, now: number): number {
+  const times = reminderTimesFor(dueAt);
+  const end = times.length > 1 ? new Date(dueAt).setHours(24) : 0;
+  return times.find((time) => time > now) ?? (now < end ? Math.ceil((now + end) / 2) : 0);
+}
 
 export function createReminders(database: () => PlanningDatabase) {
   const select = (condition: string, now: number) =>

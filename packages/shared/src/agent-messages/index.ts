@@ -1,5 +1,5 @@
 export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } from "./blob-ref";
-export { callIdsOf } from "./calls";
+export { callIdsOf, callNamesOf } from "./calls";
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { withPathsMoved } from "./moved-paths";
 export { isNotedIn, promptTextOf, sentTextOf } from "./prompt-text";

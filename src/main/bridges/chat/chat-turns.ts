@@ -4,6 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
+import { callNamesOf } from "@riziro/shared/agent-messages";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { RunRequest, TurnListener } from "../../runs";
 import { SESSION_MIRROR } from "../bots/bindings";
@@ -22,6 +23,7 @@ import { createTextReply } from "./text-reply";
 /** When somebody at the computer keeps the session busy. */
 const TELL_OF_WAITING_MS = 3000;
 const WAITING = "⏳ 会话正在处理另一个任务，完成后就处理这条消息。";
+const AFTER_REPLY = "⏳ 收到，Agent 说完就处理这条消息。";
 const HEARD = "👌 已告诉正在工作的 Agent。";
 const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
 const GIVEN_BEFORE = "⚠️ 这条消息之前已经交给 Agent，它的回复在会话里。";
@@ -57,7 +59,11 @@ interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
   reply: TurnReply;
   /** Of the session, as it was called when the turn began. */
   title: string | undefined;
+  /** Its reply will ask for an answer: about a plan, or with a question. */
+  isAsking?: boolean;
 }
+
+const ASKING = ["ExitPlanMode", "AskUserQuestion"];
 
 export function createChatTurns({ ports, platform, place, chatSessions, log }: ChatTurnsParts) {
   const { settings, sessions, runs, person } = ports;
@@ -71,7 +77,13 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   const beginning = createKeyedQueue();
   let isClosed = false;
 
-  const release = runs.follow((sessionId, payload) => turns.get(sessionId)?.reply.hear(payload));
+  const release = runs.follow((sessionId, payload) => {
+    const turn = turns.get(sessionId);
+    if (turn && payload.kind === "sdk_message") {
+      turn.isAsking ||= callNamesOf(payload.message).some((name) => ASKING.includes(name));
+    }
+    turn?.reply.hear(payload);
+  });
   /** By session, the chat whose message waits for what somebody else has asked there. */
   const held = new Map<string, string>();
   const titleOf = (sessionId: string) => sessions.getSession(sessionId)?.title;
@@ -106,7 +118,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   async function waitForSession({ sessionId, chatId }: ImChatBinding): Promise<void> {
     const notice = setTimeout(() => {
       if (!isWorking(sessionId)) return;
-      place.say(chatId, WAITING).catch(logUnsaid);
+      place.say(chatId, turns.get(sessionId)?.isAsking ? AFTER_REPLY : WAITING).catch(logUnsaid);
       held.set(sessionId, chatId);
       requests.look();
     }, TELL_OF_WAITING_MS);
@@ -121,7 +133,9 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   /** What is written while the agent works for the chat is read next. False when that turn takes nothing more. */
   async function tellAgent(sessionId: string, message: HeardMessage, attachments = ""): Promise<boolean> {
     const { chatId } = message;
-    const isFollowed = () => isWorking(sessionId) && shownIn(sessionId)?.chatId === chatId;
+    // Who reads a plan while it is written answers it, and an answer begins the next turn.
+    const isAnswer = () => place.beginReply !== undefined && turns.get(sessionId)?.isAsking === true;
+    const isFollowed = () => isWorking(sessionId) && shownIn(sessionId)?.chatId === chatId && !isAnswer();
     if (!isFollowed()) return false;
     const words = await wordsOf(message, attachments);
     if (!isFollowed()) return false;

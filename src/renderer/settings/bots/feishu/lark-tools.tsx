@@ -6,16 +6,18 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
-import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
+import { currentWorkspaceIdAtom } from "../../../state/agents";
 import { coreNameAtom } from "../../../state/core-target/core-target-atoms";
 import { Button } from "../../../ui/button";
 import { ExternalLink } from "../../../ui/external-link";
 import { SecretInput } from "../../../ui/secret-input";
+import { Select } from "../../../ui/select";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
+import { useBotPlaces } from "../use-bot-places";
 import { inChinese } from "./lark-texts";
 
 function tell({ success, message }: ConnectionTestResult): boolean {
@@ -31,12 +33,12 @@ function useLogin(
   subscribe: (listener: (event: LarkLoginEvent) => void) => () => void,
   ended: () => void,
 ) {
-  const [address, setAddress] = useState<string>();
+  const [address, setAddress] = useState<{ url: string; text: string }>();
   const [isWaiting, setIsWaiting] = useState(false);
   useEffect(
     () =>
       subscribe(({ type, authorizationUrl, message }) => {
-        if (type === "url") return setAddress(authorizationUrl);
+        if (type === "url") return setAddress({ url: authorizationUrl!, text: inChinese(message) });
         setIsWaiting(false);
         setAddress(undefined);
         tell({ success: type === "completed", message });
@@ -49,7 +51,7 @@ function useLogin(
     // These settings were closed meanwhile, and the login has gone on.
     const isWaitingAlready = message.endsWith("already running");
     setIsWaiting(started || isWaitingAlready);
-    if (authorizationUrl) setAddress(authorizationUrl);
+    if (authorizationUrl) setAddress({ url: authorizationUrl, text: "在浏览器中完成授权" });
     if (!started && !isWaitingAlready && message) toast.error(inChinese(message));
   });
   const cancel = useAction("授权没能取消", async () => {
@@ -73,10 +75,12 @@ export function LarkTools() {
 function LarkServer() {
   const { value: status, failure, isLoading, reload } = useHostData("Lark MCP", desktopAPI.getLarkMcpStatus);
   const workspaceId = useAtomValue(currentWorkspaceIdAtom);
-  const workspaces = useAtomValue(agentWorkspacesAtom);
-  // Its programs and logins are on this computer.
+  // Its programs and logins are on this computer, whichever Core the window shows.
+  const workspaces = useBotPlaces().workspaces.filter(({ archived }) => !archived);
   const coreName = useAtomValue(coreNameAtom);
-  const workspace = coreName ? undefined : workspaces.find(({ id }) => id === workspaceId);
+  const [chosenId, setChosenId] = useState<string>();
+  const find = (wanted: string | null | undefined) => workspaces.find(({ id }) => id === wanted);
+  const workspace = find(chosenId) ?? find(workspaceId) ?? workspaces[0];
   const [appId, setAppId] = useState<string>();
   const [appSecret, setAppSecret] = useState("");
   const login = useLogin(
@@ -100,7 +104,7 @@ function LarkServer() {
   const isOn = workspace !== undefined && status?.enabledWorkspaceSlugs.includes(workspace.slug) === true;
   if (!status) return <StatusNotice isLoading={isLoading} message={failure ?? "正在读取…"} onRetry={reload} />;
   return (
-    <SettingGroup title="官方 Lark MCP" description="让当前工作区的 Agent 读写飞书文档、多维表格和日历。">
+    <SettingGroup title="官方 Lark MCP" description="让一个工作区的 Agent 读写飞书文档、多维表格和日历。">
       <div className="flex flex-col gap-3 p-4">
         <TextField label="App ID" value={appId ?? status.appId ?? ""} onChange={setAppId} />
         <SecretInput
@@ -126,19 +130,22 @@ function LarkServer() {
             测试连接
           </Button>
         </div>
-        {login.address && <ExternalLink href={login.address}>在浏览器中完成授权</ExternalLink>}
+        {login.address && <ExternalLink href={login.address.url}>{login.address.text}</ExternalLink>}
       </div>
       <SettingRow
-        label={
-          workspace
-            ? `在「${workspace.name}」启用`
-            : coreName
-              ? `「${coreName}」上的 Agent 不能使用；切回本机后可以启用`
-              : "请先选择工作区"
-        }
+        label="启用的工作区"
+        description={coreName && `只供这台电脑上的 Agent 使用，「${coreName}」上的不能使用。`}
       >
+        <Select
+          aria-label="使用 Lark MCP 的工作区"
+          placeholder="还没有工作区"
+          disabled={toggle.isBusy}
+          options={workspaces.map(({ id, name: label }) => ({ value: id, label }))}
+          value={workspace?.id ?? null}
+          onChange={setChosenId}
+        />
         <Switch
-          aria-label="在当前工作区启用 Lark MCP"
+          aria-label="在这个工作区启用 Lark MCP"
           checked={isOn}
           isBusy={toggle.isBusy}
           disabled={!workspace || (!status.isConfigured && !isOn)}
@@ -187,7 +194,7 @@ function LarkCommand() {
       </SettingRow>
       {login.address && (
         <p className="px-4 py-3 text-control">
-          <ExternalLink href={login.address}>在浏览器中完成授权</ExternalLink>
+          <ExternalLink href={login.address.url}>{login.address.text}</ExternalLink>
         </p>
       )}
     </SettingGroup>

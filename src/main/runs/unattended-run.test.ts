@@ -1,0 +1,34 @@
+import type { RunCompletion } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createUnattendedRuns } from "./unattended-run";
+
+const MINUTE = 60_000;
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("what an agent leaves running without an end holds nobody up, and neither is it given up while the agent works", async () => {
+  const answered = { backgroundTasksPending: true, endReason: "completed" } as RunCompletion;
+  let isWaiting = false;
+  const stop = vi.fn(async () => {});
+  const runUnattended = createUnattendedRuns({
+    runAgentHeadless: (_, { onComplete }) => {
+      onComplete?.(answered);
+      return new Promise(() => {});
+    },
+    findByTrigger: () => undefined,
+    stop,
+    isWaiting: () => isWaiting,
+  });
+  const ended = vi.fn();
+  const request = { sessionId: "s", userMessage: "启动服务", triggerId: "t" } as Parameters<typeof runUnattended>[0];
+  void runUnattended(request, { source: "automation", limitMs: 240 * MINUTE, leftRunningMs: 30 * MINUTE }).then(ended);
+  await vi.advanceTimersByTimeAsync(45 * MINUTE);
+  expect(ended).not.toHaveBeenCalled();
+  isWaiting = true;
+  await vi.advanceTimersByTimeAsync(30 * MINUTE);
+  expect(ended).toHaveBeenCalledWith({ status: "completed", run: undefined, completion: answered });
+  // The command itself goes on for now.
+  expect(stop).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(240 * MINUTE);
+  expect(stop).toHaveBeenCalledOnce();
+});
