@@ -16,6 +16,7 @@ import { wireAutomations } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
 import { wireBridges } from "./wiring/bridges";
 import { wireCaptures } from "./wiring/captures";
+import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireChat } from "./wiring/chat";
 import { wireDelegation } from "./wiring/delegation";
 import { wireDiagnosis } from "./wiring/diagnosis";
@@ -83,6 +84,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
   wireTaskService(areas, { shared });
+  wireHousekeeping(areas, captures);
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas), shared });
 

@@ -483,6 +483,22 @@ test("a session tells what its agent has made of files, and nothing that is agai
   expect((await changes())?.sort()).toEqual(told);
 });
 
+test("old versions go when all take too much or a person wants the room, but not under a turn, and later ones are kept", async () => {
+  const bench = setUp({ kept: "first", later: "old" });
+  await bench.turn((agent) => agent.write("kept", "new"));
+  const captures = bench.captures();
+  expect(await captures.keepHistoriesWithin(0)).toEqual({ bytes: 0, count: 0 }); // there is no other one
+  expect(await captures.unusedHistories(1)).toEqual({ bytes: 0, count: 0 });
+  const agent = await bench.begin();
+  expect(await captures.removeUnusedHistories(0)).toEqual({ bytes: 0, count: 0 });
+  await agent.end();
+  expect(await captures.removeUnusedHistories(0)).toMatchObject({ count: 1 });
+
+  await bench.turn((next) => next.write("later", "new"));
+  expect(await bench.takeBack()).toEqual({ later: "restore restored-verbatim", kept: "skip boundary-unreadable" });
+  expect([bench.read("kept"), bench.read("later")]).toEqual(["new", "old"]);
+});
+
 test("without git the agent works, and there is no way back", async () => {
   const bench = setUp({}, "");
   await bench.turn((agent) => agent.write("file", "new"));

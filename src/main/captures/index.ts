@@ -11,6 +11,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { shadowPathsOf } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
+import { createHistories } from "./histories";
 import type { Captures, TurnRestoreRequest, TurnRestoreResult } from "./interface";
 import type { CapturesPorts } from "./ports";
 import { accompanyTurn, type RunningCommand } from "./turn-capture";
@@ -133,6 +134,7 @@ export function createCaptures(ports: CapturesPorts) {
 
   return {
     ...captures,
+    ...createHistories(layout.shadowGitDir, (workspaceId) => shadowOf(workspaceId).letGo()),
     companion,
 
     /** Takes in what has changed while the host was away, so that the next turn finds little to do. */

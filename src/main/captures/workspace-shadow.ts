@@ -130,6 +130,17 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
     rest: () => tidyUp(true),
     retire,
     close,
+    /** The old versions of its files go, and what was recorded of them stays. False while a turn runs. */
+    letGo: () =>
+      queue.run(workspaceId, async () => {
+        if (witnesses.size > 0) return false;
+        await thread?.end();
+        const { repoDir, manifestPath, thinnedPath } = shadowPathsOf(shadowDir, workspaceId);
+        for (const path of [manifestPath, thinnedPath, repoDir]) {
+          await rm(path, { recursive: true, force: true, maxRetries: 3 });
+        }
+        return true;
+      }),
     remove: () =>
       queue.run(workspaceId, async () => {
         await close();

@@ -1,8 +1,8 @@
 /** What archived sessions keep. How long one is in the archive counts, not when it was used last. */
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { measure, type Room } from "@riziro/session-store/files";
 import type { ArchivedRoom, StorageCategoryStats, StorageCleanupResult } from "@riziro/shared/messages";
-import { measure, type Room } from "./room";
 
 export interface ArchivedPorts {
   /** Throws while the list cannot be read. */

@@ -1,12 +1,11 @@
 /** What a person can free. It goes on after whatever cannot be removed, and tells how much has really gone. */
 import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { errorCode, hasChangedCopy } from "@riziro/session-store/files";
+import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
 import type { Archived } from "./archived";
 import { previewDir } from "./categories";
-import { measure } from "./room";
 import { canHaveLeftovers, type LeftoverCategory, type Storage } from "./storage";
 
 export interface CleanupPorts {
@@ -15,6 +14,7 @@ export interface CleanupPorts {
   isDownloadingInstaller(): boolean;
   /** And at rest. */
   isArchived(sessionId: string): boolean;
+  removeUnusedHistories(days: number): Promise<Room>;
 }
 
 const FAILURES: Record<LeftoverCategory, string> = {
@@ -130,6 +130,10 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     if (category === "replaced") return [await cleanReplaced()];
     if (options.orphansOnly) return canHaveLeftovers(category) ? [await cleanLeftovers(category)] : [];
     if (category === "agent-checkpoints" && options.includeArchivedSessions) return [await cleanArchivedCheckpoints()];
+    if (category === "shadow-git" && options.archivedBeforeDays > 0) {
+      const { bytes, count } = await ports.removeUnusedHistories(options.archivedBeforeDays);
+      return [{ freedBytes: bytes, deletedCount: count, errors: [] }];
+    }
     const hasHistory = category === "agent-sessions" || category === "sdk-config";
     return hasHistory && options.archivedBeforeDays > 0 ? cleanArchivedHistories(options.archivedBeforeDays) : [];
   }

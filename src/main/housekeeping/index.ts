@@ -3,6 +3,7 @@
  * Core owns.
  */
 import type { PageMessages } from "@riziro/desktop";
+import type { Room } from "@riziro/session-store/files";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/messages";
 import { createArchived, type ArchivedPorts } from "./archived";
@@ -14,6 +15,7 @@ import { createStorage, type StoragePorts } from "./storage";
 
 export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
   coreHasData(): boolean;
+  keepHistoriesWithin(): Promise<Room>;
   /** Moves long texts out of the logs of earlier versions. */
   compaction: {
     previewCompaction(): Promise<SessionCompactionStats>;
@@ -39,6 +41,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
     const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = ports.settings();
     try {
       if (!coreHasData() && isSteady) await ports.compaction.removeOldCompactionBackups();
+      await limitHistories();
       if (!coreHasData() && autoCleanupTempOnStart !== false) {
         const { freedBytes } = await cleanup.cleanTemporary();
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
@@ -51,6 +54,12 @@ export function createHousekeeping(ports: HousekeepingPorts) {
     } catch (error) {
       console.error("[存储清理] 启动时清理失败:", error);
     }
+  }
+
+  async function limitHistories(): Promise<void> {
+    if (coreHasData()) return;
+    const { bytes, count } = await ports.keepHistoriesWithin();
+    if (count > 0) console.info(`[存储清理] 文件改动历史: 释放 ${megabytes(bytes)} MB, ${count} 个久未使用的项目`);
   }
 
   function archive(): void {
@@ -66,7 +75,11 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   return {
     start(): void {
       archive();
-      timer = setInterval(archive, DAY_MS).unref();
+      const tidy = () => {
+        archive();
+        limitHistories().catch((error: unknown) => console.error("[存储清理] 清理文件改动历史失败:", error));
+      };
+      timer = setInterval(tidy, DAY_MS).unref();
     },
     cleanAtStart,
     stop: () => clearInterval(timer),

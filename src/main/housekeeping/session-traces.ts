@@ -1,9 +1,8 @@
 /** What lies on the disk under the name of a session: only that can be known to belong to one that is gone. */
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { namesIn, statsOf } from "@riziro/session-store/files";
+import { measure, namesIn, statsOf, type Room } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
-import { measure, type Room } from "./room";
 
 export type TracedCategory = "agent-sessions" | "sdk-config" | "agent-checkpoints" | "workspaces";
 

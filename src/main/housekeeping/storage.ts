@@ -7,12 +7,12 @@ import { readdirSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { findUnusedBlobs } from "@riziro/session-store/blobs";
-import { errorCode, statsOf } from "@riziro/session-store/files";
+import { errorCode, measure, statsOf, type Room } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
+import { UNUSED_HISTORY_DAYS } from "@riziro/shared/limits";
 import type { AgentWorkspace, ArchivedRoom, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
 import type { Archived } from "./archived";
 import { categories, pathsByCategory, type CategoryKey } from "./categories";
-import { measure, type Room } from "./room";
 import { findLeftovers, type Leftover, type TracedCategory } from "./session-traces";
 
 export interface StoragePorts {
@@ -21,6 +21,8 @@ export interface StoragePorts {
   existingIds(): ReadonlySet<string>;
   workspaces(): readonly AgentWorkspace[];
   assertConversationsReadable(): void;
+  /** The old versions of files in projects in which no agent has worked for so many days. */
+  unusedHistories(days: number): Promise<Room>;
 }
 
 export type LeftoverCategory = TracedCategory | "session-blobs";
@@ -104,6 +106,10 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
           if (key === "agent-sessions") own.push(...projectFolders("sessions"));
           if (key === "session-blobs") own.push(...projectFolders("blobs"));
           if (key === "agent-checkpoints") more = await archived.checkpointStats();
+          if (key === "shadow-git") {
+            const { bytes, count } = await ports.unusedHistories(UNUSED_HISTORY_DAYS);
+            more = { unusedBytes: bytes, unusedCount: count };
+          }
           if (canHaveLeftovers(key)) leftovers = await leftoversIn(key);
         } catch (error) {
           blocked ??= (error as Error).message;

@@ -8,7 +8,6 @@ export { wireVisualizations } from "./visualizations";
 export { wireBackup } from "./backup";
 export { wireBrowser } from "./browser";
 export { wireTerminals } from "./terminals";
-export { wireHousekeeping } from "./housekeeping";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
 export { wireCore } from "./core";

@@ -1,7 +1,8 @@
 import { createHousekeeping } from "../housekeeping";
+import type { createCaptures } from "../captures";
 import type { Areas } from "./areas";
 
-export function wireHousekeeping(areas: Areas): void {
+export function wireHousekeeping(areas: Areas, captures: ReturnType<typeof createCaptures>): void {
   const { layout, desktop, settings, coreHasData, catalogChanged, startup, quit, shell, environment, chat, sessions } =
     areas;
   const housekeeping = createHousekeeping({
@@ -15,6 +16,7 @@ export function wireHousekeeping(areas: Areas): void {
     },
     archiveSessions: sessions.autoArchiveAgentSessions,
     ...sessions.archivedHistories,
+    ...captures,
     compaction: sessions.compaction,
     isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,
     existingIds: sessions.idsWithFiles,

@@ -13,6 +13,12 @@ import { createHousekeeping } from "../housekeeping";
 import { previewDir } from "../housekeeping/categories";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
+const histories = {
+  unusedHistories: async () => ({ bytes: 0, count: 0 }),
+  removeUnusedHistories: async () => ({ bytes: 0, count: 0 }),
+  keepHistoriesWithin: async () => ({ bytes: 0, count: 0 }),
+};
+
 type TestSessions = Awaited<ReturnType<typeof startTestSessions>>;
 
 const LEFTOVERS = {
@@ -31,6 +37,7 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
     archiveConversations: () => 0,
     archiveSessions: sessions.autoArchiveAgentSessions,
     ...sessions.archivedHistories,
+    ...histories,
     compaction: sessions.compaction,
     isShown: () => false,
     existingIds: sessions.idsWithFiles,

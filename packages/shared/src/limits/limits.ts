@@ -42,5 +42,8 @@ export const VISUALIZATION_LIMITS = {
   maxSummaryChars: 2_000,
 } as const;
 
+/** Of a project in which no agent has worked for so long, a person can free the old versions of its files. */
+export const UNUSED_HISTORY_DAYS = 30;
+
 /** Chat messages keep their texts whole, whatever their length. */
 export const CHAT_INLINE_PAYLOAD_MAX_LENGTH = Number.MAX_SAFE_INTEGER;

@@ -10,6 +10,9 @@ export interface StorageCategoryStats {
   archivedBytes?: number;
   archivedCount?: number;
   archivedSessions?: number;
+  /** Of projects in which no agent has worked for `UNUSED_HISTORY_DAYS`. */
+  unusedBytes?: number;
+  unusedCount?: number;
 }
 
 export interface StorageOverview {

@@ -1,3 +1,4 @@
+import { UNUSED_HISTORY_DAYS } from "@riziro/shared/limits";
 import type { StorageOverview } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import { RefreshCw } from "lucide-react";
@@ -104,6 +105,24 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
             orphansOnly: false,
             includeArchivedSessions: true,
             archivedBeforeDays: 0,
+          })
+        }
+        onCleaned={reload}
+      />
+      <CleanupRow
+        label="久未使用的文件改动历史"
+        about={`有些项目里，Agent 已经 ${UNUSED_HISTORY_DAYS} 天没有工作过。清理后，那里以前的轮次不能再退回文件。`}
+        nothing="没有久未使用的文件改动历史。"
+        parts={categories.map(({ label, unusedBytes = 0, unusedCount = 0 }) => ({
+          label,
+          bytes: unusedBytes,
+          amount: unusedCount > 0 ? `${unusedCount} 个项目` : "",
+        }))}
+        clean={() =>
+          desktopAPI.cleanupStorage({
+            categories: ["shadow-git"],
+            orphansOnly: false,
+            archivedBeforeDays: UNUSED_HISTORY_DAYS,
           })
         }
         onCleaned={reload}

@@ -1,4 +1,4 @@
-import { filesAt } from "@riziro/session-store/files";
+import { filesAt } from "./files-at";
 
 export interface Room {
   bytes: number;
