@@ -25,7 +25,18 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   await until("the question is stored", () =>
     existsSync(path.join(cwd, ".riziro/sessions", sessionId, "messages.jsonl")),
   );
-  await page.evaluate(() => window.desktopAPI.createTodo({ title: "写周报" }));
+  await page.evaluate(async () => {
+    await window.desktopAPI.createTodo({ title: "写周报" });
+    await window.desktopAPI.saveScratchPad("我的随手记", "");
+    const project = (await window.desktopAPI.listAgentWorkspaces()).find(({ rootPath }) => rootPath)!;
+    await window.desktopAPI.createAgentPreset(project.slug, { name: "写周报的人", description: "" });
+    await window.desktopAPI.createAutomation({
+      name: "每日汇总",
+      prompt: "汇总",
+      scheduleType: "interval",
+      intervalMinutes: 60,
+    });
+  });
 
   await composerOf(page).fill("还没有想好");
   await openSettings(page, "数据管理");
@@ -33,6 +44,9 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   await page.getByRole("button", { name: "导出…" }).click();
   await page.getByText("加密口令至少需要 8 位").waitFor();
   await page.getByRole("textbox", { name: "备份口令" }).fill("correct horse");
+  await page.getByRole("button", { name: "导出…" }).click();
+  await page.getByText("请再输入一次口令").waitFor();
+  await page.getByRole("textbox", { name: "再输入一次" }).fill("correct horse");
   picker.answerNext(file);
   await page.getByRole("button", { name: "导出…" }).click();
   await page.getByText(/已导出 .*，已加密/).waitFor();
@@ -58,6 +72,7 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   await dialog.getByText("包内容来自：个人备份").waitFor();
   await dialog.getByRole("button", { name: "开始导入" }).click();
   await dialog.getByText(/已导入：.*规划与日程/).waitFor();
+  await dialog.getByText("导入的定时任务是关闭的，需要你确认后再启用: 每日汇总").waitFor();
   await dialog.getByRole("button", { name: "完成" }).click();
   await other.getByRole("button", { name: "开始使用" }).click();
   await other.getByRole("dialog").getByRole("button", { name: "跳过" }).click();
@@ -66,10 +81,18 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   const sessions = await other.evaluate(() => window.desktopAPI.listAgentSessions());
   expect(sessions.map(({ id }) => id)).toContain(sessionId);
   expect(readFileSync(path.join(next.home, "Riziro/project/报告.md"), "utf8")).toBe("# 结论");
+  await other.getByRole("tab", { name: "草稿" }).click();
+  await other.getByText("我的随手记").waitFor();
   await other.getByRole("button", { name: "Agent", exact: true }).click();
   await other.locator("[data-riziro-navigation-item=project]").filter({ hasText: "project" }).click();
   await other.getByText("记住：蓝鲸").first().click();
   await composerOf(other).filter({ hasText: "还没有想好" }).waitFor();
+  expect(await other.getByText("等待你确认").count()).toBe(0);
+  const presets = await other.evaluate(async () => {
+    const project = (await window.desktopAPI.listAgentWorkspaces()).find(({ rootPath }) => rootPath)!;
+    return window.desktopAPI.listAgentPresets(project.slug);
+  });
+  expect(presets.map(({ name }) => name)).toContain("写周报的人");
   await askAgent(other, "是哪个词？");
   const asked = provider.requests.map(({ body }) => JSON.stringify(body)).filter((body) => body.includes("是哪个词"));
   expect(asked[0]).toContain("蓝鲸");

@@ -277,7 +277,7 @@ export function createAutomations(ports: AutomationsPorts) {
       });
     },
     /** Takes in those of another computer that are not here yet, switched off. */
-    join(packed: unknown): boolean {
+    join(packed: unknown, { warn }: { warn(text: string): void }): boolean {
       service();
       const { file } = opened!;
       const known = new Set(file.read().automations.map(({ id }) => id));
@@ -285,6 +285,7 @@ export function createAutomations(ports: AutomationsPorts) {
       if (newcomers.length === 0) return false;
       file.change((draft) => draft.automations.push(...newcomers.map((one) => ({ ...one, active: false }))));
       tellOfChange();
+      warn(`导入的定时任务是关闭的，需要你确认后再启用: ${newcomers.map(({ name }) => name).join("、")}`);
       return true;
     },
     joinRecommendations: recommendations.join,

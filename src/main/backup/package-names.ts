@@ -5,6 +5,9 @@ import type { BackupManifest } from "@riziro/shared/messages";
 export const PROJECT_FILES = "project";
 export const PROJECT_FILES_LABEL = "项目文件";
 
+/** What the person had allowed the presets of their project, in the workspace's folder of a package. */
+export const ALLOWED_PRESETS = "config/allowed-presets.json";
+
 export const DRAFTS_LABEL = "未发送的草稿";
 export const DRAFTS = "personal/config/drafts.json";
 

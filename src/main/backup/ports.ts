@@ -26,7 +26,7 @@ export interface BackupPorts {
   homeDir: string;
   sessions: Pick<
     Sessions,
-    "listWorkspaces" | "getWorkspace" | "listSessions" | "getSession" | "foldersOf" | "isOwnState"
+    "listWorkspaces" | "getWorkspace" | "listSessions" | "getSession" | "foldersOf" | "isOwnState" | "approvals"
   > & {
     ensureDefaultWorkspace(): AgentWorkspace;
     createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
@@ -48,6 +48,8 @@ export interface BackupPorts {
   conversations: Pick<ConversationStore, "listConversations" | "adoptConversations">;
   /** Every window must look at the list of conversations again. */
   conversationsChanged(): void;
+  /** The person's notes are other ones now, and every window shows them. */
+  notesChanged(): void;
   /** A window takes them. */
   draftsArrived(): void;
   transcripts: {

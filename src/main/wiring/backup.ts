@@ -29,6 +29,7 @@ export function wireBackup(areas: Areas): void {
     sessions,
     conversations: chat.conversations,
     conversationsChanged: () => catalogChanged("conversations"),
+    notesChanged: () => catalogChanged("scratch-pad"),
     draftsArrived: () => desktop.messages.sendToAll("migration:drafts-arrived"),
     transcripts: {
       find: findTranscript,

@@ -9,7 +9,7 @@ import type {
   BackupManifest,
   BackupProgress,
 } from "@riziro/shared/messages";
-import { DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
+import { ALLOWED_PRESETS, DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { isSecretFile, withoutServerKeys, withoutSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
@@ -97,6 +97,14 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     }
     for (const target of targets)
       await packWorkspaceDocuments(ports, file, target, has("mcp"), passphrase !== undefined);
+    for (const project of projects) {
+      const allowed = ports.sessions.approvals.allowedIn(project).filter(({ kind }) => kind === "preset");
+      if (allowed.length === 0) continue;
+      await file.addJson(
+        allowed.map(({ value }) => value),
+        `workspaces/${project.slug}/${ALLOWED_PRESETS}`,
+      );
+    }
     await packDocuments(ports, file, (name) => holdsDocument(options, name), passphrase !== undefined);
     if (isPersonal && options.drafts) {
       await file.addJson(options.drafts, DRAFTS);

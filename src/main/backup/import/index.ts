@@ -10,7 +10,7 @@ import { rootPlaces } from "@riziro/session-store/root";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { JoinContext } from "../interface";
-import { DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "../package-names";
+import { ALLOWED_PRESETS, DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, withSealedSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
@@ -165,7 +165,9 @@ async function restore(
   if (isPersonal) {
     for (const place of Object.values(rootPlaces).filter(({ kind }) => kind === "own")) {
       const [source, target] = [join(folder, packedNameOf(place)), join(layout.configDir, place.path)];
-      if ((await mergeFiles(source, target, { ...merge, root: layout.configDir })) > 0) restored.add(place.label);
+      if ((await mergeFiles(source, target, { ...merge, root: layout.configDir })) === 0) continue;
+      restored.add(place.label);
+      if (place === rootPlaces.scratchPadPath) ports.notesChanged();
     }
   }
 
@@ -200,6 +202,11 @@ async function restore(
       }
     }
     if (!isPersonal) return;
+    // Their own presets go on as before, and those that still waited for them go on waiting.
+    const allowed = hasProjectFiles ? await readJson(join(unpacked, ALLOWED_PRESETS)) : undefined;
+    for (const value of Array.isArray(allowed) ? allowed : []) {
+      if (typeof value === "string") ports.sessions.approvals.approve(target, { kind: "preset", value });
+    }
     const storage = ports.sessions.storageOf(target);
     const parts = workspaceParts(storage, sourceSlug, namesInFolder(join(folder, `workspaces/${sourceSlug}/others`)));
     for (const { name, path, section } of parts) {

@@ -1,10 +1,12 @@
 import { asText, isRecord } from "@riziro/shared";
 import { MODELS_PATH } from "@riziro/shared/account";
+import { atom, useAtom, useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { copyText } from "../../lib/copy-text";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
+import { accountAtom } from "../../state/account/account";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
 import { changeAccount } from "../../state/account/requests";
 import { Button } from "../../ui/button";
@@ -28,11 +30,15 @@ interface ApiKey {
   quotaUsed: number;
 }
 
+/** A new key is told only once, so it waits here until somebody has it, also while they look elsewhere. */
+const madeKeyAtom = atom<{ text: string; accountId: string | undefined } | null>(null);
+
 /** With these keys other programs use the account's models. */
 export function ApiKeysTab() {
   const { data, reload } = useAccountData("api-keys");
   const [edited, setEdited] = useState<ApiKey | "new" | null>(null);
-  const [made, setMade] = useState<string | null>(null);
+  const [made, setMade] = useAtom(madeKeyAtom);
+  const { teamAccountId: accountId } = useAtomValue(accountAtom);
   const [leaving, setLeaving] = useState<ApiKey | null>(null);
   const remove = useAction("密钥没能删除", async ({ id }: ApiKey) => {
     await changeAccount("DELETE", `api-keys/${encodeURIComponent(id)}`).finally(reload);
@@ -46,7 +52,7 @@ export function ApiKeysTab() {
   );
   return (
     <div className="flex flex-col gap-4">
-      {made && <MadeKey text={made} onDone={() => setMade(null)} />}
+      {made && made.accountId === accountId && <MadeKey text={made.text} onDone={() => setMade(null)} />}
       <SettingGroup
         title="API 密钥"
         description="其他程序可以用密钥调用团队的模型，费用从你的积分里扣。"
@@ -82,7 +88,7 @@ export function ApiKeysTab() {
           onClose={() => setEdited(null)}
           onSaved={(text) => {
             setEdited(null);
-            if (text) setMade(text);
+            if (text) setMade({ text, accountId });
           }}
           onAnswered={reload}
         />

@@ -3,6 +3,7 @@ import { PlugZap } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
+import { useTestAnswer } from "../../lib/use-test-answer";
 import { Button } from "../../ui/button";
 import { FormDialog } from "../../ui/form-dialog";
 import { SecretInput } from "../../ui/secret-input";
@@ -23,7 +24,7 @@ interface BotFormProps {
 export function BotForm({ platform, bot, names, onSaved, onClose }: BotFormProps) {
   const [values, setValues] = useState(bot);
   const people = useBotPeople(bot.allowedUserIds);
-  const [result, setResult] = useState<ConnectionTestResult | null>(null);
+  const { answer: result, ask, forget } = useTestAnswer<ConnectionTestResult>();
   const { name, account, secret, defaultWorkspaceId } = values;
   const isNew = bot.id === undefined;
   const hasSecret = "hasCredentials" in bot && bot.hasCredentials;
@@ -31,15 +32,14 @@ export function BotForm({ platform, bot, names, onSaved, onClose }: BotFormProps
 
   function change(next: Partial<BotSettings>) {
     setValues({ ...values, ...next });
-    setResult(null);
+    forget();
   }
   const save = useAction("Bot 没能保存", async () => {
     await platform.save({ ...values, allowedUserIds: people.ids() });
     onSaved();
   });
   const test = useAction("连接没能测试", async () => {
-    setResult(null);
-    setResult(await platform.test(account, secret).catch((error) => ({ success: false, message: failureText(error) })));
+    await ask(() => platform.test(account, secret).catch((error) => ({ success: false, message: failureText(error) })));
   });
 
   return (

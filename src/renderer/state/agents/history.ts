@@ -119,6 +119,14 @@ export async function wholeMessageOf(sessionId: string, message: SDKMessage): Pr
   };
 }
 
+/** Of a very long text a page holds only the beginning. Fails rather than pass that off as the whole. */
+export async function wholeTextsOf(sessionId: string, message: SDKMessage): Promise<SDKMessage> {
+  if (!message._riziroBlobs?.length) return message;
+  const whole = await wholeMessageOf(sessionId, message);
+  if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
+  return whole;
+}
+
 async function askCoreFor(sessionId: string, messageUuid: string): Promise<SDKMessage> {
   const { revision: expectedRevision = "" } = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail: 1 });
   const asked = { messageUuid, expectedRevision };

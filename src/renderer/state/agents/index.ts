@@ -13,6 +13,7 @@ export {
   reloadHistories,
   useAgentHistory,
   wholeMessageOf,
+  wholeTextsOf,
 } from "./history";
 export { stableMessageId, type AgentHistory } from "./message-lists";
 export { moveMentions } from "./move-mentions";

@@ -1,18 +1,31 @@
 import { plainTextOf } from "@riziro/shared/plain-text";
 import { Check, Copy } from "lucide-react";
+import { useAction } from "../../lib/use-action";
 import { IconButton } from "../../ui/icon-button";
 import { useCopied } from "../code/use-copied";
 
 const writtenHtmlOf = async (text: string) => (await import("../markdown/written-html")).writtenHtmlOf(text);
 
-export function MessageCopyButton({ text, copiesPlainText }: { text: string; copiesPlainText: boolean }) {
+interface MessageCopyButtonProps {
+  text: string;
+  copiesPlainText: boolean;
+  /** Given where `text` may be only the beginning. */
+  wholeText?: () => Promise<string>;
+}
+
+export function MessageCopyButton({ text, copiesPlainText, wholeText }: MessageCopyButtonProps) {
   const { isCopied, copy } = useCopied();
+  const copyWhole = useAction("没有复制", async () => {
+    const whole = wholeText ? await wholeText() : text;
+    await (copiesPlainText ? copy(plainTextOf(whole)) : copy(whole, () => writtenHtmlOf(whole)));
+  });
   return (
     <IconButton
       size="small"
       label={isCopied ? "已复制" : "复制"}
       icon={isCopied ? <Check /> : <Copy />}
-      onClick={() => void (copiesPlainText ? copy(plainTextOf(text)) : copy(text, () => writtenHtmlOf(text)))}
+      isBusy={copyWhole.isBusy && wholeText !== undefined}
+      onClick={() => copyWhole.run()}
     />
   );
 }

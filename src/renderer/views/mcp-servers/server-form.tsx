@@ -5,6 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
+import { useTestAnswer } from "../../lib/use-test-answer";
 import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -64,7 +65,8 @@ const SECRET_HINT = `${STORED_VALUE} 表示已保存的值，不用改动。`;
 export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, ...props }: McpServerFormProps) {
   const [initial] = useState(() => (server ? valuesOf(server.name, server.entry) : emptyValues()));
   const [values, setValues] = useState(initial);
-  const [testResult, setTestResult] = useState<McpServerTestResult | undefined>(server?.entry.lastTestResult);
+  const tested = useTestAnswer<McpServerTestResult>(server?.entry.lastTestResult);
+  const testResult = tested.answer;
   const [restartResult, setRestartResult] = useState<{ ok: boolean; message: string }>();
   const isChanged = Object.entries(values).some(([field, value]) => value !== initial[field as keyof ServerValues]);
   const name = values.name.trim();
@@ -72,7 +74,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
   function change(changes: Partial<ServerValues>): void {
     setValues((before) => ({ ...before, ...changes }));
     // It was about another server.
-    if (!("enabled" in changes)) setTestResult(undefined);
+    if (!("enabled" in changes)) tested.forget();
   }
 
   function entryWith(result?: McpServerTestResult): ShownMcpEntry {
@@ -83,11 +85,12 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
 
   const test = useAction("测试失败", async () => {
     const entry = entryWith();
-    setTestResult(undefined);
-    const result = await desktopAPI
-      .testMcpServer(name, entry, workspaceSlug)
-      .catch((error: unknown) => ({ success: false, message: failureText(error, "测试失败") }));
-    setTestResult({ ...result, timestamp: Date.now() });
+    await tested.ask(async () => {
+      const result = await desktopAPI
+        .testMcpServer(name, entry, workspaceSlug)
+        .catch((error: unknown) => ({ success: false, message: failureText(error, "测试失败") }));
+      return { ...result, timestamp: Date.now() };
+    });
     props.onTried?.();
   });
   const restart = useAction("重启失败", async () => {

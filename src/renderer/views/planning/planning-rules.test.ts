@@ -167,6 +167,7 @@ test("a task that is there goes on as before until a new choice is whole", () =>
   const stored = { ...newAutomationDraft("日报", usual), id: "a", prompt: "写日报" };
   const unfinished = { ...stored, prompt: "写周报", channelId: "", bindToSession: true };
   expect(storedPart(unfinished, stored)).toEqual({ ...stored, prompt: "写周报" });
+  expect(storedPart({ ...stored, name: " ", prompt: "写周报" }, stored)).toEqual({ ...stored, prompt: "写周报" });
   const { id: _, ...fresh } = unfinished;
   expect(buildAutomationCreateInput(fresh)).toMatchObject({ prompt: "写周报", active: false });
 });

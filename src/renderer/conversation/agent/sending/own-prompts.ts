@@ -1,6 +1,6 @@
 import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { resolveMessageAuthorForDisplay } from "@riziro/shared/provenance";
-import { wholeMessageOf } from "../../../state/agents";
+import { wholeTextsOf } from "../../../state/agents";
 import { newMessage, type AgentMessage } from "./agent-message";
 
 /** What other agents, programs and the host have said must never be said again in the person's name. */
@@ -14,19 +14,12 @@ export const isOwnPrompt = (message: SDKMessage): boolean =>
 export const lastCause = (messages: readonly SDKMessage[]): SDKMessage | undefined =>
   messages.findLast((message) => isTaskEnd(message) || promptTextOf(message) !== undefined || message._goalIteration);
 
-/** Of a long prompt a page holds only the beginning, and that must never be sent in its place. */
-async function wholeOf(sessionId: string, message: SDKMessage): Promise<SDKMessage> {
-  const whole = message._riziroBlobs?.length ? await wholeMessageOf(sessionId, message) : message;
-  if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
-  return whole;
-}
-
 export const wholePromptOf = async (sessionId: string, message: SDKMessage): Promise<string> =>
-  promptTextOf(await wholeOf(sessionId, message)) ?? "";
+  promptTextOf(await wholeTextsOf(sessionId, message)) ?? "";
 
 /** The prompt once more, maybe in other words: with all that the agent was told beside what the person sees. */
 export async function promptAgain(sessionId: string, message: SDKMessage, words?: string): Promise<AgentMessage> {
-  const whole = await wholeOf(sessionId, message);
+  const whole = await wholeTextsOf(sessionId, message);
   const before = promptTextOf(whole) ?? "";
   const shownText = words ?? before;
   const { _promptText: told } = whole;

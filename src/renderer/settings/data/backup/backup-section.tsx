@@ -38,6 +38,7 @@ export function BackupSection() {
   const [mode, setMode] = useState<BackupMode>("personal");
   const [isEncrypted, setIsEncrypted] = useState(true);
   const [passphrase, setPassphrase] = useState("");
+  const [repeated, setRepeated] = useState("");
   const [hasProjectFiles, setHasProjectFiles] = useState(true);
   const hasProjects = useAtomValue(agentWorkspacesAtom).some(({ rootPath }) => rootPath);
   const [share, setShare] = useState<ShareChoice>({ components: shareComponents, selection: null });
@@ -57,7 +58,9 @@ export function BackupSection() {
       ...(isEncrypted && { passphrase }),
       ...(!hasProjectFiles && { leavesOutProjectFiles: true }),
     });
-    if (isDone && isEncrypted) setPassphrase("");
+    if (!isDone || !isEncrypted) return;
+    setPassphrase("");
+    setRepeated("");
   }
 
   function exportNow() {
@@ -71,6 +74,8 @@ export function BackupSection() {
     }
     if (!isEncrypted) return setAsksOpenly(true);
     if ([...passphrase].length < SHORTEST_PASSPHRASE) return setFault(`加密口令至少需要 ${SHORTEST_PASSPHRASE} 位`);
+    // Nobody sees what they type, and with a slip in it the backup could never be opened.
+    if (passphrase !== repeated) return setFault(repeated ? "两次输入的口令不一样" : "请再输入一次口令");
     void exportPersonal();
   }
 
@@ -97,7 +102,7 @@ export function BackupSection() {
             <Switch checked={isEncrypted} disabled={isRunning} onChange={setIsEncrypted} />
           </SettingRow>
           {isEncrypted && (
-            <div className="px-4 py-3">
+            <div className="flex flex-col gap-3 px-4 py-3">
               <SecretInput
                 label="备份口令"
                 value={passphrase}
@@ -106,6 +111,15 @@ export function BackupSection() {
                 disabled={isRunning}
                 onChange={(value) => {
                   setPassphrase(value);
+                  setFault(undefined);
+                }}
+              />
+              <SecretInput
+                label="再输入一次"
+                value={repeated}
+                disabled={isRunning}
+                onChange={(value) => {
+                  setRepeated(value);
                   setFault(undefined);
                 }}
               />

@@ -1,6 +1,7 @@
 import type { SDKUserMessage } from "@riziro/shared/agent-messages";
 import { useAtomValue } from "jotai";
 import { use, useMemo } from "react";
+import { wholeTextsOf } from "../../../state/agents";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, QuestionBody, shownOnHover } from "../../message/message-frame";
 import { formatMessageTime } from "../../message/message-time";
@@ -16,6 +17,9 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
   const { sessionId, Prompt, PromptEditor, editedUuid } = use(MessageControlsContext);
   const { uuid } = message;
   const own = uuid ? { sessionId, message: { ...message, uuid } } : undefined;
+  const wholeText = message._riziroBlobs?.length
+    ? async () => parseUserPromptParts((await wholeTextsOf(sessionId, message)) as SDKUserMessage).text
+    : undefined;
   if (useAtomValue(editedUuid) === uuid && own) {
     return (
       <QuestionBody id={`${id}:question`} attachments={files} quotes={quotes} text="">
@@ -32,7 +36,7 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
       )}
       <ExternalizedContentNotice messages={[message]} />
       <footer className={`mt-1.5 ${messageFooter} ${shownOnHover}`}>
-        {text && <MessageCopyButton text={text} copiesPlainText />}
+        {text && <MessageCopyButton text={text} copiesPlainText wholeText={wholeText} />}
         {own && <Prompt {...own} />}
         {message._createdAt !== undefined && (
           <time className="message-time tabular-nums">{formatMessageTime(message._createdAt)}</time>

@@ -1,6 +1,8 @@
+import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
 import { CircleStop } from "lucide-react";
 import { use, useMemo, useRef, useState } from "react";
 import { Tooltip } from "../../../ui/tooltip";
+import { wholeTextsOf } from "../../../state/agents";
 import { MessageAuthorRow } from "../../message/author-row";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, shownOnHover } from "../../message/message-frame";
@@ -106,7 +108,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         ...answer.map((step) => viewOf(step)),
       ];
 
-  const copied = answer.flatMap((step) => (step.type === "tool" ? [] : step.text.trim())).join("\n\n");
+  const copied = textOf(answer);
   return (
     <>
       <MessageAuthorRow model={turn.model} time={turn.createdAt} />
@@ -144,6 +146,15 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
   );
 }
 
+const textOf = (answer: readonly TurnStep[]) =>
+  answer.flatMap((step) => (step.type === "tool" ? [] : step.text.trim())).join("\n\n");
+
+async function wholeAnswerOf(sessionId: string, turn: TurnItem): Promise<string> {
+  const whole = await Promise.all(turn.assistantMessages.map((message) => wholeTextsOf(sessionId, message)));
+  const steps = turnSteps({ ...turn, assistantMessages: whole as SDKAssistantMessage[] }, false);
+  return textOf(layoutTurn(steps.filter((step) => !isTaskStep(step))).answer);
+}
+
 /** Nothing folds or moves under the eyes of somebody who has scrolled back to read a running turn. */
 function useStillWhileRead(isLive: boolean, stepCount: number) {
   const { following } = useConversationScroll();
@@ -169,12 +180,14 @@ function TurnFooter({ turn, messageUuid, copied, hasFailed, isLatest }: TurnFoot
   const { sessionId, Turn } = use(MessageControlsContext);
   const figures = runFiguresOf(turn.turnMessages);
   const interruption = hasFailed ? undefined : turn.interruption;
+  const isCut = !hasFailed && turn.assistantMessages.some(({ _riziroBlobs }) => _riziroBlobs?.length);
+  const wholeText = isCut ? () => wholeAnswerOf(sessionId, turn) : undefined;
   return (
     // Mostly an empty line, which keeps the next message away. Where it says something, that takes a margin.
     <footer className={`${messageFooter} ${interruption ? "mb-5" : ""}`}>
       {interruption && <InterruptionMark>{interruption}</InterruptionMark>}
       <div className={`gap-1.5 ${shownOnHover}`}>
-        {copied && <MessageCopyButton text={copied} copiesPlainText={false} />}
+        {copied && <MessageCopyButton text={copied} copiesPlainText={false} wholeText={wholeText} />}
         {messageUuid && (
           <Turn sessionId={sessionId} messageUuid={messageUuid} isLatest={isLatest} answer={copied ?? ""} />
         )}

@@ -1,7 +1,6 @@
-import { Save, Undo2 } from "lucide-react";
+import { Save } from "lucide-react";
 import type { KeyboardEvent, ReactNode } from "react";
 import { Button } from "../../../ui/button";
-import { IconButton } from "../../../ui/icon-button";
 import { ConflictQuestion } from "../../text-files";
 import { PreviewTools } from "../preview-view";
 import type { EditedText } from "./use-edited-text";
@@ -22,7 +21,9 @@ export function EditingFrame({ edited, children }: { edited: EditedText; childre
           <span role="status" className="text-caption whitespace-nowrap text-muted-foreground">
             未保存
           </span>
-          <IconButton size="small" label="放弃修改" icon={<Undo2 />} onClick={edited.revert} />
+          <Button size="small" kind="quiet" onClick={edited.revert}>
+            放弃修改
+          </Button>
           <Button size="small" kind="primary" icon={<Save />} isBusy={isSaving} onClick={edited.save}>
             保存
           </Button>

@@ -3,9 +3,14 @@ import type { TextFile } from "@riziro/shared/messages";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
+import { nameOf } from "../../../lib/paths";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import type { PreviewViewProps } from "../preview-view";
 import { useDraft } from "./use-draft";
+
+/** Long enough to see what is gone. */
+const TAKEN_BACK_MS = 20_000;
 
 export type EditedText = ReturnType<typeof useEditedText>;
 
@@ -57,7 +62,17 @@ export function useEditedText(
     overwrite: overwriting.run,
     revert(): void {
       setIsInConflict(false);
+      const given = newest();
       keep(undefined);
+      function takeBack(event: { preventDefault(): void }): void {
+        if (!newest()) return keep(given);
+        event.preventDefault();
+        toast.warning("这个文件又有了新的修改", { description: "保存以后，就能找回放弃的那些。" });
+      }
+      toast.info(`已放弃对“${nameOf(filePath)}”的修改`, {
+        duration: TAKEN_BACK_MS,
+        action: { label: "找回", onClick: takeBack },
+      });
     },
     keepEditing: () => setIsInConflict(false),
   };

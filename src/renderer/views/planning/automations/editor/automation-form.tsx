@@ -79,7 +79,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const missing = missingParts(draft);
   const toStore = storedPart(draft, base.draft);
   const isChanged = automationDraftSnapshot(toStore) !== automationDraftSnapshot(base.draft) || !draft.id;
-  const isReady = isChanged && canBeStored(draft);
+  const isReady = isChanged && canBeStored(toStore);
   const { commit, isSaving, hasFailed } = useSelfSaving({ value: toStore, isReady, delayMs: SAVE_DELAY_MS, save });
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);
@@ -163,6 +163,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           <TextField
             label="任务名称"
             maxLength={200}
+            placeholder={base.draft.name}
             // A new one has a name that says nothing: whoever begins to write replaces it.
             autoFocus={!initial.draft.id}
             onFocus={(event) => draft.id || event.target.select()}

@@ -118,10 +118,12 @@ export const automationDraftSnapshot = ({ name, prompt, ...draft }: AutomationDr
   JSON.stringify({ ...draft, name: name.trim(), prompt: prompt.trim() });
 
 /**
- * What is stored of a draft. While the choice of model, place or session is not finished, an automation that is there
- * already goes on with the old one.
+ * What is stored of a draft. A text that is blank for the moment holds up nothing else: the earlier one stays. While the
+ * choice of model, place or session is not finished, an automation that is there already goes on with the old one.
  */
-export function storedPart(draft: AutomationDraft, base: AutomationDraft): AutomationDraft {
+export function storedPart(written: AutomationDraft, base: AutomationDraft): AutomationDraft {
+  const kept = (["name", "prompt"] as const).filter((text) => !written[text].trim() && base[text].trim());
+  const draft = kept.reduce((now, text) => ({ ...now, [text]: base[text] }), written);
   if (!draft.id || missingParts(draft).length === 0) return draft;
   const { channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId } = base;
   return { ...draft, channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId };
