@@ -44,7 +44,10 @@ async function isOver({ mark, watcher, roots }: RunningRecord): Promise<boolean>
   if (lives(watcher.pid, watcher.startTime)) return false;
   // An agent of the former host has started this one.
   if (process.env[MARK_VARIABLE]?.startsWith(mark)) return true;
-  const known = roots.map((root) => (lives(root.pid, root.startedAt) ? root : { endedAt: root.startedAt, ...root }));
+  // A group of that id can be another's by now.
+  const known = roots.map((root) =>
+    lives(root.pid, root.startedAt) ? root : { endedAt: root.startedAt, ...root, hasLeftGroup: false },
+  );
   const end = await sweep({ mark, roots: known });
   return end !== "survived";
 }

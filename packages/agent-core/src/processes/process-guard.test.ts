@@ -126,6 +126,18 @@ test("on macOS the mark stands behind the command", () => {
   expect(membersOf({ mark: "host/1/", roots: [] }, parsePsListing(listing))).toEqual([501, 502]);
 });
 
+test("macOS hides the mark of its own shells, but not the group that an ended one has left", () => {
+  const listing = `  701     1   700 S    /bin/sh ./serve.sh
+  702   701   702 S    sleep 600
+  800     1   800 Ss   /bin/zsh
+  801     1   800 S    sleep 600
+  901     1   900 S    sleep 600
+`;
+  const ended = (pid: number, hasLeftGroup: boolean) => ({ pid, startedAt: 1, endedAt: 2, hasLeftGroup });
+  const roots = [ended(700, true), ended(800, true), ended(900, false)];
+  expect(membersOf({ mark: "host/", roots }, parsePsListing(listing))).toEqual([701, 702]);
+});
+
 /** As git's shell for Windows does, which only starts the real one. */
 const LEAVES_ONE = `const { spawn } = require("node:child_process");
   const child = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"], { detached: true, stdio: "ignore" });

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 import path from "node:path";
-import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
+import { hasTree, startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
 import { startWatch } from "@riziro/shared";
 import { jobOf } from "./jobs";
 import { withLimitMark } from "./limit-mark";
@@ -101,6 +101,7 @@ export function createProcessGuard(watcherOptions?: WatcherOptions): ProcessGuar
         tell({ root });
         void program.exited.then(() => {
           root.endedAt = Date.now();
+          root.hasLeftGroup = hasTree(root.pid);
           if (marks.has(root)) tell({ root });
         });
         // The end came while the program was starting.

@@ -7,6 +7,8 @@ export interface Root {
   pid: number;
   startedAt: number;
   endedAt?: number;
+  /** When it ended, others of its group went on. No other program can get its id as long as they do. */
+  hasLeftGroup?: boolean;
   /** All that descend from it carry this, and nobody else. */
   limitMark?: string | undefined;
 }
@@ -29,9 +31,11 @@ export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[
   const isOrphanOfRoot = ({ parent, startedAt }: ProcessEntry) =>
     startedAt !== undefined &&
     roots.some((root) => root.pid === parent && startedAt >= root.startedAt && startedAt <= (root.endedAt ?? Infinity));
+  const pids = new Set(table.map(({ pid }) => pid));
+  const leftGroups = new Set(roots.filter((root) => root.hasLeftGroup && !pids.has(root.pid)).map(({ pid }) => pid));
   const limitMarks = new Set(roots.flatMap((root) => root.limitMark ?? []));
   const isMarked = (entry: ProcessEntry) =>
-    (mark && entry.mark?.startsWith(mark)) || limitMarks.has(entry.limitMark ?? "");
+    (mark && entry.mark?.startsWith(mark)) || limitMarks.has(entry.limitMark ?? "") || leftGroups.has(entry.group ?? 0);
   const members = new Set(table.filter((entry) => isMarked(entry) || living.has(entry.pid) || isOrphanOfRoot(entry)));
   // A set also walks what is added on the way.
   for (const member of members) {

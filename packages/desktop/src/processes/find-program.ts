@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from "node:fs";
 import path from "node:path";
+import { isEmptyStandIn } from "./developer-tools";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -13,7 +14,7 @@ const WINDOWS_ENDINGS = [".exe", ".com", ".cmd", ".bat"];
 export function findProgram(name: string, environment: Environment = process.env): string | undefined {
   for (const folder of pathEntries(environment)) {
     const program = programAt(path.join(folder, name));
-    if (program) return program;
+    if (program && !isEmptyStandIn(program)) return program;
   }
   return undefined;
 }

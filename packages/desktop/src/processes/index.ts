@@ -1,5 +1,5 @@
 export { environmentToShow } from "./environment-to-show";
-export { endTreesNow } from "./end-tree";
+export { endTreesNow, hasTree } from "./end-tree";
 export { findProgram, windowsProgram, type Environment } from "./find-program";
 export { createOutputTranslator, decodeCommandOutput } from "./output-text";
 export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
