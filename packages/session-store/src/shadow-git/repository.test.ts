@@ -99,6 +99,11 @@ test("a folder that OneDrive or iCloud keeps is not fetched, only the file that 
     { path: "d", before: { skipped: "only-listed" } },
   ]);
   expect(await captured()).toEqual(["a", "b", "c", "d"]);
+
+  // The system makes room.
+  run("touch -r c date; truncate -s 0 c; truncate -s 9000 c; touch -r date c; rm date");
+  expect((await repository.capture()).changes).toEqual([]);
+  expect(await captured()).toEqual(["a", "b", "c", "d"]);
 });
 
 test("what a limit has hidden is neither new when it appears nor gone when it disappears", async () => {

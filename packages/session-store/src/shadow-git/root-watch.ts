@@ -73,6 +73,10 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       : isUnchanged(path, stats);
   }
 
+  /** The system needed its room. Its content is what it was. */
+  const hasOnlyLeft = (path: string, entry: ShadowManifestEntry, stats: Stats) =>
+    entry.size === stats.size && entry.mtimeMs === stats.mtimeMs && isOnlyListed(join(rootPath, path), stats);
+
   async function read(path: string, found: Stats, isUrgent: boolean): Promise<ReadEntry | undefined> {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return { entry: REPOSITORY };
     // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
@@ -123,6 +127,10 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       // Taken in with its folder.
       if (stats && !isUrgent && isUnchanged(path, stats)) continue;
       const known = files.get(path);
+      if (known && "sha" in known && stats && !isUrgent && hasOnlyLeft(path, known, stats)) {
+        files.set(path, { ...known, ctimeMs: stats.ctimeMs, ino: stats.ino });
+        continue;
+      }
       // Only now it is worth its room.
       const isLeftOut = stats && isKnownAsLeftOut(path, stats);
       const { entry, bytes } = (stats && (await read(path, stats, isUrgent))) ?? {};
