@@ -111,7 +111,25 @@ const answers =
     if (answer === undefined) throw new Error("no such value");
     return answer;
   };
-const macProxy = "Enabled: Yes\nServer: 10.0.0.1\nPort: 8080\nAuthenticated Proxy Enabled: 0\n";
+/** As `scutil --proxy` writes it: what holds for all, and for one connection. */
+const mac = (...lines: string[]) =>
+  answers({
+    "--proxy": `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : 169.254/16
+  }
+  FTPPassive : 1
+${lines.map((line) => `  ${line}\n`).join("")}  __SCOPED__ : <dictionary> {
+    en0 : <dictionary> {
+      HTTPEnable : 1
+      HTTPPort : 1
+      HTTPProxy : elsewhere
+    }
+  }
+}
+`,
+  });
 const windows = (server: string) =>
   answers({
     ProxyEnable: "    ProxyEnable    REG_DWORD    0x1\r\n",
@@ -119,18 +137,18 @@ const windows = (server: string) =>
   });
 
 test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
+  ["darwin", mac("HTTPEnable : 1", "HTTPPort : 8080", "HTTPProxy : 10.0.0.1"), "http://10.0.0.1:8080"],
   [
     "darwin",
-    answers({ "-listallnetworkservices": "An asterisk (*) …\n*Wi-Fi\nEthernet\n", Ethernet: macProxy }),
-    "http://10.0.0.1:8080",
+    mac("HTTPEnable : 1", "HTTPPort : 1", "HTTPProxy : a", "HTTPSEnable : 1", "HTTPSPort : 2", "HTTPSProxy : b"),
+    "http://b:2",
   ],
   [
     "darwin",
-    answers({ "-listallnetworkservices": "An asterisk (*) …\nUSB LAN\n", "USB LAN": macProxy }),
-    "http://10.0.0.1:8080",
+    mac("HTTPEnable : 0", "HTTPPort : 1", "HTTPProxy : a", "SOCKSEnable : 1", "SOCKSPort : 7891", "SOCKSProxy : ::1"),
+    "socks5://[::1]:7891",
   ],
-  ["darwin", answers({ "Wi-Fi": macProxy }), "http://10.0.0.1:8080"],
-  ["darwin", answers({ "Wi-Fi": "Enabled: No\nServer: \nPort: 0\n" }), "系统未配置代理"],
+  ["darwin", mac("HTTPEnable : 0", "HTTPProxy : a"), "系统未配置代理"],
   ["darwin", answers({}), "macOS 代理检测失败"],
   ["win32", windows("e:5"), "http://e:5"],
   ["win32", windows("ftp=a:1;https=b:2;http=c:3"), "http://b:2"],

@@ -36,31 +36,21 @@ async function orUnknown(message: string, ask: () => Promise<SystemProxy>): Prom
   }
 }
 
+/** Of the connection that is in use. What holds only for another one stands further in. */
 async function askMacOs(run: RunCommand): Promise<SystemProxy> {
-  const answer = await run("networksetup", ["-getwebproxy", await macOsService(run)]);
-  const lines = answer.split(/\r?\n/);
-  const valueOf = (name: string) => {
-    const line = lines.find((one) => one.includes(name));
-    return line?.slice(line.indexOf(":") + 1).trim();
-  };
-  const [host, port] = [valueOf("Server:"), valueOf("Port:")];
-  if (!lines.some((line) => line.includes("Enabled: Yes")) || !host || !port) {
-    return { kind: "none", message: "系统未配置代理" };
+  const answer = await run("scutil", ["--proxy"]);
+  const values = new Map([...answer.matchAll(/^ {2}(\w+) : (.*)$/gm)].map(([, name, value]) => [name, value!.trim()]));
+  for (const [kind, protocol] of [
+    ["HTTPS", "http"],
+    ["HTTP", "http"],
+    ["SOCKS", "socks5"],
+  ] as const) {
+    const [host, port] = [values.get(`${kind}Proxy`), values.get(`${kind}Port`)];
+    if (values.get(`${kind}Enable`) !== "1" || !host) continue;
+    const name = host.includes(":") ? `[${host}]` : host;
+    return { kind: "found", address: `${protocol}://${name}${port ? `:${port}` : ""}` };
   }
-  return { kind: "found", address: `http://${host}:${port}` };
-}
-
-/** The connection that is most likely in use; a star marks those that are switched off, and the line that says so. */
-async function macOsService(run: RunCommand): Promise<string> {
-  try {
-    const list = await run("networksetup", ["-listallnetworkservices"]);
-    const services = list
-      .split(/\r?\n/)
-      .flatMap((line) => (line.trim() && !/^\*|\(\*\)/.test(line) ? [line.trim()] : []));
-    return ["Wi-Fi", "Ethernet"].find((name) => services.includes(name)) ?? services[0] ?? "Wi-Fi";
-  } catch {
-    return "Wi-Fi";
-  }
+  return { kind: "none", message: "系统未配置代理" };
 }
 
 const INTERNET_SETTINGS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings";
