@@ -10,7 +10,7 @@ import { homeWithOpenConversations, type StoredConversation } from "./stored-con
 
 export const CHAT_KEY = "sk-riziro-chat-test";
 
-export interface ChatOptions extends Pick<HostOptions, "environment" | "files"> {
+export interface ChatOptions extends Pick<HostOptions, "environment" | "files" | "program"> {
   /** Open in tabs, the first in front; by default one without messages. */
   conversations?: readonly StoredConversation[];
   /** One channel each, named after it; the first serves new conversations. */
@@ -31,6 +31,7 @@ export async function startChat(options: ChatOptions = {}, start = startRiziro):
   const riziro = await start({
     home: homeWithOpenConversations(conversations, settings),
     environment: options.environment,
+    program: options.program,
     files: { ...channelsFile(provider, providers), ...options.files },
   });
   const page = await riziro.mainWindow();

@@ -1,7 +1,12 @@
 import { version } from "../../package.json";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
+import {
+  findBrowser,
+  showFailedStart,
+  startChromiumDesktop,
+  type ChromiumDesktopOptions,
+} from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
 import {
   type Installation,
@@ -17,11 +22,13 @@ import { noteOwnPort } from "./own-ports";
 import { prepareProcess, quitOnSignals } from "./process";
 import { tellTerminal } from "./shell/log/log-file";
 
+type DesktopManners = Pick<ChromiumDesktopOptions, "platform">;
+
 /**
  * The whole life of the program: takes the ground, starts the desktop, composes the host and runs until its end.
- * `adjust` may change the tables of start-up and quit before they run.
+ * `adjust` may change the tables of start-up and quit before they run, `manners` how the desktop behaves.
  */
-export async function run(adjust: (host: Host) => void = () => {}): Promise<void> {
+export async function run(adjust: (host: Host) => void = () => {}, manners: DesktopManners = {}): Promise<void> {
   prepareProcess();
   let ground: Ground | undefined;
   try {
@@ -30,7 +37,7 @@ export async function run(adjust: (host: Host) => void = () => {}): Promise<void
       await tellStarter("handed-over");
       process.exit(0);
     }
-    await runOn(ground, adjust);
+    await runOn(ground, adjust, manners);
   } catch (error) {
     const text = describeFailedStart(error);
     if (ground) console.error("[启动]", error);
@@ -59,7 +66,7 @@ function noteTrial(installation: Installation): void {
 /** They are built into a file of their own, so that the browser does not wait for them however many there are. */
 const loadFeatures = () => import("./app");
 
-async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void> {
+async function runOn(ground: Ground, adjust: (host: Host) => void, manners: DesktopManners): Promise<void> {
   const browser = findBrowser();
   if ("problem" in browser) throw new Error(browser.problem);
   const devtoolsPort = portFrom(process.env.RIZIRO_DEVTOOLS_PORT);
@@ -67,6 +74,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const installation = installationOf(join(import.meta.dirname, ".."));
   if (installation && isOnTrial()) noteTrial(installation);
   const desktop = await startChromiumDesktop({
+    ...manners,
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
     productToken: `Riziro/${version}`,

@@ -84,7 +84,11 @@ export interface Application {
   /** The browser is gone and nothing of the runtime is left; the host ends its process now. */
   onEnded(listener: () => void): Release;
   onAllWindowsClosed(listener: () => void): Release;
+  /** What the person asks of the program itself, where the system has a way of its own for that: macOS' Dock and Cmd+Q. */
+  onCommand(listener: (command: ApplicationCommand) => void): Release;
 }
+
+export type ApplicationCommand = "show" | "quit";
 
 export interface Rectangle {
   x: number;

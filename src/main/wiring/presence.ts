@@ -14,7 +14,7 @@ const TRAY_DELAY_MS = 500;
 
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
 export function wirePresence(areas: Areas, { dictation, shared }: { dictation: Dictation; shared: SharedWork }): void {
-  const { desktop, settings, isPackaged, startup, quit, shell, sessions } = areas;
+  const { desktop, settings, isPackaged, startup, quit, quitPasses, shell, sessions } = areas;
   const { presence, application, messages } = desktop;
 
   const { showMainWindow } = shell;
@@ -26,6 +26,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     const dismiss = () => void settings.update({ quitReminderDismissed: true });
     return askToQuit(desktop, end, { work: await areas.listWork(), standby, dismiss }, window);
   }
+  let asking: Promise<void> | undefined;
   async function quitAfterAsking(): Promise<void> {
     const canAsk = !desktop.whyUnavailable("file-dialogs");
     if (!canAsk || (await mayEnd("quit"))) application.quit();
@@ -36,8 +37,13 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
       tellMainWindow((window) => shell.openSession(window, { sessionId, title }))(),
     createChatSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "chat" })),
     createAgentSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "agent" })),
-    quit: () => inBackground(quitAfterAsking()),
+    quit: () => inBackground((asking ??= quitAfterAsking().finally(() => (asking = undefined)))),
   };
+  application.onCommand((command) => {
+    if (quitPasses.hasBegun) return;
+    if (command === "quit") actions.quit();
+    else actions.showMainWindow();
+  });
   const quickTask = createQuickTask({ desktop, showMainWindow });
   const shortcuts = createGlobalShortcuts({
     presence,

@@ -43,6 +43,8 @@ export interface WindowPorts {
   /** The colours of the page itself. */
   onTone(tone: Tone): void;
   onZoom(step: 1 | -1 | 0): void;
+  /** The person has pressed the key that ends a program. */
+  onQuitKey(): void;
   chooseFiles: WindowPageOptions["chooseFiles"];
   onFocused(): void;
   onClosed(): void;
@@ -204,6 +206,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
         if (page?.target.browser.isHeadless && hasToldFocus) return;
         hasToldFocus = true;
         return hearFocus(message.isFocused);
+      case "quit":
+        return ports.onQuitKey();
       case "input":
         lastInputAt = Date.now();
         return;

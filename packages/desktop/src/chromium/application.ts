@@ -1,5 +1,5 @@
 import { createListeners } from "../listeners";
-import type { Application } from "../runtime";
+import type { Application, ApplicationCommand } from "../runtime";
 
 export interface ApplicationPorts {
   /** Makes the state of every window true, for those who save it at the end. */
@@ -15,6 +15,7 @@ export interface ApplicationPorts {
 export interface ApplicationLife {
   readonly application: Application;
   allWindowsClosed(): void;
+  command(command: ApplicationCommand): void;
 }
 
 export function createApplication(ports: ApplicationPorts): ApplicationLife {
@@ -23,6 +24,7 @@ export function createApplication(ports: ApplicationPorts): ApplicationLife {
   const quitRefused = createListeners<[]>();
   const ended = createListeners<[]>();
   const allWindowsClosed = createListeners<[]>();
+  const commanded = createListeners<[ApplicationCommand]>();
   let isQuitting = false;
   let havePagesAgreed = false;
 
@@ -55,7 +57,9 @@ export function createApplication(ports: ApplicationPorts): ApplicationLife {
       onQuitRefused: quitRefused.add,
       onEnded: ended.add,
       onAllWindowsClosed: allWindowsClosed.add,
+      onCommand: commanded.add,
     },
     allWindowsClosed: () => void allWindowsClosed.call(),
+    command: (command) => void commanded.call(command),
   };
 }

@@ -1,4 +1,8 @@
-const isBrowserKey = `({ key, ctrlKey, metaKey, altKey, shiftKey }) => {
+const isBrowserKey = `({ key, code, ctrlKey, metaKey, altKey, shiftKey }) => {
+  // On macOS Ctrl edits text and Option writes signs. With Cmd, Ctrl is the system's and Option the browser's.
+  if (/mac/i.test(navigator.userAgent) && (ctrlKey || altKey) && /^Key/.test(code)) {
+    return metaKey && !ctrlKey && !/^Key[HM]$/.test(code);
+  }
   // Shift+F10 opens the menu of what has the focus.
   if (key === "F10") return !shiftKey;
   if (/^F([1-9]|1[0-9])$/.test(key)) return key !== "F5" && key !== "F11";

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { accessSync, constants, statSync } from "node:fs";
 import path from "node:path";
 
@@ -26,22 +27,42 @@ const programs = {
 };
 
 /** Finds the browser that draws the application's windows. Its types are in find-browser.d.mts. */
-export function findBrowser({ platform = process.platform, environment = process.env } = {}) {
+export function findBrowser({
+  platform = process.platform,
+  environment = process.env,
+  ownBrowser = browserForLinks,
+} = {}) {
   const chosen = environment.RIZIRO_BROWSER;
   if (chosen) {
     return isProgram(chosen) ? { path: chosen } : { problem: `RIZIRO_BROWSER 指定的浏览器不存在或无法运行：${chosen}` };
   }
   const system = platform === "darwin" || platform === "win32" ? platform : "linux";
-  for (const program of programs[system]) {
-    for (const folder of folders(system, environment)) {
-      const candidate = path.join(folder, program);
-      if (isProgram(candidate)) return { path: candidate };
-    }
+  const places = folders(system, environment);
+  const found = programs[system].flatMap((program) =>
+    places.map((folder) => path.join(folder, program)).filter(isProgram),
+  );
+  if (system === "darwin" && found.length > 1) {
+    // There two programs that are the same take each other's links and clicks.
+    const own = `/${path.basename(ownBrowser())}/`;
+    return { path: found.find((program) => !program.includes(own)) ?? found[0] };
   }
+  if (found.length > 0) return { path: found[0] };
   return {
     problem:
       "没有找到可用的浏览器。Riziro 的窗口需要 Chrome、Edge 或 Chromium：请安装其中之一，或用环境变量 RIZIRO_BROWSER 指定浏览器程序的路径。",
   };
+}
+
+/** The application that macOS opens links with. */
+function browserForLinks() {
+  const script =
+    'ObjC.import("AppKit"); $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString("https://localhost")).path.js';
+  return (
+    spawnSync("/usr/bin/osascript", ["-l", "JavaScript", "-e", script], {
+      encoding: "utf8",
+      timeout: 5_000,
+    }).stdout?.trim() ?? ""
+  );
 }
 
 function folders(system, environment) {

@@ -23,6 +23,21 @@ test("prefers a browser that updates itself, wherever it lies on the PATH", () =
   expect(findBrowser({ platform: "linux", environment })).toEqual({ path: edge });
 });
 
+test("on macOS the person keeps their own browser to themselves, where there is another one", () => {
+  const of = (name: string) => `Applications/${name}.app/Contents/MacOS/${name}`;
+  const find = (own: string) =>
+    findBrowser({ platform: "darwin", environment: { HOME: machine }, ownBrowser: () => `/Applications/${own}` }).path;
+  const chrome = install(of("Google Chrome"));
+  expect(find("Google Chrome.app")).toBe(chrome);
+  const edge = install(of("Microsoft Edge"));
+  expect(["Google Chrome.app", "Microsoft Edge.app", "Safari.app", ""].map(find)).toEqual([
+    edge,
+    chrome,
+    chrome,
+    chrome,
+  ]);
+});
+
 test("takes the user's choice or says what is wrong with it", () => {
   const environment = { PATH: machine, RIZIRO_BROWSER: install("mine") };
   expect(findBrowser({ environment })).toEqual({ path: environment.RIZIRO_BROWSER });

@@ -10,6 +10,8 @@ export type WatchMessage =
   | { kind: "tone"; isDark: boolean }
   /** The window may have another place, size or state. */
   | { kind: "place" }
+  /** The key that ends a program on macOS. The browser would close one window after the other, and stop at the first that asks. */
+  | { kind: "quit" }
   /** Larger, smaller, or back to the normal size. */
   | { kind: "zoom"; step: 1 | -1 | 0 };
 
@@ -86,6 +88,15 @@ if (window === top) {
     new MutationObserver(tellTone).observe(root, { attributes: true });
     tellTone();
   });
+
+  if (/mac/i.test(navigator.userAgent)) {
+    addEventListener("keydown", (event) => {
+      const { key, metaKey, ctrlKey, altKey, shiftKey, isTrusted } = event;
+      if (!isTrusted || key.toLowerCase() !== "q" || !metaKey || ctrlKey || altKey || shiftKey) return;
+      event.preventDefault();
+      tell({ kind: "quit" });
+    });
+  }
 
   const dark = matchMedia("(prefers-color-scheme: dark)");
   const tellDark = () => tell({ kind: "dark", isDark: dark.matches });

@@ -26,6 +26,7 @@ import { startProvenBrowser } from "./proven-browser";
 import { mayReloadSilentPage } from "./silent-page";
 import { readScreenDensity } from "./screen-density";
 import { usableProfile } from "./snap-profile";
+import { createStrayPages } from "./stray-pages";
 import { createWebPages } from "./web-pages";
 import { createWindows, type WindowSet } from "./windows";
 
@@ -45,6 +46,8 @@ export interface ChromiumDesktopOptions {
   startCommand?: readonly string[];
   /** Name and version, which pages of the web are told beside the browser's. */
   productToken?: string;
+  /** The system whose manners the browser has; by default this one. */
+  platform?: NodeJS.Platform;
   /** How long the browser of the hidden pages waits for the next one. */
   backgroundIdleMs?: number;
   /** Called whenever a browser has been set off. It needs some tenths of a second, in which other work costs nothing. */
@@ -82,6 +85,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
   });
 
+  const takeStrayPage = createStrayPages({
+    platform: options.platform ?? process.platform,
+    browserPath,
+    isInFront: () => windows.areInFront(),
+    onCalled: () => life.command("show"),
+  });
   const power = createPower();
   const timeZone = followTimeZone();
   const browserLife = createBrowserLife({
@@ -97,6 +106,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     folder: join(usedProfile, "riziro", "web"),
     idleMs: options.backgroundIdleMs ?? BACKGROUND_IDLE_MS,
     admitView: server.admitView,
+    takeStrayPage,
     look: { isDark: () => (tone ? tone === "dark" : appearance.isDark), onChanged: toneChanged.add },
     chooseFiles: (asked) => {
       const window = windows.all().find(({ isFocused }) => isFocused);
@@ -183,6 +193,8 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       rememberTone(usedProfile, shown, systemTone);
     },
     chooseFiles: hasOwnFileDialog ? askForFiles : undefined,
+    takeStrayPage,
+    onQuitKey: () => life.command("quit"),
     onAllClosed: () => life.allWindowsClosed(),
   });
   const life = createApplication({

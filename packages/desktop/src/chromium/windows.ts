@@ -6,6 +6,7 @@ import type { DevToolsEvent } from "../devtools";
 import { createPageArrivals, type PageTarget } from "./page-arrivals";
 import { createPopup } from "./popup";
 import type { PageServer } from "./page-server";
+import type { TakeStrayPage } from "./stray-pages";
 import { readWorkAreas } from "./work-areas";
 import { createZoom } from "./zoom";
 
@@ -23,6 +24,8 @@ export interface WindowSet extends Windows {
   closeAll(): Promise<boolean>;
   /** The browser is gone and has taken the windows along. */
   endAll(): void;
+  /** The person has had one of them before them for a while, and none is minimised. */
+  areInFront(): Promise<boolean>;
 }
 
 export interface WindowSetPorts {
@@ -32,8 +35,13 @@ export interface WindowSetPorts {
   onDark: WindowPorts["onDark"];
   onTone: WindowPorts["onTone"];
   chooseFiles: WindowPorts["chooseFiles"];
+  takeStrayPage: TakeStrayPage;
+  onQuitKey: WindowPorts["onQuitKey"];
   onAllClosed(): void;
 }
+
+/** A click in the Dock brings our windows to the front a moment before the browser opens another one. */
+const callMs = 1_000;
 
 export function createWindows({
   currentBrowser,
@@ -42,6 +50,8 @@ export function createWindows({
   onDark,
   onTone,
   chooseFiles,
+  takeStrayPage,
+  onQuitKey,
   onAllClosed,
 }: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
@@ -51,6 +61,7 @@ export function createWindows({
   const zoom = createZoom(currentBrowser);
   let lastNumber = 0;
   let isEnding = false;
+  let focusedAt = 0;
 
   const all = () => [...windows.values()];
 
@@ -66,7 +77,10 @@ export function createWindows({
         // Developer tools are welcome. Whatever else a key or a menu of the browser opens is no window of ours.
         if (url.startsWith("devtools:"))
           browser.pipe.session(payload.sessionId).tell("Runtime.runIfWaitingForDebugger");
-        else browser.pipe.tell("Target.closeTarget", { targetId });
+        else {
+          takeStrayPage(payload.targetInfo);
+          browser.pipe.tell("Target.closeTarget", { targetId });
+        }
         return;
       }
       case "Target.targetDestroyed":
@@ -112,7 +126,9 @@ export function createWindows({
         onTone,
         chooseFiles,
         onZoom: zoom,
+        onQuitKey,
         onFocused() {
+          focusedAt = Date.now();
           // Its page believes to have the focus, which is still where it was.
           if (isQuiet) return;
           for (const other of all()) if (other !== opened) other.loseFocus();
@@ -165,6 +181,13 @@ export function createWindows({
     },
 
     endAll: () => all().forEach((window) => window.end()),
+
+    async areInFront() {
+      const windows = set.all();
+      const haveFocus = Date.now() - focusedAt > callMs && windows.some(({ isFocused }) => isFocused);
+      await set.lookAtAll();
+      return haveFocus && !windows.some(({ state }) => state.isMinimized);
+    },
   };
   return set;
 }

@@ -96,6 +96,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     // Its pages have nothing to save.
     onQuitRefused: () => () => {},
     onAllWindowsClosed: allWindowsClosed.add,
+    onCommand: () => () => {},
   };
 
   const windows: MemoryWindows = {

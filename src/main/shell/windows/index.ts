@@ -49,7 +49,7 @@ export interface ShellWindows {
 export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, shareCore, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
-  const lastWindow = createLastWindow({ desktop, platform: process.platform, isQuitting: ports.isEnding });
+  const lastWindow = createLastWindow({ desktop, isQuitting: ports.isEnding });
   const openWindow = createOpenAppWindow({
     desktop,
     isPackaged,

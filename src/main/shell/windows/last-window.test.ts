@@ -3,10 +3,10 @@ import { expect, test } from "vitest";
 import { askToQuit } from "./ask-to-stop";
 import { createLastWindow } from "./last-window";
 
-async function open(platform: NodeJS.Platform = "linux") {
+async function open() {
   const desktop = createMemoryDesktop();
   const state = { isQuitting: false, titles: [] as string[], standby: [] as string[] };
-  const lastWindow = createLastWindow({ desktop, platform, isQuitting: () => state.isQuitting });
+  const lastWindow = createLastWindow({ desktop, isQuitting: () => state.isQuitting });
   const ending = () => ({ work: state.titles, standby: state.standby, dismiss: () => void (state.standby = []) });
   lastWindow.asks((window) => askToQuit(desktop, "last-window", ending(), window));
   const [first, second] = await Promise.all([1, 2].map(() => desktop.windows.open({ address: "app" })));
@@ -51,12 +51,4 @@ test.each([
   await first.userCloses();
   await second.userCloses();
   expect([second.isClosed, desktop.dialogs.asked("showMessage")]).toEqual([true, []]);
-});
-
-test("on macOS the last window goes to the Dock, and its agents go on", async () => {
-  const { desktop, state, first, second } = await open("darwin");
-  state.titles = ["周报"];
-  await first.userCloses();
-  await second.userCloses();
-  expect([second.isClosed, second.state.isMinimized, desktop.dialogs.asked("showMessage")]).toEqual([false, true, []]);
 });

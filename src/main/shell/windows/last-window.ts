@@ -2,7 +2,6 @@ import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 
 export interface LastWindowPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
-  platform: NodeJS.Platform;
   isQuitting(): boolean;
 }
 
@@ -13,18 +12,12 @@ export interface LastWindow {
 }
 
 /** With its last window Riziro ends, and with Riziro all that it is doing. */
-export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPorts): LastWindow {
+export function createLastWindow({ desktop, isQuitting }: LastWindowPorts): LastWindow {
   const open = new Set<DesktopWindow>();
   let ask = async (_: DesktopWindow): Promise<boolean> => true;
 
   async function mayClose(window: DesktopWindow): Promise<boolean> {
     if (isQuitting() || open.size > 1) return true;
-    if (platform === "darwin") {
-      // No browser hides a window. In the Dock it is out of the way, and a click brings it back.
-      await window.setFullScreen(false);
-      await window.minimize();
-      return false;
-    }
     // Where nobody can be asked, the window must close all the same.
     if (desktop.whyUnavailable("file-dialogs")) return true;
     return ask(window);

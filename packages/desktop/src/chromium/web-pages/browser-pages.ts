@@ -3,6 +3,7 @@ import { WindowClosedError, type Release } from "../../runtime";
 import type { Browser } from "../browser-process";
 import type { DevToolsSession } from "../../devtools";
 import type { PageTarget } from "../page-arrivals";
+import type { TakeStrayPage } from "../stray-pages";
 
 export interface BrowserPages {
   open(): Promise<PageTarget>;
@@ -17,7 +18,7 @@ export interface BrowserPages {
 }
 
 /** The pages of one running browser. Each is held before its first document. */
-export async function createBrowserPages(browser: Browser): Promise<BrowserPages> {
+export async function createBrowserPages(browser: Browser, takeStrayPage: TakeStrayPage): Promise<BrowserPages> {
   const { pipe } = browser;
   const openers = new Map<string, (opened: PageTarget) => void>();
   const awaited = new Map<string, (page: PageTarget) => void>();
@@ -29,6 +30,7 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
   pipe.onEvent(({ name, payload, sessionId }) => {
     if (name !== "Target.attachedToTarget" || sessionId) return;
     const { targetId, url, openerId = url === "" ? besideId : undefined } = payload.targetInfo;
+    if (takeStrayPage(payload.targetInfo)) return pipe.tell("Target.closeTarget", { targetId });
     const page = { browser, targetId, sessionId: payload.sessionId };
     // Ours begin with an address.
     if (openerId === undefined) {

@@ -6,6 +6,7 @@ import type { Browser } from "../browser-process";
 import type { AskedFiles } from "../file-chooser";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
+import type { TakeStrayPage } from "../stray-pages";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
@@ -24,6 +25,7 @@ export interface WebPagesOptions {
   idleMs: number;
   start(profileDirectory: string, proxyAddress: string): Promise<WebBrowser>;
   admitView: PageServer["admitView"];
+  takeStrayPage?: TakeStrayPage;
   look: PageLook;
   /** Asks the person for files that a page wants to have. */
   chooseFiles(asked: AskedFiles & { title: string }): Promise<string[]>;
@@ -40,7 +42,15 @@ interface Running {
 /** A browser that cannot open a page by then hangs, and takes all its pages along. */
 const OPEN_LIMIT_MS = 20_000;
 
-export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, look }: WebPagesOptions) {
+export function createWebPages({
+  folder,
+  idleMs,
+  start,
+  admitView,
+  takeStrayPage = () => false,
+  chooseFiles,
+  look,
+}: WebPagesOptions) {
   const profiles = new Map<string, BackgroundBrowser>();
   const running = new WeakMap<Browser, Running>();
   const logins = new Set<ProxyLoginKeeper>();
@@ -58,7 +68,7 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
     const started = createBackgroundBrowser(async () => {
       const { browser, density } = await start(directory, proxyAddress);
       const downloads = await createBrowserDownloads(browser, join(directory, "riziro-downloads"));
-      const browserPages = await createBrowserPages(browser);
+      const browserPages = await createBrowserPages(browser, takeStrayPage);
       const login = proxyLogin && logInToProxy(browser, { proxyAddress, proxyLogin }, browserPages.openUnseen);
       login?.first.catch(() => {}); // whoever opens a page hears it
       const clipboard =

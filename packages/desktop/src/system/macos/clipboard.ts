@@ -12,7 +12,7 @@ function run() {
 }`;
 
 // Without it both programs take another character set when we were not started from a terminal.
-const environment = () => ({ ...process.env, LC_CTYPE: "UTF-8" });
+const environment = () => ({ ...process.env, LC_ALL: undefined, LC_CTYPE: "UTF-8" });
 
 export const macosClipboard: Clipboard = {
   async readText() {

@@ -18,8 +18,8 @@ function run([request]) {
   icon.lockFocus;
   workspace.iconForFile(application.path).drawInRect({ origin: { x: 0, y: 0 }, size: icon.size });
   icon.unlockFocus;
-  const png = $.NSBitmapImageRep.imageRepWithData(icon.TIFFRepresentation)
-    .representationUsingTypeProperties($.NSBitmapImageFileTypePNG, $());
+  const asPng = 4; // its name has changed between versions of the system
+  const png = $.NSBitmapImageRep.imageRepWithData(icon.TIFFRepresentation).representationUsingTypeProperties(asPng, $());
   return JSON.stringify({
     name: application.lastPathComponent.js.replace(/\\.app$/, ""),
     appPath: application.path.js,

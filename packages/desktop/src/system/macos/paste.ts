@@ -20,7 +20,8 @@ export async function pasteText(text: string): Promise<void> {
   const before = await macosClipboard.readText();
   await macosClipboard.writeText(text);
   await delay(settledMs);
-  if (!(await runScript<boolean>(trustScript, null))) {
+  // Where the system's scripts cannot ask that, the keys find out.
+  if (!(await runScript<boolean>(trustScript, null).catch(() => true))) {
     throw new Error("需要在 macOS 系统设置中允许 Riziro 使用辅助功能");
   }
   const { exitCode, stderr } = await runProcess("/usr/bin/osascript", ["-e", keysScript], { timeoutMs: 2_000 });

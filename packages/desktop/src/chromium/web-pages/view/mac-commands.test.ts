@@ -9,6 +9,8 @@ test.each([
   ["KeyZ", meta | shift, ["redo"]],
   ["KeyE", control, ["moveToEndOfParagraph"]],
   ["ArrowLeft", meta | shift, ["moveToBeginningOfLineAndModifySelection"]],
+  ["KeyF", control | shift, ["moveForwardAndModifySelection"]],
+  ["Backspace", shift, []],
   ["ArrowRight", alt, ["moveWordRight"]],
   ["KeyC", 0, []],
 ] as const)("on macOS %s with %i means %j", (code, modifiers, meaning) => {

@@ -9,8 +9,16 @@ const commands: Readonly<Record<string, Readonly<Record<number, string>>>> = {
   KeyX: { [meta]: "cut" },
   KeyV: { [meta]: "paste", [meta | shift]: "pasteAndMatchStyle" },
   KeyZ: { [meta]: "undo", [meta | shift]: "redo" },
+  KeyB: { [control]: "moveBackward" },
+  KeyD: { [control]: "deleteForward" },
   KeyE: { [control]: "moveToEndOfParagraph" },
+  KeyF: { [control]: "moveForward" },
+  KeyH: { [control]: "deleteBackward" },
   KeyK: { [control]: "deleteToEndOfParagraph" },
+  KeyN: { [control]: "moveDown" },
+  KeyP: { [control]: "moveUp" },
+  KeyT: { [control]: "transpose" },
+  KeyY: { [control]: "yank" },
   Backspace: { 0: "deleteBackward", [alt]: "deleteWordBackward", [meta]: "deleteToBeginningOfLine" },
   Delete: { 0: "deleteForward", [alt]: "deleteWordForward" },
   ArrowLeft: { 0: "moveLeft", [alt]: "moveWordLeft", [meta]: "moveToBeginningOfLine" },
@@ -22,6 +30,6 @@ const commands: Readonly<Record<string, Readonly<Record<number, string>>>> = {
 export function macCommands(code: string, modifiers: number): string[] {
   const exact = commands[code]?.[modifiers];
   if (exact) return [exact];
-  const moved = code.startsWith("Arrow") && modifiers & shift ? commands[code]?.[modifiers & ~shift] : undefined;
-  return moved ? [`${moved}AndModifySelection`] : [];
+  const moved = modifiers & shift ? commands[code]?.[modifiers & ~shift] : undefined;
+  return moved?.startsWith("move") ? [`${moved}AndModifySelection`] : [];
 }
