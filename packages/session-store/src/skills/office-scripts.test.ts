@@ -1,6 +1,6 @@
 /** What the Skills for Office documents do to a file, with scripts that need nothing but Python. */
 import { execFileSync, spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { strFromU8, unzipSync, zipSync } from "fflate";
@@ -65,7 +65,9 @@ test("words of a contract are replaced in one pass, wherever they stand, and not
   const table = plan({ "2023": "2024", "2024": "2025", 甲公司: "乙 & 丙" });
   const { status, stdout } = run("docx/scripts/replace_text.py", write("模板.dotx", source), "合同.docx", table);
   expect(status).toBe(0);
-  expect(stdout).toMatch(/ 3 处 {2}2023 → 2024\n\s+批注里也有，没有改动\n\s+1 处 {2}2024 → 2025/);
+  expect(stdout).toMatch(
+    / 3 处 {2}2023 → 2024\n\s+自 【2023】 年至 2024 年\n[^→]+批注里也有，没有改动\n\s+1 处 {2}2024 → 2025/,
+  );
 
   const made = read("合同.docx");
   const text = (part: string) => made[part]!.replaceAll(/<w:t>|<w:t xml:space="preserve">/g, "<w:t>");
@@ -77,6 +79,29 @@ test("words of a contract are replaced in one pass, wherever they stand, and not
   expect(made["customXml/item1.xml"]).toBe("<x>乙 &amp; 丙</x>");
   expect(made["[Content_Types].xml"]).toBe(types("wordprocessingml.document"));
   for (const part of ["word/comments.xml", "word/media/seal.png"] as const) expect(made[part]).toBe(source[part]);
+});
+
+test("a counter-offer marks only what it changes, also within what the other side proposes", () => {
+  const bold = "<w:rPr><w:b/></w:rPr>";
+  const theirs = `<w:ins w:id="1" w:author="王芳">`;
+  const body = (words: string) => `<w:document xmlns:w="w"><w:body><w:p>${words}</w:p></w:body></w:document>`;
+  const source = {
+    "[Content_Types].xml": types("wordprocessingml.document"),
+    "word/document.xml": body(
+      `${theirs}<w:r>${bold}<w:t>60</w:t></w:r></w:ins><w:r><w:t>日内付款</w:t></w:r><w:r><w:t>，含税</w:t></w:r>`,
+    ),
+  };
+  const table = plan({ "60日内付款": "45日内付款", 含税: "含税价" });
+  expect(run("docx/scripts/replace_text.py", write("稿.docx", source), "还价.docx", table, "甲 & 乙").status).toBe(0);
+
+  const made = read("还价.docx")["word/document.xml"]!.replaceAll(' xml:space="preserve"', "");
+  expect(made.replaceAll(/w:id="\d{6,}" w:author="甲 &amp; 乙" w:date="[^"]+"/g, "ours")).toBe(
+    body(
+      `${theirs}<w:r>${bold}</w:r><w:del ours><w:r>${bold}<w:delText>60</w:delText></w:r></w:del></w:ins>` +
+        `<w:ins ours><w:r>${bold}<w:t>45</w:t></w:r></w:ins>${theirs}<w:r>${bold}</w:r></w:ins><w:r><w:t>日内付款</w:t></w:r>` +
+        `<w:r><w:t>，含税</w:t></w:r><w:ins ours><w:r><w:t>价</w:t></w:r></w:ins><w:r></w:r>`,
+    ),
+  );
 });
 
 test("the outline of a contract tells what is proposed, and what stands in controls", () => {
@@ -117,7 +142,7 @@ test("a row that is inserted moves all that refers to those below it", () => {
     { sheet: "明细", set: { A3: "打印 & 纸", B3: 980.5, C3: "=A3*B3" } },
   ]);
   const { stdout } = run("xlsx/scripts/edit_workbook.py", write("台账.xlsx", source), "新.xlsx", changes);
-  expect(stdout).toContain("这里到第 2 行为止，不包括新行: 明细!D5 SUM(C1:C2)");
+  expect(stdout).toContain("不包括新行（要包括，就加上 extend）: 明细!D5 SUM(C1:C2)\n");
 
   const made = read("新.xlsx");
   const sheet = made["xl/worksheets/sheet1.xml"]!;
@@ -139,6 +164,73 @@ test("a row that is inserted moves all that refers to those below it", () => {
   expect(made["xl/cellimages.xml"]).toBe("<seal/>");
 });
 
+test("rows and columns that go take along what belongs to them, and the rest stays right", () => {
+  const office = `xmlns:r="r" xmlns:c="c"`;
+  const number = (place: string, value: number) => `<c r="${place}"><v>${value}</v></c>`;
+  const text = (place: string, words: string) => `<c r="${place}" t="inlineStr"><is><t>${words}</t></is></c>`;
+  const cache = (area: string, ...values: number[]) =>
+    `<c:f>账!${area}</c:f><c:numCache><c:ptCount val="${values.length}"/>${values
+      .map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`)
+      .join("")}</c:numCache>`;
+  const source = {
+    "[Content_Types].xml": types("spreadsheetml.sheet"),
+    "xl/workbook.xml": `<workbook ${office}><sheets><sheet name="账" r:id="a"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": relations({ a: ["worksheet", "worksheets/sheet1.xml"] }),
+    "xl/worksheets/sheet1.xml": `<worksheet ${office}><cols><col min="1" max="3" width="9"/></cols><sheetData>
+      <row r="1">${text("A1", "组")}${text("B1", "作废")}${text("C1", "金额")}</row>
+      <row r="2">${text("A2", "华东")}${number("C2", 10)}</row><row r="3">${number("C3", 20)}</row>
+      <row r="4">${text("A4", "华北")}${number("C4", 30)}</row>
+      <row r="5"><c r="C5"><f>SUM(C2:C4)-C2+SUM(表[作废])+SUM(表[金额])</f></c></row></sheetData>
+      <mergeCells count="2"><mergeCell ref="A2:A3"/><mergeCell ref="B2:B4"/></mergeCells><tableParts/></worksheet>`,
+    "xl/worksheets/_rels/sheet1.xml.rels": relations({
+      t: ["table", "../tables/table1.xml"],
+      n: ["comments", "../comments1.xml"],
+    }),
+    "xl/comments1.xml": `<comments><comment ref="C2"><t>旧</t></comment><comment ref="C4"><t>新</t></comment></comments>`,
+    "xl/tables/table1.xml": `<table displayName="表" ref="A1:C4"><tableColumns count="3"><tableColumn id="1" name="组"/><tableColumn id="2" name="作废"/><tableColumn id="3" name="金额"/></tableColumns></table>`,
+    "xl/charts/chart1.xml": `<chart ${office}>${cache("$C$2:$C$4", 10, 20, 30)}</chart>`,
+  };
+  const changes = plan([
+    { sheet: "账", delete: 2 },
+    { sheet: "账", delete: "B" },
+    { sheet: "账", set: { B1: "实收", B3: 35 } },
+  ]);
+  const { stdout } = run("xlsx/scripts/edit_workbook.py", write("账.xlsx", source), "账2.xlsx", changes);
+  expect(stdout).toContain("现在是 #REF!: 账!C4 SUM(C2:C4)-C2+SUM(表[作废])+SUM(表[金额])");
+  const made = read("账2.xlsx");
+  const sheet = made["xl/worksheets/sheet1.xml"]!;
+  expect(sheet).toContain('<cols><col min="1" max="2" width="9"/></cols>');
+  expect(sheet).toContain(`<row r="2">${text("A2", "华东")}${number("B2", 20)}</row>`);
+  expect(sheet).toContain("<f>SUM(B2:B3)-#REF!+SUM(#REF!)+SUM(表[实收])</f>");
+  expect(sheet).not.toContain("mergeCell");
+  expect(made["xl/comments1.xml"]).toBe(`<comments><comment ref="B3"><t>新</t></comment></comments>`);
+  expect(made["xl/tables/table1.xml"]).toBe(
+    `<table displayName="表" ref="A1:B3"><tableColumns count="2"><tableColumn id="1" name="组"/><tableColumn id="3" name="实收"/></tableColumns></table>`,
+  );
+  expect(made["xl/charts/chart1.xml"]).toBe(`<chart ${office}>${cache("$B$2:$B$3", 20, 35)}</chart>`);
+
+  const refused = plan([{ sheet: "账", delete: 1 }]);
+  expect(run("xlsx/scripts/edit_workbook.py", "账.xlsx", "账3.xlsx", refused).stderr).toContain("不能删掉表格“表”");
+});
+
+test("a file that cannot be written to its end leaves the old one as it was", () => {
+  const source = {
+    "[Content_Types].xml": types("wordprocessingml.document"),
+    "word/document.xml": `<w:p xmlns:w="w"/>`,
+  };
+  write("稿.docx", {
+    ...source,
+    "word/media/a.png": Array.from({ length: 9999 }, (_, index) => index * index).join(""),
+  });
+  const before = readFileSync(join(folder, "稿.docx"));
+  const script = join(import.meta.dirname, "../../../../shipped/default-skills/docx/scripts/replace_text.py");
+  const command = `ulimit -f 4; "${python}" -B "${script}" 稿.docx 稿.docx ${plan({ a: "b" })}`;
+  const { stderr } = spawnSync("/bin/sh", ["-c", command], { encoding: "utf8", cwd: folder });
+  expect(stderr).toContain("无法读写");
+  expect(readFileSync(join(folder, "稿.docx"))).toEqual(before);
+  expect(readdirSync(folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+});
+
 test("a new deck has its own tables and notes, and nothing of the pages that were left out", () => {
   const names = `xmlns:p="p" xmlns:a="a" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"`;
   const words = (text: string) => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`;
@@ -147,6 +239,9 @@ test("a new deck has its own tables and notes, and nothing of the pages that wer
   const row = (...cells: string[]) =>
     `<a:tr>${cells.map((text) => `<a:tc><a:txBody>${words(text)}</a:txBody></a:tc>`).join("")}</a:tr>`;
   const table = `<p:graphicFrame><p:cNvPr id="3" name="表格"/><a:tbl>${row("区域", "八月")}${row("华东", "620")}${row("合计", "620")}</a:tbl></p:graphicFrame>`;
+  const point = (kind: string, value: string | number) =>
+    `<c:${kind}><c:pt idx="0"><c:v>${value}</c:v></c:pt></c:${kind}>`;
+  const chart = `<p:graphicFrame><p:cNvPr id="4" name="图"/><c:chart xmlns:c="c" r:id="chart"/></p:graphicFrame>`;
   const link = `<a:p><a:r><a:rPr><a:hlinkClick r:id="next"/></a:rPr><a:t>报价</a:t></a:r></a:p>`;
   const layout: [string, string] = ["slideLayout", "../slideLayouts/slideLayout1.xml"];
   const slide = (number: number, content: string, links = {}) => ({
@@ -167,7 +262,13 @@ test("a new deck has its own tables and notes, and nothing of the pages that wer
       b: ["slide", "slides/slide2.xml"],
     }),
     "ppt/slideLayouts/slideLayout1.xml": `<p:sldLayout ${names}/>`,
-    ...slide(1, shape("目录", link) + table, { next: ["slide", "slide2.xml"] }),
+    ...slide(1, shape("目录", link) + table + chart, {
+      next: ["slide", "slide2.xml"],
+      chart: ["chart", "../charts/chart1.xml"],
+    }),
+    "ppt/charts/chart1.xml": `<c:chartSpace xmlns:c="c"><c:chart><c:ser>${point("tx", "收入")}${point("cat", "八月")}${point("val", 620)}</c:ser></c:chart></c:chartSpace>`,
+    "ppt/charts/_rels/chart1.xml.rels": relations({ data: ["package", "../embeddings/book1.xlsx"] }),
+    "ppt/embeddings/book1.xlsx": "八月的数据",
     ...slide(2, shape("标题", words("底价 88 元"))),
   };
   const pages = plan([
@@ -181,9 +282,23 @@ test("a new deck has its own tables and notes, and nothing of the pages that wer
           ["合计", 800],
         ],
       },
+      charts: {
+        图: [
+          ["", "收入"],
+          ["九月", 800],
+        ],
+      },
       notes: "九月讲稿",
     },
-    { page: 1 },
+    {
+      page: 1,
+      charts: {
+        图: [
+          ["", "收入"],
+          ["十月", 900],
+        ],
+      },
+    },
   ]);
   const { stdout } = run(
     "pptx-template/scripts/template_deck.py",
@@ -203,7 +318,17 @@ test("a new deck has its own tables and notes, and nothing of the pages that wer
   ).toBe("报价 区域 九月 华东 700 华北 100 合计 800");
   const all = Object.values(made).join("\n");
   expect(all).toContain("九月讲稿");
-  expect(all).not.toMatch(/八月讲稿|底价|hlinkClick/);
+  expect(all).not.toMatch(/八月讲稿|底价|hlinkClick|八月的数据/);
+  expect(made["ppt/charts/chart1.xml"]!.replaceAll(/<c:f>[^<]+<.c:f>|<[^>]+>/g, " ").split(/\s+/)).toEqual([
+    "",
+    "收入",
+    "九月",
+    "General",
+    "800",
+    "",
+  ]);
+  expect(made["ppt/charts/chart2.xml"]).toContain("十月");
+  expect(made["ppt/presentation.xml"]).toMatch(/<p:sldId id="256" r:id="\w+"\/><p:sldId id="257" r:id="\w+"\/>/);
   expect(made["[Content_Types].xml"]).toContain("presentationml.presentation.main");
 });
 

@@ -47,6 +47,8 @@ def text_of(element):
         elif name in ("ins", "moveTo", "del", "moveFrom"):
             text = text_of(inner)
             found.append(text and f"[{'新增' if name in ('ins', 'moveTo') else '删除'}: {text}]")
+        elif name == "commentReference":
+            found.append(f"[批注 {value(inner, 'id')}]")
         elif name not in ("pPr", "rPr", "sdtPr", "drawing", "pict", "object", "AlternateContent", "rt"):
             found.append(text_of(inner))
     return "".join(found)
@@ -132,7 +134,7 @@ def main(path, width="60"):
     fields = sorted({re.sub(r"\s+", " ", code).strip() for code in codes if code and code.strip()})
     print(f"修订 {revisions} 处，批注 {len(comments)} 条，域: {'、'.join(fields) or '无'}")
     for comment in comments:
-        print(f"    批注（{value(comment, 'author')}）: {paragraphs_in(comment)}")
+        print(f"    批注 {value(comment, 'id')}（{value(comment, 'author')}）: {paragraphs_in(comment)}")
 
 
 if __name__ == "__main__":

@@ -1,10 +1,12 @@
 """Word 文件的各个部分：原样读出，只写回改过的文字。replace_text.py 和 outline.py 用它。只需要 Python 3。"""
 
+import errno
 import json
 import os
 import sys
 import zipfile
-from xml.parsers.expat import ExpatError
+import zlib
+from xml.parsers.expat import ExpatError, ParserCreate
 
 MAIN_TYPES = {
     ".docx": b"application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml",
@@ -33,12 +35,28 @@ def write_parts(parts, path):
         sys.exit(f"新文件的名称应以 {'、'.join(MAIN_TYPES)} 之一结尾: {path}")
     if "word/vbaProject.bin" in parts and b"macroEnabled" not in wanted:
         sys.exit("原文件带有宏，新文件的名称请用 .docm 结尾")
-    types = parts["[Content_Types].xml"]
+    types = parts.get("[Content_Types].xml")
+    if not types:
+        raise zipfile.BadZipFile
     for known in MAIN_TYPES.values():
         types = types.replace(b'"' + known + b'"', b'"' + wanted + b'"')
-    with zipfile.ZipFile(path, "w", zipfile.ZIP_DEFLATED) as package:
-        for name, data in {**parts, "[Content_Types].xml": types}.items():
-            package.writestr(name, data)
+    path = os.path.realpath(path)
+    if not os.path.isdir(os.path.dirname(path)):
+        raise FileNotFoundError(errno.ENOENT, "", os.path.dirname(path))
+    if os.path.exists(path) and not os.access(path, os.W_OK):
+        raise PermissionError(errno.EACCES, "", path)
+    # 写完整了才换上去：磁盘满了或中途停下，原来的文件还在。
+    unfinished = f"{path}.{os.getpid()}.tmp"
+    try:
+        with zipfile.ZipFile(unfinished, "w", zipfile.ZIP_DEFLATED) as package:
+            for name, data in {**parts, "[Content_Types].xml": types}.items():
+                if name.endswith((".xml", ".rels")):
+                    ParserCreate().Parse(data, True)
+                package.writestr(name, data)
+        os.replace(unfinished, path)
+    finally:
+        if os.path.exists(unfinished):
+            os.unlink(unfinished)
 
 
 def run(main, usage, least, most):
@@ -52,9 +70,10 @@ def run(main, usage, least, most):
     except FileNotFoundError as error:
         sys.exit(f"找不到文件: {error.filename}")
     except OSError as error:
-        sys.exit(f"无法读写 {error.filename}：可能正在 Word 或 WPS 里打开，关闭后再试")
+        if error.errno == errno.ENOSPC:
+            sys.exit("磁盘满了，没有保存。原来的文件没有变")
+        sys.exit(f"无法读写 {error.filename2 or error.filename}：可能正在 Word 或 WPS 里打开，或者是只读的")
     except json.JSONDecodeError as error:
         sys.exit(f"JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
-    except (zipfile.BadZipFile, ExpatError, SyntaxError):
+    except (zipfile.BadZipFile, zlib.error, ExpatError, SyntaxError):
         sys.exit(f"{arguments[0]} 已损坏，或不是 .docx、.docm、.dotx、.dotm 文件")
-

@@ -8,22 +8,29 @@
 [
   {"page": 1, "text": {"标题 1": "三季度复盘"}},
   {"page": 4, "text": {"标题 1": "收入超目标 8%", "内容 2": ["华东贡献一半", "新客占三成"]},
-   "tables": {"表格 3": [["区域", "收入"], ["华东", "1,280"]]}, "notes": "先讲结论，再讲华东。"}
+   "tables": {"表格 3": [["区域", "收入"], ["华东", "1,280"]]},
+   "charts": {"图表 5": [["月度收入", "目标", "实际"], ["八月", 600, 620], ["九月", 610, 655.5]]},
+   "notes": "先讲结论，再讲华东。"}
 ]
 
-表格按行给出，行数可以和原来不同，列数要相同；null 表示这一格保持原文。
+表格和图表按行给出，行数可以和原来不同，列数要相同。表格里 null 表示这一格保持原文。
+图表的第一行是标题和各系列的名称，下面每个类目一行，null 表示没有数据。
 没有提到的形状、表格和图表保持原文，生成后会列出来。原来的备注和批注不会带过来。
 计划里有模板中不存在的页或形状时，什么都不生成。
 """
 
+import errno
 import json
 import os
 import posixpath
 import re
 import sys
 import zipfile
+import zlib
 from xml.dom import minidom
 from xml.parsers.expat import ExpatError
+
+from chart_data import fault_of, read_chart, store_chart
 
 RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
 # 每页自己的部件；图片、版式和主题可以由多页共用。
@@ -118,18 +125,28 @@ class Package:
         # 模板存成演示文稿时，文件里记的类型也要改，否则 PowerPoint 打不开。
         for known in MAIN_TYPES.values():
             self.parts["[Content_Types].xml"] = self.parts["[Content_Types].xml"].replace(known, wanted)
-        with zipfile.ZipFile(path, "w", zipfile.ZIP_DEFLATED) as file:
-            for name, data in self.parts.items():
-                if name in reachable:
-                    file.writestr(name, data)
+        path = os.path.realpath(path)
+        if not os.path.isdir(os.path.dirname(path)):
+            raise FileNotFoundError(errno.ENOENT, "", os.path.dirname(path))
+        if os.path.exists(path) and not os.access(path, os.W_OK):
+            raise PermissionError(errno.EACCES, "", path)
+        # 写完整了才换上去：磁盘满了或中途停下，原来的文件还在。
+        unfinished = f"{path}.{os.getpid()}.tmp"
+        try:
+            with zipfile.ZipFile(unfinished, "w", zipfile.ZIP_DEFLATED) as file:
+                for name, data in self.parts.items():
+                    if name in reachable:
+                        file.writestr(name, data)
+            os.replace(unfinished, path)
+        finally:
+            if os.path.exists(unfinished):
+                os.unlink(unfinished)
 
 
 def slides_of(package):
     targets = {node.getAttribute("Id"): target for node, target in package.relations("ppt/presentation.xml")[2]}
     presentation = package.xml("ppt/presentation.xml")
-    return [
-        targets[node.getAttributeNS(RELATIONSHIPS, "id")] for node in presentation.getElementsByTagName("p:sldId")
-    ]
+    return [targets[node.getAttributeNS(RELATIONSHIPS, "id")] for node in presentation.getElementsByTagName("p:sldId")]
 
 
 def text_shapes(slide):
@@ -149,7 +166,33 @@ def text_shapes(slide):
 def tables_of(slide):
     frames = slide.getElementsByTagName("p:graphicFrame")
     found = ((frame, frame.getElementsByTagName("a:tbl")) for frame in frames)
-    return {frame.getElementsByTagName("p:cNvPr")[0].getAttribute("name"): tables[0] for frame, tables in found if tables}
+    return {
+        frame.getElementsByTagName("p:cNvPr")[0].getAttribute("name"): tables[0] for frame, tables in found if tables
+    }
+
+
+def charts_of(package, slide, document):
+    """图表的名称到它的部件。"""
+    targets = {node.getAttribute("Id"): target for node, target in package.relations(slide)[2]}
+    found = {}
+    for frame in document.getElementsByTagName("p:graphicFrame"):
+        for chart in frame.getElementsByTagName("c:chart"):
+            name = frame.getElementsByTagName("p:cNvPr")[0].getAttribute("name")
+            found[name] = targets.get(chart.getAttributeNS(RELATIONSHIPS, "id"))
+    return {name: part for name, part in found.items() if part in package.parts}
+
+
+def chart_lines(package, part):
+    return [" | ".join(row) for row in read_chart(package.xml(part))]
+
+
+def comments_of(package, slide):
+    """同事的批注。新版 PowerPoint 用另一种写法。"""
+    for node, target in package.relations(slide)[2]:
+        if node.getAttribute("Type").endswith("/comments"):
+            document = package.xml(target)
+            words = [node for tag in ("p:text", "a:t") for node in document.getElementsByTagName(tag)]
+            yield from (node.firstChild.data for node in words if node.firstChild)
 
 
 def rows_of(table):
@@ -185,11 +228,21 @@ def paragraphs_of(body):
     ]
 
 
+def remove_links(document, is_wanted):
+    for link in ("a:hlinkClick", "a:hlinkHover", "a:hlinkMouseOver"):
+        for node in list(document.getElementsByTagName(link)):
+            if is_wanted(node.getAttributeNS(RELATIONSHIPS, "id")):
+                node.parentNode.removeChild(node)
+
+
 def set_text(body, texts):
     """每个新段落沿用原来同一位置的段落格式，文字沿用它的第一种字体格式。"""
     old = [node for node in body.childNodes if node.nodeName == "a:p"]
     for index, text in enumerate(texts):
         paragraph = old[min(index, len(old) - 1)].cloneNode(True)
+        if index >= len(old):
+            # 多出来的一项沿用格式，但不该也链接到上一项的那一页。
+            remove_links(paragraph, lambda _: True)
         runs = [node for node in paragraph.childNodes if node.nodeName in ("a:r", "a:br", "a:fld")]
         run = next((node for node in runs if node.nodeName == "a:r"), None)
         if run is None:
@@ -239,7 +292,9 @@ def list_slides(path):
         kinds = [node.getAttribute("Type").rsplit("/", 1)[-1] for node, _ in relations]
         layout = next(target for node, target in relations if node.getAttribute("Type").endswith("/slideLayout"))
         layout_name = package.xml(layout).getElementsByTagName("p:cSld")[0].getAttribute("name")
-        extras = [f"{title} {kinds.count(kind)}" for kind, title in (("image", "图片"), ("chart", "图表")) if kind in kinds]
+        extras = [
+            f"{title} {kinds.count(kind)}" for kind, title in (("image", "图片"), ("chart", "图表")) if kind in kinds
+        ]
         print(f"第 {number} 页（版式“{layout_name}”{'，' if extras else ''}{'，'.join(extras)}）")
         slide = package.xml(name)
         for shape_name, (shape, body) in text_shapes(slide).items():
@@ -253,6 +308,12 @@ def list_slides(path):
             print(f"    表格“{table_name}”:")
             for _, cells in rows_of(table):
                 print(f"        {words_in_row(cells)}")
+        for chart_name, part in charts_of(package, name, slide).items():
+            print(f"    图表“{chart_name}”:")
+            for line in chart_lines(package, part):
+                print(f"        {line}")
+        for comment in comments_of(package, name):
+            print(f"    批注: {comment}")
         _, _, notes = notes_of(package, name)
         if notes and any(paragraphs_of(notes)):
             print(f"    备注: {' / '.join(paragraphs_of(notes))}")
@@ -272,6 +333,11 @@ def faults_of(package, slide, entry):
         merged = any(cell.hasAttribute("rowSpan") or cell.hasAttribute("vMerge") for _, cells in rows for cell in cells)
         if merged and len(values) != len(rows):
             yield f"表格“{name}”有跨行合并的格子，行数应和原来一样，是 {len(rows)} 行"
+    charts = charts_of(package, slide, document)
+    for name, values in entry.get("charts", {}).items():
+        fault = fault_of(package.xml(charts[name]), values) if name in charts else "不存在"
+        if fault:
+            yield f"图表“{name}”{fault}"
     if "notes" in entry and not notes_of(package, slide)[2]:
         yield "没有备注页。去掉 notes，生成以后用 python-pptx 添加"
 
@@ -308,6 +374,23 @@ def build(template, target, plan_path):
     if kept:
         print("沿用了原来的内容，逐项确认没有过期的数字、日期和名称:")
         print("\n".join(kept))
+    links = list(links_between(package, slides))
+    if links:
+        print("链接跟着原来的页走，确认每条都通向它说的那一页:")
+        print("\n".join(links))
+
+
+def links_between(package, slides):
+    for number, name in enumerate(slides, 1):
+        targets = {node.getAttribute("Id"): target for node, target in package.relations(name)[2]}
+        for link in package.xml(name).getElementsByTagName("a:hlinkClick"):
+            target = targets.get(link.getAttributeNS(RELATIONSHIPS, "id"))
+            run = link.parentNode.parentNode
+            if target in slides and run.nodeName == "a:r":
+                shapes = text_shapes(package.xml(target)).values()
+                title = next((" ".join(paragraphs_of(body)) for _, body in shapes if any(paragraphs_of(body))), "")
+                words = "".join(node.firstChild.data for node in run.getElementsByTagName("a:t") if node.firstChild)
+                yield f"    第 {number} 页“{words}” → 第 {slides.index(target) + 1} 页“{title[:40]}”"
 
 
 def fill(package, name, entry):
@@ -325,6 +408,11 @@ def fill(package, name, entry):
             set_table(table, entry["tables"][table_name])
         else:
             kept += [f"表格“{table_name}”: {words_in_row(cells)}" for _, cells in rows_of(table)]
+    for chart_name, part in charts_of(package, name, document).items():
+        if chart_name in entry.get("charts", {}):
+            store_chart(package, part, entry["charts"][chart_name])
+        else:
+            kept += [f"图表“{chart_name}”: {line}" for line in chart_lines(package, part)]
     package.store(name, document)
 
     notes, notes_document, body = notes_of(package, name)
@@ -337,8 +425,6 @@ def fill(package, name, entry):
     for node, _ in relations:
         if node.getAttribute("Type").endswith(outdated):
             node.parentNode.removeChild(node)
-        elif node.getAttribute("Type").endswith("/chart"):
-            kept.append("图表的数据")
     package.store(rels_path, rels)
     return kept
 
@@ -353,10 +439,7 @@ def unlink_removed(package, slides):
         if not gone:
             continue
         document, ids = package.xml(name), [node.getAttribute("Id") for node in gone]
-        for link in ("a:hlinkClick", "a:hlinkHover", "a:hlinkMouseOver"):
-            for node in list(document.getElementsByTagName(link)):
-                if node.getAttributeNS(RELATIONSHIPS, "id") in ids:
-                    node.parentNode.removeChild(node)
+        remove_links(document, ids.__contains__)
         for node in gone:
             node.parentNode.removeChild(node)
         package.store(name, document)
@@ -400,7 +483,8 @@ def order_slides(package, slides):
         rels.documentElement.appendChild(relation)
         entry = presentation.createElement("p:sldId")
         entry.setAttribute("id", str(256 + number))
-        entry.setAttribute(f"{prefix}:id", identifier)
+        # 不写命名空间，它会顶掉上面的 id，PowerPoint 就打不开文件。
+        entry.setAttributeNS(RELATIONSHIPS, f"{prefix}:id", identifier)
         order.appendChild(entry)
     # 节和自定义放映列出的是原来的页。
     for name in ("p:custShowLst", "p:extLst"):
@@ -427,8 +511,10 @@ if __name__ == "__main__":
     except FileNotFoundError as error:
         sys.exit(f"找不到文件: {error.filename}")
     except OSError as error:
-        sys.exit(f"无法读写 {error.filename}：可能正在 PowerPoint 或 WPS 里打开，关闭后再试")
+        if error.errno == errno.ENOSPC:
+            sys.exit("磁盘满了，没有保存。原来的文件没有变")
+        sys.exit(f"无法读写 {error.filename2 or error.filename}：可能正在 PowerPoint 或 WPS 里打开，或者是只读的")
     except json.JSONDecodeError as error:
         sys.exit(f"计划的 JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
-    except (zipfile.BadZipFile, ExpatError):
+    except (zipfile.BadZipFile, zlib.error, ExpatError):
         sys.exit(f"{sys.argv[2]} 已损坏，或不是 .pptx、.potx 文件")

@@ -1,4 +1,4 @@
-"""体检一个 Excel 文件：结构、公式、错误值、存成文本的数字，以及用 openpyxl 保存会丢失的内容。
+"""体检一个 Excel 文件：结构、公式、错误值、存成文本的数字，以及用 openpyxl 保存会丢失的内容。只需要 Python 3。
 
 用法: python check_workbook.py 文件.xlsx
 发现错误值时退出码为 1。
@@ -6,20 +6,13 @@
 
 import re
 import sys
-import warnings
-import zipfile
 from collections import Counter
+from html import unescape
 
-try:
-    from openpyxl import load_workbook
-    from openpyxl.utils import get_column_letter
-except ModuleNotFoundError:
-    sys.exit("缺少 openpyxl。先安装它再运行：python -m pip install openpyxl（装在会话目录的虚拟环境里，不动系统环境）")
-
-from references import REFERENCE
+from references import REFERENCE, column_letters
+from workbook import FORMULA, RESULT, WORKBOOK, Workbook, run
 
 DATE = re.compile(r"^\s*\d{4}([-/]\d{1,2}([-/]\d{1,2})?|年\d{1,2}月(\d{1,2}日)?)\s*$")
-ERRORS = {"#DIV/0!", "#N/A", "#NAME?", "#NULL!", "#NUM!", "#REF!", "#VALUE!", "#SPILL!", "#CALC!"}
 
 
 def is_number(text):
@@ -29,65 +22,70 @@ def is_number(text):
     return re.fullmatch(r"\d+(\.\d+)?", digits) is not None and len(whole) <= 10 and (whole == "0" or whole[0] != "0")
 
 
-def formulas_left_behind(sheet):
+def formulas_left_behind(formulas):
     """像 D6 =B5*C5 这样整条算着别的行的公式。多半是插入或删除行时没有跟着移动，结果是别处的数。"""
-    for column in sheet.iter_cols():
-        formulas = [cell for cell in column if cell.data_type == "f" and isinstance(cell.value, str)]
-        shapes = Counter(re.sub(r"\d+", "", cell.value) for cell in formulas)
-        for cell in formulas:
-            references = [match[0] for match in REFERENCE.finditer(cell.value) if match["first"]]
-            rows = {re.sub(r"^[A-Z]+", "", reference) for reference in references}
-            is_repeated = shapes[re.sub(r"\d+", "", cell.value)] > 1
-            if len(references) > 1 and len(rows) == 1 and rows != {str(cell.row)} and rows.pop().isdigit() and is_repeated:
-                yield f"{cell.coordinate} {cell.value}"
+    shapes = Counter((column, re.sub(r"\d+", "", formula)) for _, column, formula in formulas)
+    for row, column, formula in formulas:
+        references = [match[0] for match in REFERENCE.finditer(formula) if match["first"]]
+        rows = {re.sub(r"^[A-Z]+", "", reference) for reference in references}
+        is_repeated = shapes[column, re.sub(r"\d+", "", formula)] > 1
+        if len(references) > 1 and len(rows) == 1 and rows != {str(row)} and rows.pop().isdigit() and is_repeated:
+            yield f"{column_letters(column)}{row} ={formula}"
 
 
 def main(path):
-    with open(path, "rb") as file:
-        if file.read(2) != b"PK":
-            sys.exit(f"{path} 不是 .xlsx 文件。旧的 .xls 先用 soffice --headless --convert-to xlsx 转换，或在 Excel、WPS 里另存")
-    warnings.simplefilter("ignore")
-    workbook = load_workbook(path)
-    calculated = load_workbook(path, data_only=True)
+    workbook = Workbook(path)
     errors, uncalculated = [], 0
-    for sheet in workbook:
-        formulas, texts = 0, Counter()
-        for cell in (cell for row in sheet.iter_rows() for cell in row if cell.value is not None):
-            result = calculated[sheet.title][cell.coordinate].value
-            if cell.data_type == "f":
-                formulas += 1
-                uncalculated += result is None
-            elif isinstance(result, str) and (is_number(result) or DATE.match(result)):
-                kind = "日期" if DATE.match(result) else "数字"
-                texts[f"{kind}: {get_column_letter(cell.column)} 列"] += 1
-            if isinstance(result, str) and result in ERRORS:
-                errors.append(f"{sheet.title}!{cell.coordinate} {result}")
+    for sheet in workbook.sheets.values():
+        sheet.write_out_shared_formulas()
+        formulas, texts, columns = [], Counter(), [0]
+        for number, (_, cells) in sheet.rows.items():
+            for column, (cell, inner) in cells.items():
+                formula, result = FORMULA.search(inner), RESULT.search(inner)
+                if formula:
+                    formulas.append((number, column, unescape(formula[3] or "")))
+                    uncalculated += not result
+                elif cell.get("t") in ("s", "str", "inlineStr"):
+                    value = workbook.value(sheet, number, column) or ""
+                    if is_number(value) or DATE.match(value):
+                        texts[f"{'日期' if DATE.match(value) else '数字'}: {column_letters(column)} 列"] += 1
+                if cell.get("t") == "e" and result:
+                    errors.append(f"{sheet.name}!{column_letters(column)}{number} {result[2]}")
+                columns.append(column if inner else 0)
 
-        facts = [sheet.dimensions, f"公式 {formulas}", f"合并区域 {len(sheet.merged_cells.ranges)}"]
-        hidden_columns = [name for name, column in sheet.column_dimensions.items() if column.hidden]
-        hidden_rows = sum(row.hidden for row in sheet.row_dimensions.values())
-        if sheet.sheet_state != "visible":
+        rows = [number for number, (_, cells) in sheet.rows.items() if any(inner for _, inner in cells.values())]
+        facts = [f"到 {column_letters(max(columns))}{max(rows)} 为止" if rows else "空的"]
+        merged = re.findall(r"<(?:\w+:)?mergeCell ", sheet.after)
+        facts += [f"公式 {len(formulas)}", f"合并区域 {len(merged)}"]
+        hidden_columns = [column_letters(number) for number in sorted(sheet.hidden_columns())[:20]]
+        hidden_rows = [str(number) for number in sheet.rows if sheet.is_hidden(number)]
+        if sheet.is_out_of_sight:
             facts.append("工作表已隐藏")
         if hidden_columns:
             facts.append("隐藏列 " + "、".join(hidden_columns))
         if hidden_rows:
-            facts.append(f"隐藏行 {hidden_rows}")
-        if sheet.auto_filter.ref:
-            facts.append(f"筛选 {sheet.auto_filter.ref}")
-        print(f"[{sheet.title}] " + "，".join(facts))
+            facts.append(
+                f"隐藏行 {len(hidden_rows)} 行（{'、'.join(hidden_rows[:10])}{'…' if len(hidden_rows) > 10 else ''}）"
+            )
+        found = re.search(r'<(?:\w+:)?autoFilter\b[^>]*\sref="([^"]+)"', sheet.after)
+        if found:
+            facts.append(f"筛选 {found[1]}")
+        facts += [f"表格“{table.name}” {table.area}" for table in workbook.tables(sheet).values()]
+        if re.search(r'<(?:\w+:)?sheetProtection\b[^>]*\ssheet="(1|true)"', sheet.after):
+            facts.append("设有保护，修改前先问用户")
+        print(f"[{sheet.name}] " + "，".join(facts))
         for place, count in texts.items():
             print(f"    存成文本的{place} {count} 个")
-        left_behind = list(formulas_left_behind(sheet))
+        left_behind = list(formulas_left_behind(formulas))
         if left_behind:
             print(f"    公式算的是别的行，请核对 {len(left_behind)} 个: {'；'.join(left_behind[:10])}")
 
-    with zipfile.ZipFile(path) as package:
-        names = re.findall(r'<definedName\b[^>]*\bname="(?!_xlnm)([^"]*)"', package.read("xl/workbook.xml").decode())
+    names = re.findall(r'<(?:\w+:)?definedName\b[^>]*\bname="(?!_xlnm)([^"]*)"', workbook.text(WORKBOOK))
     if names:
         print("名称: " + "、".join(names))
     if uncalculated:
         print(f"{uncalculated} 个公式没有计算结果：文件由程序生成，还没有在 Excel 里打开保存过")
-    lost = found_in(path)
+    lost = found_in(workbook)
     if lost:
         print("用 openpyxl 保存会丢失或变样: " + "、".join(lost))
     if errors:
@@ -95,11 +93,10 @@ def main(path):
         sys.exit(1)
 
 
-def found_in(path):
-    with zipfile.ZipFile(path) as package:
-        names = package.namelist()
-        drawings = [package.read(name) for name in names if re.match(r"xl/drawings/drawing\d+\.xml", name)]
-        sheets = b"".join(package.read(name) for name in names if name.startswith("xl/worksheets/sheet"))
+def found_in(workbook):
+    names = workbook.parts
+    drawings = [data for name, data in names.items() if re.match(r"xl/drawings/drawing\d+\.xml", name)]
+    sheets = b"".join(data for name, data in names.items() if name.startswith("xl/worksheets/sheet"))
     kinds = {
         "宏": any(name.endswith("vbaProject.bin") for name in names),
         "形状和文本框": any(b"<xdr:sp " in drawing or b"<xdr:sp>" in drawing for drawing in drawings),
@@ -114,17 +111,10 @@ def found_in(path):
         "表单控件": any(name.startswith("xl/ctrlProps/") for name in names),
         "外部链接": any(name.startswith("xl/externalLinks/") for name in names),
         "查询连接": "xl/connections.xml" in names,
+        "自动展开的公式": "xl/metadata.xml" in names,
     }
     return [kind for kind, is_there in kinds.items() if is_there]
 
 
 if __name__ == "__main__":
-    sys.stdout.reconfigure(errors="replace")
-    if len(sys.argv) < 2:
-        sys.exit(__doc__)
-    try:
-        main(sys.argv[1])
-    except FileNotFoundError as error:
-        sys.exit(f"找不到文件: {error.filename}")
-    except (zipfile.BadZipFile, KeyError, ValueError):
-        sys.exit(f"{sys.argv[1]} 已损坏，或不是 openpyxl 能读的表格")
+    run(main, __doc__, 1)
