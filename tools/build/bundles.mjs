@@ -41,12 +41,12 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
 });
 
 /**
- * The program in which the host has documents read. The PDF library loads its worker and tables from its folder; the
+ * The program in which the host has documents read. The libraries for PDF and JPEG XL load files from their folders; the
  * others are large and seldom needed, and would make every start of the program slower.
  */
 export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } = {}) => ({
   ...hostBundle({ entry: "packages/core/src/documents/reader-program.ts", outputFile }),
-  external: ["pdfjs-dist", "mammoth", "@e965/xlsx", "heic-decode", "ag-psd"],
+  external: ["pdfjs-dist", "mammoth", "@e965/xlsx", "heic-decode", "ag-psd", "jxl-oxide-wasm"],
 });
 
 /** The program that ends the agents' processes when the host can no longer do it. */

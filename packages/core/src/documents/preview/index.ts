@@ -8,7 +8,7 @@ import { extractTextFromFile } from "../extract-text";
 import { eachSheet, slideTexts, withArchive } from "../office";
 import { ClosedDocumentError, walkXml, type Archive } from "../office/archive";
 import { avroMarkup, parquetMarkup } from "./data-tables";
-import { cursorMarkup, heicMarkup, photoshopMarkup, tiffMarkup } from "./pictures";
+import { cursorMarkup, heicMarkup, jpegXlMarkup, photoshopMarkup, tiffMarkup } from "./pictures";
 import { bookMarkup } from "./book";
 import { fixedPagesMarkup } from "./fixed-pages";
 import { letterMarkup, mailboxMarkup, outlookMarkup } from "./mail";
@@ -43,6 +43,7 @@ const readers = {
   book: packed(bookMarkup),
   tiff: tiffMarkup,
   heic: heicMarkup,
+  jpegXl: jpegXlMarkup,
   photoshop: photoshopMarkup,
   cursor: cursorMarkup,
   parquet: parquetMarkup,
@@ -70,6 +71,7 @@ const extensionsOf: Record<Format, string> = {
   book: "epub",
   tiff: "tif tiff",
   heic: "heic heif",
+  jpegXl: "jxl",
   photoshop: "psb",
   cursor: "cur",
   parquet: "parquet",

@@ -1,5 +1,9 @@
 /** Pictures that no browser draws, made into ones that it does. */
+import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
 import { deflateSync, crc32 } from "node:zlib";
+import { pictureAddress } from "./markup";
 
 interface Pixels {
   width: number;
@@ -38,6 +42,17 @@ export async function photoshopMarkup(bytes: Buffer): Promise<string> {
     useImageData: true,
   });
   return imageData ? pictureOf({ width, height, data: imageData.data as Uint8ClampedArray }) : unreadable();
+}
+
+export async function jpegXlMarkup(bytes: Buffer): Promise<string> {
+  const { initSync, JxlImage } = await import("jxl-oxide-wasm");
+  const library = dirname(createRequire(import.meta.url).resolve("jxl-oxide-wasm/package.json"));
+  initSync({ module: await readFile(join(library, "jxl_oxide_wasm_bg.wasm")) });
+  const picture = new JxlImage();
+  picture.forceSrgb = true;
+  picture.feedBytes(bytes);
+  if (!picture.tryInit()) unreadable();
+  return `<p><img alt="" src="${pictureAddress(picture.render().encodeToPng())}"></p>`;
 }
 
 /** Cursors are icons, but for one byte. */

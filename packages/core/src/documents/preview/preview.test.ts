@@ -105,6 +105,11 @@ test.each<[string, string | Uint8Array, string]>([
   ],
   ["letter.eml", mail, "<td>张三 &#60;a@b.cn&#62;</td></tr></table><p>正文</p>"],
   ["letters.mbox", `From a\n${mail}\nFrom b\n${mail}`, "</article><hr><article>"],
+  [
+    "picture.jxl",
+    Buffer.from("/woAcBBQXAgIAgEAOABLGIsVwklBHkBE//77AQ==", "base64"),
+    `<p><img alt="" src="data:image/png;…"></p>`,
+  ],
   ["book.epub", book, "<p>第一章</p><hr><a>回</a>"],
   [
     "map.xmind",
