@@ -15,9 +15,7 @@ import { stageInstallation, thisPlatform } from "./stage";
 
 const keyFile = process.env.RIZIRO_RELEASE_KEY;
 const privateKey = keyFile ? readFileSync(keyFile, "utf8") : undefined;
-const notes = changelog.releases.find((release) => release.version === version);
-if (!notes) throw new Error(`shipped/CHANGELOG.json 里还没有 ${version} 的更新说明`);
-
+const notes = changelog.releases.find((release) => release.version === version)!;
 const offersUpdate = privateKey !== undefined && isForEverybody(version);
 
 const output = path.join(projectFolder, "dist/release");
