@@ -56,9 +56,14 @@ export async function stageVersion(folder: string, staged: StagedRelease): Promi
 
 /** The one part that every version has anew. `builtIn` is where `dist` lies. */
 export async function stageProgram(folder: string, version: string, builtIn = projectFolder): Promise<ReleasePart> {
-  const bytes = await linkTree(builtIn, folder, "dist", (name) => !notShipped.test(name));
-  writeFileSync(path.join(folder, "package.json"), JSON.stringify({ name: "riziro", version, type: "module" }));
-  return { id: idOf(version, ...contentsOf(path.join(folder, "dist"))), entries: ["dist", "package.json"], bytes };
+  const built = await linkTree(builtIn, folder, "dist", (name) => !notShipped.test(name));
+  const manifest = JSON.stringify({ name: "riziro", version, type: "module" });
+  writeFileSync(path.join(folder, "package.json"), manifest);
+  return {
+    id: idOf(version, ...contentsOf(path.join(folder, "dist"))),
+    entries: ["dist", "package.json"],
+    bytes: built + manifest.length,
+  };
 }
 
 /** What a person unpacks: one version, and the starter. */

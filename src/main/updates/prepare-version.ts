@@ -21,9 +21,18 @@ export function readRelease(installation: Installation, version: string): Releas
   }
 }
 
-/** It lies there whole already, from an earlier time. */
-export const isPrepared = (installation: Installation, { release }: OfferedRelease): boolean =>
-  JSON.stringify(readRelease(installation, release.version)) === JSON.stringify(release);
+/** It lies there whole already, from an earlier time. What a virus scanner takes or a bad disk loses is missed. */
+export async function isPrepared(installation: Installation, { release }: OfferedRelease): Promise<boolean> {
+  const { version, parts } = release;
+  if (JSON.stringify(readRelease(installation, version)) !== JSON.stringify(release)) return false;
+  for (const { entries, bytes } of parts) {
+    const places = entries.map((entry) => join(installation.folderOf(version), entry));
+    let found = 0;
+    for await (const { stats } of filesAt(...places)) if (stats.isFile()) found += stats.size;
+    if (found !== bytes) return false;
+  }
+  return true;
+}
 
 /** What the running version lacks. */
 export function missingParts(installed: Release | undefined, { release, packages }: OfferedRelease) {

@@ -121,6 +121,24 @@ test("a version comes to lie beside the old one; only what has changed is fetche
   expect(installation.choice()).toEqual({ current: "1.0.0" });
 });
 
+test("a fetched version is fetched again only if it has been damaged", async () => {
+  const { installation, server, check, seen } = await start(release("1.1.0", [library, part("dist", 3, 300_003)]));
+  const packages = () => server.requests.filter((request) => request.includes("parts")).length;
+  const checkAgain = () => {
+    seen.push({ status: "unchecked" });
+    return check();
+  };
+  await check();
+  expect([await checkAgain(), packages()]).toMatchObject([{ status: "downloaded" }, 1]);
+  const file = join(installation.folderOf("1.1.0"), "dist/main.js");
+  for (const damage of [() => rmSync(file), () => writeFileSync(file, "")]) {
+    damage();
+    expect(await checkAgain()).toMatchObject({ status: "downloaded" });
+    expect(readFileSync(file, "utf8")).toBe("new");
+  }
+  expect(packages()).toBe(3);
+});
+
 test.each<[string, string, () => ReturnType<typeof start>]>([
   ["signed by somebody else", "签名无效", () => start(undefined, newKey(), newKey())],
   [

@@ -171,7 +171,8 @@ export function createUpdater(ports: UpdaterPorts): Updater {
   async function takeIn(source: UpdateSource, offer: OfferedRelease): Promise<void> {
     const tell = progressOf(offer, setStatus);
     tell(0, 0);
-    if (isPrepared(installation, offer)) return;
+    await ports.isTidy();
+    if (await isPrepared(installation, offer)) return;
     const downloads = join(installation.folder, "downloads");
     const packageOf = (id: string) => join(downloads, `${offer.packages[id]!.sha512}.tar.gz`);
     const wanted = missingParts(readRelease(installation, version), offer);
@@ -200,7 +201,6 @@ export function createUpdater(ports: UpdaterPorts): Updater {
         done += bytes;
       }
     });
-    await ports.isTidy();
     await prepareVersion({ installation, running: version, offer, packageOf, signal: end.signal });
     await rm(downloads, { recursive: true, force: true });
   }
