@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
@@ -75,4 +75,28 @@ test(title, async ({ startRiziro }) => {
   expect(String(back.stdout)).toContain(`已返回 v${ownVersion}`);
   const fourth = await (await startRiziro({ starter: installation.starter, home: riziro.home })).mainWindow();
   expect(await fourth.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在新版本里");
+});
+
+test("who cannot start a version is offered the one before", async ({ startHostProcess }) => {
+  const release = await installRelease();
+  onTestFinished(release.remove);
+  const { installation } = release;
+  const before = installation.folderOf("0.0.9");
+  for (const folder of ["bin", "dist/main"]) mkdirSync(path.join(before, folder), { recursive: true });
+  symlinkSync(process.execPath, path.join(before, "bin/node"));
+  writeFileSync(path.join(before, "dist/main/index.js"), 'console.log("v0.0.9 runs")');
+  const kept = { version: "0.0.9", platform: "any", date: "", notes: "", dataFormat: 100, parts: [] };
+  writeFileSync(path.join(before, "release.json"), JSON.stringify(kept));
+  // The desktop's program for message boxes, in which somebody presses the first button.
+  const zenity = path.join(installation.folder, "programs/zenity");
+  mkdirSync(path.dirname(zenity));
+  writeFileSync(zenity, '#!/bin/sh\necho "asked: $*"> "$0.log"\n', { mode: 0o755 });
+  const host = startHostProcess({
+    starter: installation.starter,
+    environment: { PATH: `${path.dirname(zenity)}:${process.env.PATH}`, DISPLAY: process.env.DISPLAY ?? ":0" },
+    files: { ".riziro/data-format": "99" },
+  });
+  await host.logged("v0.0.9 runs");
+  expect(readFileSync(`${zenity}.log`, "utf8")).toMatch(/更新版本的 Riziro[^]*换回 v0\.0\.9/);
+  expect(installation.choice()).toMatchObject({ current: "0.0.9", previous: ownVersion });
 });

@@ -14,6 +14,7 @@ import {
   isOnTrial,
   onTrial,
   tellStarter,
+  wayBack,
   WINDOWLESS_PROGRAM,
 } from "@riziro/session-store/installation";
 import type { Host } from "./app";
@@ -43,10 +44,28 @@ export async function run(adjust: (host: Host) => void = () => {}, manners: Desk
     if (ground) console.error("[启动]", error);
     tellTerminal(`Riziro 无法启动：${text}`);
     await ground?.release();
-    if (!isOnTrial()) await showFailedStart("Riziro 无法启动", text).catch(() => {});
+    if (!isOnTrial()) await offerFormerVersion(text).catch((failure: unknown) => console.error("[启动]", failure));
     process.exit(1);
   }
 }
+
+/** Whatever is wrong with the installation, the person reads why there is no window. */
+async function offerFormerVersion(text: string): Promise<void> {
+  const installation = ownInstallation();
+  const updates = installation && (await import("./updates/former-version").catch(() => undefined));
+  const former = updates?.formerVersion(installation!);
+  const wayOut = former && {
+    label: `换回 v${former}`,
+    byHand: `要换回 v${former}，请运行：${installation!.starter} --previous`,
+  };
+  const isWanted = await showFailedStart("Riziro 无法启动", text, wayOut || undefined);
+  const choice = isWanted && wayBack(installation!.choice());
+  if (!choice) return;
+  installation!.choose(choice);
+  updates!.startAgain(installation!);
+}
+
+const ownInstallation = () => installationOf(join(import.meta.dirname, ".."));
 
 function describeFailedStart(error: unknown): string {
   const { syscall, path } = Object(error) as NodeJS.ErrnoException;
@@ -71,7 +90,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
   if ("problem" in browser) throw new Error(browser.problem);
   const devtoolsPort = portFrom(process.env.RIZIRO_DEVTOOLS_PORT);
   if (devtoolsPort) noteOwnPort(devtoolsPort);
-  const installation = installationOf(join(import.meta.dirname, ".."));
+  const installation = ownInstallation();
   if (installation && isOnTrial()) noteTrial(installation);
   const desktop = await startChromiumDesktop({
     ...manners,

@@ -2,7 +2,6 @@
  * New versions of Riziro: found, fetched, checked by their signature and put beside the running one (`updater.ts`), and
  * started in its place when the person says so. Whoever runs Riziro from its sources hears of them too, and nothing is touched.
  */
-import { spawn } from "node:child_process";
 import { join } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageRequest } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
@@ -16,8 +15,9 @@ import {
 } from "@riziro/session-store/installation";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { PublishedRelease, UpdateStatus } from "@riziro/shared/messages";
-import { compareVersions, DATA_FORMAT, isPrerelease } from "@riziro/shared/releases";
+import { compareVersions, isPrerelease } from "@riziro/shared/releases";
 import { readBuiltinChangelog } from "./changelog";
+import { formerVersion, startAgain } from "./former-version";
 import { readRelease, removeOldVersions } from "./prepare-version";
 import { createRepositoryReleases, type Repository, type RepositoryReleases } from "./repository-releases";
 import { listServiceReleases } from "./service-releases";
@@ -149,16 +149,9 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     await restarts.run("", () => restart({ installed: installation, next, choose, window }));
   }
 
-  /** What ran before, and can read the data. */
-  function formerVersion(): string | null {
-    const former = installation && wayBack(installation.choice())?.current;
-    const format = former && readRelease(installation, former)?.dataFormat;
-    return former && Number(format) >= DATA_FORMAT ? former : null;
-  }
-
   async function goBack({ window }: PageRequest): Promise<void> {
-    const next = formerVersion();
-    if (!installation || !next) throw new Error("没有可以返回的版本。");
+    const next = installation && formerVersion(installation);
+    if (!next) throw new Error("没有可以返回的版本。");
     const choose = (choice: VersionChoice) => wayBack(choice) ?? choice;
     await restarts.run("", () => restart({ installed: installation, next, choose, window }));
   }
@@ -197,7 +190,7 @@ export function createUpdates(ports: UpdatesPorts): Updates {
       messages.handle("updater:check", () => check());
       messages.handle("updater:get-status", () => status);
       messages.handle("updater:quit-and-install", install);
-      messages.handle("updater:get-former-version", formerVersion);
+      messages.handle("updater:get-former-version", () => (installation && formerVersion(installation)) ?? null);
       messages.handle("updater:go-back", goBack);
       messages.handle("updater:acknowledge", () => {
         if (status.status === "taken-back") setStatus({ status: "unchecked" });
@@ -245,8 +238,4 @@ function statusOf(release: PublishedRelease | null, version: string, releasePage
     ...(release.body && { releaseNotes: release.body }),
     manualUrl: release.html_url || releasePage,
   };
-}
-
-function startAgain({ startCommand: [program, ...args] }: Installation): void {
-  spawn(program!, args, { detached: true, stdio: "inherit", windowsHide: true }).unref();
 }

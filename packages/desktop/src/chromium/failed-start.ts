@@ -8,25 +8,36 @@ import { browserFlags } from "./browser-flags";
 import { findBrowser } from "./find-browser.mjs";
 import { hasDisplay } from "./start";
 
+interface WayOut {
+  /** Of the button. */
+  label: string;
+  /** What the person can do where there are no buttons. */
+  byHand: string;
+}
+
 /**
  * Says on the screen why there will be no window: who started from a launcher has no terminal. Linux need not have a
- * program for boxes; then a browser of its own shows the words, and outlives this process.
+ * program for boxes; then a browser of its own shows the words, and outlives this process. Resolves with true when the
+ * person has chosen the way out.
  */
-export async function showFailedStart(title: string, text: string): Promise<void> {
-  if (!hasDisplay()) return;
+export async function showFailedStart(title: string, text: string, wayOut?: WayOut): Promise<boolean> {
+  if (!hasDisplay()) return false;
   const { dialogs } = createSystemServices({ startCommand: [] });
   // A box of our own would need the very installation that has just failed.
-  if (process.platform !== "linux" || dialogProgram()())
-    return void (await dialogs.showMessage({ kind: "error", title, text }));
+  if (process.platform !== "linux" || dialogProgram()()) {
+    const buttons = wayOut && [wayOut.label, "关闭"];
+    return (await dialogs.showMessage({ kind: "error", title, text, buttons })) === 0 && wayOut !== undefined;
+  }
 
   const browser = findBrowser();
-  if ("problem" in browser) return;
+  if ("problem" in browser) return false;
   const profileDirectory = temporaryProfile();
   const flags = browserFlags({ profileDirectory, proxyAddress: "127.0.0.1:1", isHeadless: false });
-  const page = `--app=data:text/html;charset=utf-8,${encodeURIComponent(pageWith(title, text))}`;
+  const page = `--app=data:text/html;charset=utf-8,${encodeURIComponent(pageWith(title, wayOut ? `${text}\n\n${wayOut.byHand}` : text))}`;
   const showAndTidy = 'profile=$1; shift; "$@"; rm -rf "$profile"';
   const command = [browser.path, ...flags, "--window-size=560,260", page];
   await startDetached("sh", ["-c", showAndTidy, "riziro", profileDirectory, ...command]);
+  return false;
 }
 
 /** In memory where that is possible: a full disk may be just what there is to say. */

@@ -28,16 +28,15 @@ export function createAutoLaunch({ system, settings, isPackaged, platform }: Aut
     async apply() {
       if (!isPackaged) return;
       const isOn = await system.opensAtLogin();
-      const isWanted = settings.get().autoLaunch === true;
-      if (isOn === isWanted) return;
+      const isStored = settings.get().autoLaunch === true;
       // On macOS people switch login programs in the system's settings, so those are right.
-      if (platform === "darwin") {
-        settings.update({ autoLaunch: isOn });
-        console.info(`[启动] 同步 macOS 登录项状态: ${stateText(isOn)}`);
-      } else {
-        await system.setOpensAtLogin(isWanted);
-        console.info(`[启动] 开机自启动: ${stateText(isWanted)}`);
-      }
+      const isWanted = platform === "darwin" ? isOn : isStored;
+      // Also when nothing changes: the folder of the program may have been moved since.
+      if (isOn || isWanted) await system.setOpensAtLogin(isWanted);
+      if (isWanted !== isStored) {
+        settings.update({ autoLaunch: isWanted });
+        console.info(`[启动] 同步 macOS 登录项状态: ${stateText(isWanted)}`);
+      } else if (isWanted !== isOn) console.info(`[启动] 开机自启动: ${stateText(isWanted)}`);
     },
   };
 }

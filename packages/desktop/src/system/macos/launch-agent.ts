@@ -1,4 +1,4 @@
-import { access, mkdir, rm, writeFile } from "node:fs/promises";
+import { access, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { LoginItem } from "../platform";
@@ -14,8 +14,11 @@ export const launchAgent: LoginItem = {
       () => false,
     ),
   async set(startCommand) {
+    const description = agentDescription(startCommand);
+    // The system tells the person of every change.
+    if ((await readFile(agentFile(), "utf8").catch(() => "")) === description) return;
     await mkdir(path.dirname(agentFile()), { recursive: true });
-    await writeFile(agentFile(), agentDescription(startCommand));
+    await writeFile(agentFile(), description);
   },
   clear: () => rm(agentFile(), { force: true }),
 };
