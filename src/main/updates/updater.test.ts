@@ -192,8 +192,10 @@ test.each([
 });
 
 test("a version that the person has left is found again when they ask, also while it looks by itself", async () => {
-  const { installation, updater, check } = await start();
+  const { installation, updater, check, seen } = await start();
   installation.choose({ current: "1.0.0", left: "1.1.0" });
+  await updater.check({ isAutomatic: true });
+  expect(seen.at(-1)).toEqual({ status: "not-available", left: "1.1.0" });
   const own = updater.check({ isAutomatic: true });
   expect(await check()).toMatchObject({ status: "downloaded" });
   await own;

@@ -113,8 +113,10 @@ export function createUpdater(ports: UpdaterPorts): Updater {
     try {
       const { found, ranked } = await find(isAutomatic);
       if (!found) {
-        console.info("[更新] 当前已是最新版本");
-        return setStatus({ status: "not-available" });
+        const { left } = installation.choice();
+        const isPassedOver = isAutomatic && left !== undefined && compareVersions(left, version) > 0;
+        console.info(isPassedOver ? `[更新] 已从 ${left} 换回，不再自动安装它` : "[更新] 当前已是最新版本");
+        return setStatus({ status: "not-available", ...(isPassedOver && { left }) });
       }
       const { release } = found.offer;
       console.info(`[更新] 发现新版本: ${release.version}`);

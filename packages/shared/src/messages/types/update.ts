@@ -1,6 +1,8 @@
 export type UpdateStatus =
   /** Nobody has looked yet. */
-  | { status: "unchecked" | "checking" | "not-available" }
+  | { status: "unchecked" | "checking" }
+  /** `left` is newer, and the person has gone back from it or knows that it failed. */
+  | { status: "not-available"; left?: string }
   /** This build does not look for new versions. */
   | { status: "disabled" }
   | { status: "available"; version: string; releaseNotes?: string; manualUrl?: string }

@@ -24,6 +24,7 @@ export function UpdateStatusLabel({ status }: { status: UpdateStatus }) {
     case "downloaded":
       return <Words look="text-primary" icon={<CircleCheck aria-hidden />}>{`更新 v${status.version} 已就绪`}</Words>;
     case "not-available":
+      if (status.left) return <Words look={muted}>{`已从 v${status.left} 换回，不会再自动安装它`}</Words>;
       return (
         <Words look={muted} icon={<CircleCheck aria-hidden className="text-success" />}>
           已是最新版本
