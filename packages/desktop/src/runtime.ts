@@ -397,6 +397,8 @@ export interface Clipboard {
 /** The operating system's keychain. Synchronous, because secrets are read while records are formed. */
 export interface SecureStorage {
   isAvailable(): boolean;
+  /** A sentence for the person, with what helps; undefined when it is available. */
+  whyUnavailable(): string | undefined;
   /** Not available yet: the keychain is slow, or waits to be unlocked. Nothing is lost. */
   isWaiting(): boolean;
   encrypt(text: string): Uint8Array;

@@ -15,7 +15,7 @@ interface CredentialRecord {
 interface CredentialsPorts {
   path: string;
   secrets: SecretBox;
-  secureStorage: Pick<SecureStorage, "isAvailable">;
+  secureStorage: Pick<SecureStorage, "whyUnavailable">;
 }
 
 const LONGEST_SECRET = 8000;
@@ -53,7 +53,8 @@ export function createCredentials({ path, secrets, secureStorage }: CredentialsP
       }
       const { [keyOf(manifest, credentialId)]: _, ...others } = document.read().value;
       if (secret === null) return document.write(others);
-      if (!secureStorage.isAvailable()) throw new Error("系统安全存储不可用，暂时无法保存凭据");
+      const why = secureStorage.whyUnavailable();
+      if (why) throw new Error(`系统安全存储不可用，暂时无法保存凭据：${why}`);
       const record = { declaration: JSON.stringify(declaration), encrypted: secrets.encryptToken(secret) };
       document.write({ ...others, [keyOf(manifest, credentialId)]: record });
     },

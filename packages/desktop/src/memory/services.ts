@@ -89,6 +89,7 @@ export function createMemorySecureStorage(missing: MissingAbilities): SecureStor
   const key = randomBytes(sealingKeyBytes);
   return {
     isAvailable: () => !missing.has("secure-storage"),
+    whyUnavailable: () => missing.get("secure-storage"),
     isWaiting: () => false,
     encrypt(text) {
       need(missing, "secure-storage");

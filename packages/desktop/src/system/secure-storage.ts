@@ -10,7 +10,6 @@ export interface SystemSecureStorage extends SecureStorage {
   open(): Promise<void>;
   /** Stops waiting for the keychain. */
   close(): void;
-  whyUnavailable(): string | undefined;
 }
 
 /**

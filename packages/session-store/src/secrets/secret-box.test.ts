@@ -54,6 +54,12 @@ test("with a keychain no key is made; another machine is told to replace the sec
   }
 });
 
+test("who lacks the program for the keychain reads what to install", () => {
+  const stored = boxWith(keychain("a")).encryptToken("sk-1");
+  const withoutProgram = { ...missing, whyUnavailable: () => "请安装 secret-tool" };
+  expect(() => boxWith(withoutProgram).decryptToken(stored)).toThrow("请安装 secret-tool");
+});
+
 test("a keychain that fails gives way to the key of the installation", () => {
   const box = boxWith({ ...keychain("a"), encrypt: () => Buffer.of() });
   expect(box.decryptToken(box.encryptToken("sk-1"))).toBe("sk-1");

@@ -10,6 +10,7 @@ import { formOf, INSTALLATION_PREFIX, KEYCHAIN_PREFIX } from "./token-form";
 export interface SecureStorage {
   isAvailable(): boolean;
   isWaiting?(): boolean;
+  whyUnavailable?(): string | undefined;
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
 }
@@ -65,8 +66,10 @@ export function createSecretBox(ports: { secureStorage: SecureStorage; installat
       case "installation":
         return explaining("解密令牌失败", () => decryptWithInstallationKey(form.bytes));
       case "keychain":
-        if (!secureStorage.isAvailable() && secureStorage.isWaiting?.()) {
-          throw new KeychainWaiting();
+        if (!secureStorage.isAvailable()) {
+          if (secureStorage.isWaiting?.()) throw new KeychainWaiting();
+          const why = secureStorage.whyUnavailable?.();
+          if (why) throw new Error(`系统钥匙串不可用，读不出这个密钥：${why}`);
         }
         return explaining("解密令牌失败，请在原设备恢复或替换凭据", () => {
           if (!secureStorage.isAvailable()) throw new Error("safeStorage 不可用");

@@ -9,7 +9,7 @@ import type { PairedCore } from "../targets";
 
 export interface PairingPorts {
   http: KnownCorePorts["http"];
-  secureStorage: Pick<SecureStorage, "isAvailable">;
+  secureStorage: Pick<SecureStorage, "whyUnavailable">;
   /** Rejects when another Core is known under this name. */
   checkInvited(coreId: string, identityPin: string): Promise<void>;
   savePaired(core: PairedCore): Promise<CoreTarget>;
@@ -21,7 +21,8 @@ const MOST_NAME_CHARACTERS = 128;
 
 /** Nothing is stored unless the Core has agreed; an invitation is good for one pairing. */
 export async function pairCore(text: string, tunnelUrl: unknown, ports: PairingPorts): Promise<CoreTarget> {
-  if (!ports.secureStorage.isAvailable()) throw new Error("系统安全存储不可用，无法保存 Core 授权");
+  const why = ports.secureStorage.whyUnavailable();
+  if (why) throw new Error(`系统安全存储不可用，无法保存 Core 授权：${why}`);
   if (tunnelUrl !== undefined && typeof tunnelUrl !== "string") throw new Error("隧道地址无效");
   const tunnel = tunnelUrl?.trim() ? tunnelOrigin(tunnelUrl) : undefined;
   const given = readInvitation(text);

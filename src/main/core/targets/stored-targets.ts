@@ -119,11 +119,13 @@ function join(list: StoredTargets, first: StoredTarget, later: StoredTarget): vo
 }
 
 export function encryptCoreToken(storage: SecureStorage, token: string): string {
-  if (!storage.isAvailable()) throw new Error("系统安全存储不可用，不能安全保存 Core Token");
+  const why = storage.whyUnavailable();
+  if (why) throw new Error(`系统安全存储不可用，不能安全保存 Core Token：${why}`);
   return Buffer.from(storage.encrypt(token)).toString("base64");
 }
 
 export function decryptCoreToken(storage: SecureStorage, encrypted: string): string {
-  if (!storage.isAvailable()) throw new Error("系统安全存储不可用，无法读取 Core Token");
+  const why = storage.whyUnavailable();
+  if (why) throw new Error(`系统安全存储不可用，无法读取 Core Token：${why}`);
   return storage.decrypt(Buffer.from(encrypted, "base64"));
 }
