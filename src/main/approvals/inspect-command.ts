@@ -25,7 +25,7 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   const reading = steps && (await inspectReading(steps, place, paths));
   if (reading) return reading;
 
-  const line = steps ? undefined : readMixedLine(command);
+  const line = steps ? undefined : readMixedLine(command, place.cwd);
   const looks = line && (await inspectReading(line.steps, place, paths));
   const deeds: Deed[] = [];
   for (const one of looks ? line!.acting : []) deeds.push(await inspectDeed(one, place, paths));

@@ -3,7 +3,7 @@ import { dangerousPart, readCommandLine, readMixedLine, scopeOf } from ".";
 
 /** What "always allow" would cover of a line, command by command; "=" stands before one that counts as it is. */
 function scopesOf(line: string): string | undefined {
-  const scopes = readMixedLine(line)?.acting.map((command) => {
+  const scopes = readMixedLine(line, "/work")?.acting.map((command) => {
     const scope = scopeOf(command);
     return `${scope?.isExact ? "=" : ""}${scope?.command}${command.folder ? ` in ${command.folder}` : ""}`;
   });
@@ -72,6 +72,8 @@ test.each([
   ["f=a; cp b .npmrc $f中", undefined],
   ["cat > a <<'E'\n\u2028E\ncat > b <<'F'\nE\nmake\nF", "undefined + make + F"],
   ["ls; cd a; make", undefined],
+  ["make; cd /work; make b", "make + make b"],
+  ["cd a; cd /work; make", undefined],
   ["npm run ${X}", "undefined"],
 ])("what is remembered of %s: %s", (line, scopes) => expect(scopesOf(line)).toBe(scopes));
 

@@ -1,6 +1,6 @@
 /** What a person should see before it runs, however often it was allowed: it cannot be taken back. */
 import { shellText } from "../shell-text";
-import { addressesIn, commandWords, interpreter, programName, unwrapped } from "./program-words";
+import { addressesIn, commandWords, each, interpreter, programName, unwrapped } from "./program-words";
 import { readShellScript } from "./shell-script";
 
 type Test = (words: readonly string[]) => boolean;
@@ -22,7 +22,6 @@ const says =
   (pattern: RegExp): Test =>
   (words) =>
     pattern.test(words.join(" "));
-const each = (programs: string, danger: Danger) => programs.split(" ").map((name) => [name, danger] as const);
 
 const changesData = says(
   /\b(drop|truncate|delete|alter|update|replace|grant|revoke|flushall|flushdb|dropDatabase|del)\b/i,

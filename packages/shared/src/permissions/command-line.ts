@@ -55,8 +55,11 @@ export interface MixedLine {
   acting: ActingCommand[];
 }
 
-/** A line that looks and acts, command by command. Undefined when it is not understood, or its folder cannot be told. */
-export function readMixedLine(line: string): MixedLine | undefined {
+/**
+ * A line that looks and acts, command by command. Undefined when it is not understood, or its folder cannot be told. It
+ * begins in `start`, which agents like to enter once more.
+ */
+export function readMixedLine(line: string, start?: string): MixedLine | undefined {
   const script = readShellScript(line);
   if (!script || script.loopPatterns.length > 0) return undefined;
   const mixed: MixedLine = { steps: [], acting: [] };
@@ -71,8 +74,9 @@ export function readMixedLine(line: string): MixedLine | undefined {
       mixed.acting.push({ words, outputs, settings, isFed, onlyLooks: step !== undefined });
     }
   }
-  const [folder, another] = mixed.steps.flatMap(({ enters }) => enters ?? []);
-  if (folder === undefined) return { ...mixed, acting: mixed.acting.map(whereGitGoes) };
+  const entered = mixed.steps.flatMap(({ enters }) => enters ?? []);
+  if (entered.every((folder) => folder === start)) return { ...mixed, acting: mixed.acting.map(whereGitGoes) };
+  const [folder, another] = entered;
   // Anywhere else it may be skipped, or hold for a part of the line only; and quotes make another folder of "~".
   const isSure = another === undefined && /^\s*(cd\s+[^\s'"\\]+\s+&&|\(cd\s+[^\s'"\\()]+\s+&&[^()]*\)\s*$)/.test(line);
   return isSure ? { ...mixed, acting: mixed.acting.map((command) => ({ ...command, folder })) } : undefined;

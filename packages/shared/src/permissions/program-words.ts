@@ -1,5 +1,9 @@
 /** Which program a command starts in the end, and what it is told. */
 
+/** A table's rows for names that have the same value. */
+export const each = <const Value>(names: string, value: Value) =>
+  names.split(" ").map((name) => [name, value] as const);
+
 export const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
 
 /** As the system has it. A project can have a program of any name, so there is none for one in another folder. */

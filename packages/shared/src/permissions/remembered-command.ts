@@ -2,8 +2,8 @@
 import { shellText } from "../shell-text";
 import type { ActingCommand } from "./command-line";
 import { hasOption, type RefusedOptions } from "./options";
-import { addressesIn, commandWords, interpreter, programName, startsAnother, unwrapped } from "./program-words";
-import { usuallyReads } from "./shell-command";
+import { addressesIn, commandWords, each, interpreter, programName, startsAnother, unwrapped } from "./program-words";
+import { textsOf, usuallyReads } from "./shell-command";
 import type { Argument } from "./shell-expansion";
 
 export interface CommandScope {
@@ -17,23 +17,29 @@ export interface CommandScope {
 const harmlessSetting =
   /^(CI|DEBUG|TZ|LANG|LC_\w+|TERM|COLUMNS|LINES|PORT|(NO|FORCE)_COLOR|CLICOLOR(_FORCE)?|NODE_ENV|LOG_LEVEL|RUST_(LOG|BACKTRACE)|PYTHON(UNBUFFERED|DONTWRITEBYTECODE|UTF8|IOENCODING)|VITE_\w+|NEXT_PUBLIC_\w+|REACT_APP_\w+|CGO_ENABLED|GOOS|GOARCH)=|^PYTHONPATH=(\.|\w[\w/-]*)$/;
 
-/** What they are asked to do stands in their words, and so do the names that a project has given to its tasks. */
-const runsTargets =
-  /^(make|gmake|just|task|ninja|rake|invoke|gradlew?|mvnw?|ant|bazel|tox|nox|grunt|gulp|turbo|nx|lerna)$/;
-/** One of them can look at a table, and the next one drop it. */
-const databaseClients = /^(psql|mysql|mariadb|sqlite3|mongosh|mongo|redis-cli|clickhouse-client|duckdb|sqlcmd|influx)$/;
-/** Their words are other commands, or the name of a program that runs later. */
-const runsWords =
-  /^(source|\.|eval|xargs|watch|parallel|doas|sudo|busybox|cmd|trap|alias|export|set|declare|typeset|local|readonly|read|hash|enable|awk|gawk|sort|sed|entr|flock|script|strace|chroot|unshare|nsenter|systemd-run|screen|tmux|vim?|nvim|emacs|ed|ex|gdb|nodemon|concurrently|cross-env|dotenv|direnv|nix|nix-shell|expect|timeit|pdb|cprofile|profile|trace|runpy)$|^(docker|podman|kubectl)( compose)? (exec|run)$/;
+/** How many of its words say what a program does. For one that is not here it is the first: "./deploy.sh staging". */
+const telling = new Map([
+  // Their words are other commands, or the name of a program that runs later.
+  ...each("source . eval xargs watch parallel doas sudo busybox cmd trap alias export set declare typeset", "none"),
+  ...each("local readonly read hash enable entr flock script strace chroot unshare nsenter systemd-run", "none"),
+  ...each("screen tmux vi vim nvim emacs ed ex gdb nodemon concurrently cross-env dotenv direnv nix", "none"),
+  ...each("nix-shell expect timeit pdb cprofile profile trace runpy", "none"),
+  // One of them can look at a table, and the next one drop it.
+  ...each("psql mysql mariadb sqlite3 mongosh mongo redis-cli clickhouse-client duckdb sqlcmd influx", "none"),
+  // They are told names that a project has given to its tasks.
+  ...each("make gmake just task ninja rake invoke gradle gradlew mvn mvnw ant bazel tox nox grunt gulp turbo", "all"),
+  ...each("nx lerna", "all"),
+  // Their words say what to work on.
+  ...each("pytest py.test vitest jest eslint stylelint prettier tsc mypy black isort flake8 pylint open", "name"),
+  ...each("xdg-open touch mkdir rmdir cp mv ln install tar zip unzip gzip gunzip 7z chmod ffmpeg convert", "name"),
+  ...each("magick pandoc soffice libreoffice sleep wait", "name"),
+]);
+const runsInContainer = /^(docker|podman|kubectl)( compose)? (exec|run)$/;
 const gitRunsWords = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
 /** Behind these stands another program, with its own words, or a script. */
 const handsOn =
   /^(npx|bunx|uvx|pnpx|torchrun|(npm|pnpm|yarn|bun) (exec|x|dlx)|(bundle|composer|mise|dotnet) exec|(uv|poetry|pipx|pipenv|pdm|hatch|rye|pixi|conda|mamba|coverage|streamlit) run|uv tool run|accelerate launch)$/;
 const optionsOfHandingOn = /^(-y|--yes|--|--no-install|--quiet|-q|--frozen|--no-sync)$/;
-/** Their first word says what to work on. Of others it may say what to do: "./deploy.sh staging". */
-const doesOneThing =
-  /^(py\.?test|vitest|jest|eslint|stylelint|prettier|tsc|mypy|black|isort|flake8|pylint|open|xdg-open|touch|mkdir|rmdir|cp|mv|ln|install|tar|zip|unzip|gzip|gunzip|7z|chmod|ffmpeg|convert|magick|pandoc|soffice|libreoffice|sleep|wait)$/;
-
 /** With these they start other programs. */
 const startsOthers = new Map<string, RefusedOptions>([
   ["git", { names: ["--exec", "--upload-pack", "--receive-pack", "--template", "--open-files-in-pager", "--config"] }],
@@ -49,9 +55,9 @@ const startsItsValue = /^--?(tool)?exec(ute|-batch)?(=|$)/;
 
 /** Undefined for a command whose words the line alone does not tell, and for one that is handed what could be a program. */
 export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope | undefined {
-  const isData = /^python3? -m json\.tool( |$)/.test(words.map(({ text }) => text).join(" "));
+  const isData = /^python3? -m json\.tool( |$)/.test(textsOf(words).join(" "));
   if ((isFed && !isData) || words.some(({ isUnknown }) => isUnknown)) return undefined;
-  const call = unwrapped(words.map(({ text }) => text));
+  const call = unwrapped(textsOf(words));
   const others = [...settings, ...call.settings].filter((setting) => !harmlessSetting.test(setting));
   const scope = others.length === 0 ? scopeOfCall(words.slice(-call.words.length)) : undefined;
   if (scope !== undefined) return { command: scope };
@@ -77,13 +83,13 @@ const twins = new Map([
 function scopeOfCall([first, ...others]: readonly Argument[]): string | undefined {
   if (!first) return undefined;
   const words = [{ ...first, text: twins.get(first.text) ?? first.text }, ...others];
-  const [program = "", ...rest] = words.map(({ text }) => text);
+  const [program = "", ...rest] = textsOf(words);
   const name = programName(program);
   /** A pattern could spell another command. */
   const join = (chosen: readonly string[]) =>
     chosen.every((word, at) => /^[^\s'"*?[{=]+$/.test(word) && !words[at]?.isPattern) ? chosen.join(" ") : undefined;
   if (!program || program.startsWith("-") || startsAnother(name)) return undefined;
-  if (runsWords.test(name) || databaseClients.test(name)) return undefined;
+  if (telling.get(name) === "none") return undefined;
   const isInterpreter = interpreter.test(name) && !/^(bun|deno)$/.test(name);
   // It was asked about because it does more this time, and that stands somewhere in its words.
   if (usuallyReads(name) && !interpreter.test(name) && !alsoActs.test(name)) return undefined;
@@ -91,7 +97,7 @@ function scopeOfCall([first, ...others]: readonly Argument[]): string | undefine
     return undefined;
   if (name === "curl") return scopeOfRequest(program, rest);
   if (isInterpreter) return scopeOfScript(words, join);
-  if (runsTargets.test(name)) return join([program, ...rest]);
+  if (telling.get(name) === "all") return join([program, ...rest]);
 
   const handing = [1, 2, 3].find((length) => handsOn.test([name, ...rest.slice(0, length - 1)].join(" ")));
   if (handing) {
@@ -103,10 +109,10 @@ function scopeOfCall([first, ...others]: readonly Argument[]): string | undefine
 
   const many = commandWords([program, ...rest]);
   if (!many)
-    return join([program, ...rest.slice(0, 1).filter((word) => !doesOneThing.test(name) && isDeed.test(word))]);
+    return join([program, ...rest.slice(0, 1).filter((word) => telling.get(name) !== "name" && isDeed.test(word))]);
   const deed = many.words.slice(1).filter((word) => !word.startsWith("-"));
   if (name === "git" && (many.words[1]?.startsWith("-") || gitRunsWords.test(deed[0] ?? ""))) return undefined;
-  const isHandedOn = runsWords.test([name, ...deed].join(" ")) || deed.some((word) => interpreter.test(word));
+  const isHandedOn = runsInContainer.test([name, ...deed].join(" ")) || deed.some((word) => interpreter.test(word));
   return isHandedOn ? undefined : join(many.words);
 }
 
@@ -116,7 +122,7 @@ const isDeed = /^[a-z][\w:-]*$/i;
 
 /** The module or the script counts: another one is another program. */
 function scopeOfScript(words: readonly Argument[], join: (chosen: readonly string[]) => string | undefined) {
-  const [program = "", ...rest] = words.map(({ text }) => text);
+  const [program = "", ...rest] = textsOf(words);
   const isPython = /py/.test(programName(program));
   const harmless = isPython ? /^-[uBOEsSIqv]+$/ : /^--(no-warnings|test|enable-source-maps)$/;
   const at = rest.findIndex((word) => !harmless.test(word));

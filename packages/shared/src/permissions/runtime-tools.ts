@@ -1,9 +1,8 @@
+import { each } from "./program-words";
 import type { Reach } from "./shell-command";
 
 /** "reads" looks at no file of this machine, or at most keeps the agent's own notes; "asks the web" sends a question. */
 type RuntimeToolEffect = "runs commands" | "writes files" | "delegates" | "reads" | "asks the web" | { reads: Reach };
-
-const each = (names: string, effect: RuntimeToolEffect) => names.split(" ").map((name) => [name, effect] as const);
 
 /** The tools that the runtimes bring along, and those that stand in for one. Every other says itself what it does. */
 const effects = new Map<string, RuntimeToolEffect>([

@@ -1,6 +1,7 @@
 /** The programs that only read, the options with which they would do more, and what of the disk each looks at. */
 import { hasOption, optionName, type RefusedOptions } from "./options";
 import { namesPlace, passesOverServerKeys } from "./passed-over";
+import { each } from "./program-words";
 import type { Argument } from "./shell-expansion";
 import { filesOfAwk, filesOfSed } from "./text-scripts";
 
@@ -58,7 +59,6 @@ const only =
   (words) =>
     form.test(textsOf(words).join(" ")) && !words.some(({ isPattern }) => isPattern) ? rule(words) : undefined;
 const alone: Rule = (words) => (words.length === 0 ? [] : undefined);
-const each = (programs: string, rule: Rule) => programs.split(" ").map((program) => [program, rule] as const);
 const scripted =
   (filesOf: typeof filesOfSed): Rule =>
   (words) => {
