@@ -9,11 +9,14 @@ import { findFileByName } from "./search/find-by-name";
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "riziro-paths-")));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
-const [work, secret] = [join(folder, "work"), join(folder, "secret")];
+const [work, other, secret] = ["work", "other", "secret"].map((name) => join(folder, name)) as [string, string, string];
 const deep = "1/2/3/4/5/6/7/8";
 writeFiles(folder, {
   "work/docs/a.md": "",
   "work/sub/report.docx": "",
+  "work/work/README.md": "",
+  "work/README.md": "",
+  "other/sub/moved.docx": "",
   "work/node_modules/x/bundled.js": "",
   "work/.hidden/kept.md": "",
   [`work/${deep}/eight.md`]: "",
@@ -25,7 +28,9 @@ symlinkSync(secret, join(work, "link"));
 
 const reach = {
   foldersInReach: (sessionId: string) => (sessionId === "s" ? [work] : []),
-  readablePath: async (path: unknown) => (isWithin(work, String(path)) ? String(path) : undefined),
+  workspaceFolders: () => [work, other, secret],
+  readablePath: async (path: unknown) =>
+    [work, other].some((root) => isWithin(root, String(path))) ? String(path) : undefined,
 };
 const find = createPathFinder(join(folder, "home"), reach);
 const findMoved = createMovedFileFinder(find, reach);
@@ -33,6 +38,9 @@ const findMoved = createMovedFileFinder(find, reach);
 test.each([
   ["docs/a.md", { candidateBasePaths: [join(work, "docs")] }, "work/docs/a.md"],
   ["docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
+  ["work/README.md", { sessionId: "s" }, "work/work/README.md"],
+  ["work/docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
+  ["/old/place/moved.docx", { sessionId: "s" }, "other/sub/moved.docx"],
   ["~/notes/n.md", {}, "home/notes/n.md"],
   ["notes/n.md", { sessionId: "s" }, "home/notes/n.md"],
   ["/old/place/report.docx", { sessionId: "s" }, "work/sub/report.docx"],

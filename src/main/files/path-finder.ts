@@ -25,9 +25,9 @@ export function createPathFinder(homeDir: string, reach: Pick<Reach, "foldersInR
     const { sessionId, candidateBasePaths = [] } = normalizeFileAccess(onBehalf);
     const bases = [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])];
     const places = [
-      // "docs/a.md" may begin with the name of the folder itself.
-      ...bases.flatMap((base) => (basename(base) === path.split("/")[0] ? resolve(dirname(base), path) : [])),
       ...bases.map((base) => resolve(base, path)),
+      // "docs/a.md" may begin with the name of the folder itself, where nothing in it has that name too.
+      ...bases.flatMap((base) => (basename(base) === path.split("/")[0] ? resolve(dirname(base), path) : [])),
     ];
     for (const place of [...places, join(homeDir, path)]) {
       if (await isThere(place)) return place;
@@ -37,19 +37,21 @@ export function createPathFinder(homeDir: string, reach: Pick<Reach, "foldersInR
 }
 
 /**
- * For looking at a file that is not where the text says: the first of its name in the session's folders, or in those
- * that the page has named and may show. To change or start another file than the named one would be wrong.
+ * For looking at a file that is not where the text says: the first of its name in the session's folders, in those that
+ * the page has named, and then in all workspaces, as far as the page may show it. To change or start another file than
+ * the named one would be wrong.
  */
 export function createMovedFileFinder(
   find: PathFinder,
-  reach: Pick<Reach, "foldersInReach" | "readablePath">,
+  reach: Pick<Reach, "foldersInReach" | "workspaceFolders" | "readablePath">,
 ): PathFinder {
   return async (given, onBehalf) => {
     const meant = await find(given, onBehalf);
     const { sessionId, candidateBasePaths = [], preflight } = normalizeFileAccess(onBehalf);
     const isQuick = preflight === true;
     if (meant === undefined || (await isThere(meant)) || (isQuick && isAbsolute(String(given)))) return meant;
-    for (const folder of [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])]) {
+    const nearby = [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])];
+    for (const folder of isQuick ? nearby : new Set([...nearby, ...reach.workspaceFolders()])) {
       const root = await reach.readablePath(folder, onBehalf);
       const found = root && (await findFileByName(root, basename(meant), isQuick ? DEPTH.quick : DEPTH.thorough));
       if (found && (await reach.readablePath(found, onBehalf))) return found;

@@ -70,6 +70,15 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     return [rootPath, runtimeDir, ...attachedDirectories, ...attachedFiles, ...repositories];
   }
 
+  /** Where sessions of all workspaces work. */
+  const workspaceFolders = (): string[] =>
+    distinct(
+      ...sessions.listWorkspaces().map((workspace) => {
+        const { rootPath, runtimeDir } = storageOf(workspace);
+        return [rootPath, runtimeDir, ...configs.read(workspace).attachedDirectories];
+      }),
+    );
+
   /** A request on nobody's behalf reaches what any session does. */
   function workRoots({ sessionId, workspaceSlug }: FileAccess, withRepositories = false): string[] {
     const isAnybody = sessionId === undefined && workspaceSlug === undefined;
@@ -150,6 +159,7 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     repositoryReach: (access: FileAccess) => checkOver(workRoots(access, true)),
     attachedTo,
     foldersInReach,
+    workspaceFolders,
     safetyCheck,
     work,
     readablePath: async (path: unknown, access?: unknown) => (await shown(access)).realInside(path),

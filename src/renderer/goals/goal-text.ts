@@ -1,8 +1,9 @@
 import { goalReasonCode, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
-import { draftInWords } from "@riziro/shared/quotes";
+import { draftInWords, parseQuotedFileBlocks } from "@riziro/shared/quotes";
 
-/** Its mentions by name, on one or two lines. */
-export const goalInWords = (goal: string): string => draftInWords(goal).replace(/\s+/g, " ").trim();
+/** Its mentions by name and its quotes by number, on one or two lines. */
+export const goalInWords = (goal: string): string =>
+  draftInWords(parseQuotedFileBlocks(goal).text).replace(/\s+/g, " ").trim();
 
 /** Of one that was put away, whether it had been reached: clearing stores every goal as a stopped one. */
 export function goalOutcome(goal: AgentGoal): GoalStatus {

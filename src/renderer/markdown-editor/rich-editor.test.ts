@@ -137,6 +137,26 @@ test.each([
   expect(rich.editor.getText()).toBe(typed);
 });
 
+test.each([
+  ["- 甲\n- 乙\n- 丙", "乙", "[ ] ", "- 甲\n\n- [ ] 乙\n\n- 丙"],
+  ["- 甲\n  - 乙", "乙", "[x] ", "- 甲\n  - [x] 乙"],
+  ["甲", "甲", "- [ ] ", "- [ ] 甲"],
+])("%j becomes a task where a box is typed in front of %s", (before, item, typed, after) => {
+  show(before);
+  go(item, true);
+  rich.editor.commands.setTextSelection(rich.editor.state.selection.from);
+  const { view } = rich.editor;
+  for (const letter of typed) {
+    const { from } = view.state.selection;
+    const insert = () => view.state.tr.insertText(letter, from);
+    if (!view.someProp("handleTextInput", (handle) => handle(view, from, from, letter, insert)))
+      view.dispatch(insert());
+  }
+  vi.runAllTimers();
+  expect(told.at(-1)).toBe(after);
+  expect(view.state.selection.$from.parent.textContent).toBe(item);
+});
+
 test("another text takes its place block by block, and the caret and what can be undone stay", () => {
   show("一\n\n二\n\n* 三\n");
   go("二");

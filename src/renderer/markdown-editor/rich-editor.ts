@@ -10,6 +10,7 @@ import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
 import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./document/read-document";
 import { sources } from "./document/source";
+import { taskInBullet } from "./document/task-in-bullet";
 import { createDocumentWriter, type Piece } from "./document/write-document";
 import { pasteText } from "./paste-text";
 import { codeBlockView } from "./nodes/code-block-view";
@@ -81,6 +82,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         return view ? (extension as NodeExtension).extend({ addNodeView: () => view }) : extension;
       }),
       keys,
+      taskInBullet,
     ],
     editorProps: {
       attributes: {

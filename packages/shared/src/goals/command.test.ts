@@ -12,7 +12,7 @@ test.each([
   ["/GOAL ship it", { type: "start", goal: "ship it" }],
   ["/goal\n@stop: 缺密码", { type: "invalid", reason: "目标不能为空，契约标记之外需要一行目标描述" }],
   [
-    "/goal 迁移\r\n@Verify: 测试通过\n @stop: 缺密码\n@stop: 别的\n@constraints:不改接口\n分两步",
+    "/goal 迁移\r\n@Verify: 测试通过\n ＠stop：缺密码\n@stop: 别的\n@constraints:不改接口\n分两步",
     {
       type: "start",
       goal: "迁移\n分两步",

@@ -23,7 +23,7 @@ const fieldsOfMarkers = {
 function parseGoalContractLines(text: string): { goal: string; contract?: GoalContract } {
   const contract: GoalContract = {};
   const lines = text.split(/\r?\n/).filter((line) => {
-    const [, marker, value] = /^@(verify|constraints?|stop):\s*(\S.*)$/i.exec(line.trim()) ?? [];
+    const [, marker, value] = /^[@＠](verify|constraints?|stop)[:：]\s*(\S.*)$/i.exec(line.trim()) ?? [];
     if (!marker || !value) return true;
     const field = fieldsOfMarkers[marker.toLowerCase() as keyof typeof fieldsOfMarkers];
     if (value.length <= GOAL_CONTRACT_FIELD_LIMIT) contract[field] ??= value;

@@ -59,9 +59,16 @@ function withMarkers(draft: string, writeMention: (mention: Mention) => string):
     .join("");
 }
 
-/** As an agent gets it: the passages in front, and in the sentence their numbers. */
-export const messageOfDraft = (draft: string) =>
-  [...quotesInDraft(draft).map(buildQuotedContextBlock), withMarkers(draft, mentionToken)].join("\n\n");
+/** As an agent gets them: the passages, and the words with their numbers. */
+export const partsOfDraft = (draft: string) => ({
+  passages: quotesInDraft(draft).map(buildQuotedContextBlock),
+  words: withMarkers(draft, mentionToken),
+});
+
+export function messageOfDraft(draft: string): string {
+  const { passages, words } = partsOfDraft(draft);
+  return [...passages, words].join("\n\n");
+}
 
 /** The way back, for a message that is to be written anew. */
 export function draftOfMessage(message: string): string {

@@ -23,3 +23,7 @@ test.each([
 ])("%s asks for %s", (before, kind, query) =>
   expect(findTrigger(before)).toEqual(kind && expect.objectContaining({ kind, query })),
 );
+
+test("a sign between two words may be a part of the sentence, and behind “用” it asks", () => {
+  expect(["图片/pdf", "请用/周报", "/pdf"].map((before) => findTrigger(before)!.isGuess)).toEqual([true, false, false]);
+});

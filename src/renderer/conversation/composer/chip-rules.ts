@@ -50,8 +50,9 @@ export function findTrigger(before: string): Pick<TypedMention, "kind" | "query"
     const trigger = triggers.find(
       ({ signs, notAfter }) => signs.includes(sign) && !notAfter?.test(before.slice(0, place)),
     );
-    // "是/否" is no question, but "请用/周报" is. And a "#" begins headings and tags.
-    const isGuess = trigger?.kind === "mcp" || (trigger?.kind === "skill" && /\p{L}$/u.test(before.slice(0, place)));
+    // "图片/pdf" is no question, but "请用/周报" is. And a "#" begins headings and tags.
+    const isGuess =
+      trigger?.kind === "mcp" || (trigger?.kind === "skill" && /(?!用)\p{L}$/u.test(before.slice(0, place)));
     if (trigger) return { kind: trigger.kind, query: before.slice(place + 1), isGuess };
   }
   return undefined;

@@ -12,6 +12,9 @@ test.each([
   ["drucker.local/status", "http://drucker.local/status"],
   ["example.test/路径?q=a b", "https://search.test/search?q=example.test%2F%E8%B7%AF%E5%BE%84%3Fq%3Da%20b"],
   ["example.test/路径?q=1", "https://example.test/路径?q=1"],
+  ["baidu。com", "https://baidu.com"],
+  ["localhost：3000／shop", "http://localhost:3000/shop"],
+  ["你好。世界", "https://search.test/search?q=%E4%BD%A0%E5%A5%BD%E3%80%82%E4%B8%96%E7%95%8C"],
   ["天气", "https://search.test/search?q=%E5%A4%A9%E6%B0%94"],
   ["localhosting", "https://search.test/search?q=localhosting"],
 ])("%j opens %j", (typed, opened) => {

@@ -7,8 +7,11 @@ export function normalizeBrowserInput(text: string, searchAddress: string): stri
   const typed = text.trim();
   // Of other schemes the host says that they do not open. The path of a file is nothing for a search service.
   if (typed === "" || /^[a-z][a-z\d+.-]*:\/\//i.test(typed)) return typed;
-  if (localAddress.test(typed)) return `http://${typed}`;
-  if (domainLike.test(typed)) return `https://${typed}`;
+  // Whoever types Chinese gets these signs with the same keys.
+  const plain = typed.replace(/[。．：／]/g, (sign) => ({ "：": ":", "／": "/" })[sign] ?? ".");
+  if (/^https?:\/\/\S+$/i.test(plain)) return plain;
+  if (localAddress.test(plain)) return `http://${plain}`;
+  if (domainLike.test(plain)) return `https://${plain}`;
   return searchAddressOf(typed, searchAddress);
 }
 

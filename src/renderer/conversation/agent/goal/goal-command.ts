@@ -6,7 +6,7 @@ import {
   type GoalCommand,
   type GoalSubcommand,
 } from "@riziro/shared/goals";
-import { messageOfDraft } from "@riziro/shared/quotes";
+import { partsOfDraft } from "@riziro/shared/quotes";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
@@ -21,7 +21,8 @@ export const isGoalCommand = ({ text }: AgentMessage): boolean => parseGoalComma
 
 /** Answers whether it was done. Otherwise the words go back to the composer, and a notice says why. */
 export async function runGoalCommand(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
-  const command = parseGoalCommand(messageOfDraft(message.text));
+  const { passages, words } = partsOfDraft(message.text);
+  const command = parseGoalCommand(words);
   try {
     switch (command.type) {
       case "not_goal":
@@ -29,7 +30,11 @@ export async function runGoalCommand(store: Store, sessionId: string, message: A
       case "invalid":
         throw new Error(command.reason);
       case "start":
-        return await startGoal(store, sessionId, message, command);
+        // The goal begins with what the person wants, wherever it is shown.
+        return await startGoal(store, sessionId, message, {
+          ...command,
+          goal: [command.goal, ...passages].join("\n\n"),
+        });
     }
     await runSubcommand(store, sessionId, command.type);
     return true;

@@ -66,7 +66,9 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   const [search] = useState(() => source.open(store, session));
   const [found, setFound] = useState<{ query: string; suggestions: Suggestion[] }>();
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  const [selected, setSelected] = useState(0);
+  /** In "图片/pdf" the sign is a part of the sentence: Enter sends it, unless somebody has gone into the list. */
+  const first = typed.isGuess && typed.kind === "skill" ? -1 : 0;
+  const [selected, setSelected] = useState(first);
   const asked = useRef<Question>(undefined);
   const popup = useRef<HTMLDivElement>(null);
   const query = typed.query.toLowerCase();
@@ -76,7 +78,7 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   const show = useEffectEvent((suggestions: Suggestion[]) => {
     if (typed.isGuess && !suggestions[0]) return typed.dismiss();
     setFound({ query, suggestions });
-    setSelected(0);
+    setSelected(first);
   });
   useEffect(() => {
     const question: Question = { isCurrent: true };
@@ -107,17 +109,20 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   function onKey(press: KeyboardEvent): boolean {
     const { key, keyCode, isComposing, shiftKey, ctrlKey, metaKey, altKey } = press;
     if (isComposing || keyCode === 229 || shiftKey || ctrlKey || metaKey || altKey) return false;
-    const row = rows[active];
+    const row = rows[Math.max(active, 0)];
     const step = { ArrowUp: -1, ArrowDown: 1 }[key];
     if (key === "Escape") typed.dismiss();
-    else if (key === "Enter" && found?.query !== query) {
+    else if (key === "Enter" && selected < 0) {
+      typed.dismiss();
+      return false;
+    } else if (key === "Enter" && found?.query !== query) {
       asked.current!.enter = { press, typed };
       takeAnswer(asked.current!);
     } else if (!row) return false;
     else if (key === "Enter" && isWritten(row, query)) {
       typed.dismiss();
       return false;
-    } else if (step) setSelected((active + step + rows.length) % rows.length);
+    } else if (step) setSelected((Math.max(active, step < 0 ? 0 : -1) + step + rows.length) % rows.length);
     else if (key === "Tab" && row.icon === "folder") expand(row);
     else if (key === "Enter" || key === "Tab") typed.choose(row.id);
     else return (key === "ArrowRight" || key === "ArrowLeft") && expand(row, key === "ArrowRight");
@@ -190,7 +195,9 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
         {rows.length === 0 && <p className="px-2 py-1 text-muted-foreground">{source.emptyText}</p>}
       </div>
       {rows.length > 0 && (
-        <p className="border-t border-border px-3 py-1.5 text-caption text-muted-foreground">Esc 关闭 · Enter 选中</p>
+        <p className="border-t border-border px-3 py-1.5 text-caption text-muted-foreground">
+          Esc 关闭 · {first < 0 ? "Tab" : "Enter"} 选中
+        </p>
       )}
     </div>,
     document.body,

@@ -6,12 +6,13 @@ const plain = { caseSensitive: false, wholeWord: false, regex: false };
 const found = (query: string, options = {}) =>
   highlightFindMatches(document.body, query, { ...plain, ...options }).map(({ textContent }) => textContent);
 
-beforeEach(() => (document.body.innerHTML = "<p>a.b axb 猫 cat concatenate Cat</p>"));
+beforeEach(() => (document.body.innerHTML = "<p>a.b axb 小猫咪 cat concatenate Cat</p>"));
 
 test.each([
   ["a.b", {}, ["a.b"]],
   ["a.b", { regex: true }, ["a.b", "axb"]],
   ["cat", { wholeWord: true }, ["cat", "Cat"]],
+  ["猫", { wholeWord: true }, ["猫"]],
   ["cat", { caseSensitive: true }, ["cat", "cat"]],
   ["猫", {}, ["猫"]],
   ["x*", { regex: true }, ["x"]],

@@ -35,12 +35,19 @@ const activeLook =
 export function buildFindPattern(query: string, options: FindOptions): RegExp | undefined {
   if (!query) return undefined;
   const source = options.regex ? query : query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+  // Chinese has no blanks between its words: only where letters stand does a word end with them.
+  const [before, after] = options.regex ? ["\\b", "\\b"] : [edgeOf(query[0]!), edgeOf(query.at(-1)!)];
   try {
-    return new RegExp(options.wholeWord ? `\\b(?:${source})\\b` : source, options.caseSensitive ? "g" : "gi");
+    return new RegExp(
+      options.wholeWord ? `${before}(?:${source})${after}` : source,
+      options.caseSensitive ? "g" : "gi",
+    );
   } catch {
     return undefined;
   }
 }
+
+const edgeOf = (letter: string) => (/\w/.test(letter) ? "\\b" : "");
 
 type Root = HTMLElement | ShadowRoot;
 
