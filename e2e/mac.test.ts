@@ -61,7 +61,7 @@ test("what the system hands to the browser goes where the person means it", asyn
   expect(riziro.windows()).toEqual([page]);
 });
 
-test("Ctrl with a letter edits text, and Cmd+Q ends all windows", async ({ startChat }) => {
+test("Ctrl and Option edit text, and Cmd+Q ends all windows", async ({ startChat }) => {
   const { riziro, page } = await startChat({ program });
   const session = await page.context().newCDPSession(page);
   // The page takes its system from there.
@@ -80,6 +80,9 @@ test("Ctrl with a letter edits text, and Cmd+Q ends all windows", async ({ start
       modifiers: 2,
       commands,
     });
+  await composer.press("Alt+ArrowLeft");
+  expect(await composer.evaluate((element) => element.contains(document.activeElement))).toBe(true);
+  await composer.press("End");
   await press("b", "moveBackward");
   await press("k", "deleteToEndOfParagraph");
   await expect.poll(() => composer.innerText()).toBe("一二");

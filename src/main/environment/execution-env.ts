@@ -26,8 +26,13 @@ export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): Exec
     [...(snapshot?.pathEntries ?? []), ...pathEntriesOf(machine.env, platform), ...bunFolders],
     platform,
   );
-  const env = { ...(searchPath && { [pathKeyOf(machine.env)]: searchPath }), ...proxyVariables(machine, proxyUrl) };
+  const env: Record<string, string> = {
+    ...(searchPath && { [pathKeyOf(machine.env)]: searchPath }),
+    ...proxyVariables(machine, proxyUrl),
+  };
   if (platform !== "win32") {
+    // Each git of an agent would ask the person for Apple's developer tools, where those are missing.
+    if (platform === "darwin") env["APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP"] = "1";
     // Models write their commands for bash, whichever shell the person types in.
     return { env, shellKind: "posix", shellPath: snapshot?.commandPaths["bash"] ?? machine.find("bash") ?? "/bin/sh" };
   }

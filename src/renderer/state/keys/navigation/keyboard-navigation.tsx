@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { isMac } from "../../../lib/platform";
 import { isEditable, isInOverlay } from "../key-target";
 import { useShortcut } from "../shortcuts/keyboard-shortcuts";
 import * as marks from "./marks";
@@ -31,6 +32,8 @@ function onKeyDown(event: KeyboardEvent): void {
   const command = keyToNavigationCommand(event);
   if (!command || event.defaultPrevented || event.isComposing || isInOverlay(target)) return;
   if (!(target instanceof HTMLElement)) return;
+  // On macOS these go from word to word in a text.
+  if (isMac() && event.altKey && isEditable(target) && (command === "left" || command === "right")) return;
   if (event.altKey ? isDirection(command) && moveToPart(target, command) : moveWithoutAlt(target, command)) {
     event.preventDefault();
     event.stopPropagation();
