@@ -384,6 +384,8 @@ export interface Dialogs {
     defaultButton?: number;
     /** Index that stands for closing the box without a choice; the last one when absent. */
     cancelButton?: number;
+    /** Index that stands for a box that could not be shown; `cancelButton` when absent. */
+    unshownButton?: number;
   }): Promise<number>;
 }
 

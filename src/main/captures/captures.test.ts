@@ -62,6 +62,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
       sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
       attachedFoldersOf: () => attached,
+      stagedIn: async () => [],
     });
     onTestFinished(started.close);
     return started;

@@ -10,6 +10,8 @@ export interface CapturesPorts {
   threadProgram: string;
   git(): Promise<Git | undefined>;
   sessions: Pick<Sessions, "foldersOf" | "listWorkspaces" | "getWorkspace">;
+  /** What is staged in the repositories there. Absolute paths. */
+  stagedIn(folder: string): Promise<string[]>;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   /** Those of the session and those of its workspace. */
   attachedFoldersOf(sessionId: string): readonly string[];

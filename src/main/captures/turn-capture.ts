@@ -21,6 +21,8 @@ const MOST_SHOWN = 100;
 const OVERTAKEN = "等待文件快照超时";
 const UNSAVED =
   "这个工作区很大，第一次文件快照还在进行，Agent 的命令没有等它。命令里写明的文件已先保存；它另外改动的文件，可能无法回退到改动之前。";
+/** "git add -A" also stages what the person has changed. */
+const STAGES = /\bgit\b[^;&|\n]*\s(add|stage)\b/;
 /** Some disks know only every other second. */
 const DISK_TICK_MS = 2000;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
@@ -51,6 +53,10 @@ export function accompanyTurn(
   const inBackground = new Set<RunningCommand>();
   const sightings: Sighting[] = [];
   const laterPromptIds: string[] = [];
+  const staged = new Set<string>();
+  /** By the id of the tool use, what was staged before it. */
+  const stagedBefore = new Map<string, Promise<string[]>>();
+  const stagings = new Set<Promise<void>>();
   let roots: ShadowCaptureRoot[] = [];
   let own = folders;
   let before: ShadowCaptureResult | undefined;
@@ -121,6 +127,7 @@ export function accompanyTurn(
       startedAt,
       endedAt: Date.now(),
       ...(laterPromptIds.length > 0 && { laterPromptIds }),
+      ...(staged.size > 0 && { staged: [...staged] }),
       ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
       ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),
       boundarySource: "shadow-git",
@@ -146,6 +153,11 @@ export function accompanyTurn(
     if (before || isToldOfUnsaved) return;
     isToldOfUnsaved = true;
     turn.tellPerson(UNSAVED);
+  }
+
+  async function noteStaged(toolUseId: string): Promise<void> {
+    const before = new Set(await stagedBefore.get(toolUseId));
+    for (const path of await ports.stagedIn(own.cwd)) if (!before.has(path)) staged.add(path);
   }
 
   /** Resolves with the files that the call has changed. */
@@ -174,6 +186,11 @@ export function accompanyTurn(
   return {
     async beforeTool(toolName, input, toolUseId) {
       await placesFound;
+      if (runtimeToolEffect(toolName) === "runs commands" && STAGES.test(String(input["command"]))) {
+        const before = ports.stagedIn(own.cwd).catch(() => []);
+        stagedBefore.set(toolUseId, before);
+        await before;
+      }
       const writing = writingOf(toolName, input, own.cwd);
       if (!writing || before?.ok === false) return;
       const { source, command, path } = writing;
@@ -195,6 +212,7 @@ export function accompanyTurn(
     },
 
     afterTool(toolUseId, hasFailed) {
+      if (stagedBefore.has(toolUseId)) stagings.add(noteStaged(toolUseId).catch(() => {}));
       const call = awaitingResult.get(toolUseId);
       if (!call) return undefined;
       awaitingResult.delete(toolUseId);
@@ -225,6 +243,7 @@ export function accompanyTurn(
           try {
             for (const { file } of open) if (file) await shadow.look(roots, file.absolutePath).catch(() => {});
             const after = before?.ok ? await shadow.capture("turn-after", roots) : undefined;
+            await Promise.all(stagings);
             await shadow.call("recordTurn", headingOf(after), evidence());
           } finally {
             workspace.witnesses.delete(witness);

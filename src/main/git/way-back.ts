@@ -51,6 +51,16 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
       return count;
     },
 
+    /** Absolute paths, in the repositories at this folder. */
+    async stagedIn(folder: string): Promise<string[]> {
+      const namesIn = async (root: string) =>
+        (await ask(root, "diff", "--cached", "--name-only", "-z", "--no-renames"))?.split("\0").filter(Boolean) ?? [];
+      const found = (await findGitRoots(folder)).map(async (root) =>
+        (await namesIn(root)).map((name) => join(root, name)),
+      );
+      return (await Promise.all(found)).flat();
+    },
+
     /** Those of the files that are staged as they lie there now, or as gone. */
     async stagedAsTheyAre(paths: readonly string[]): Promise<StagedFiles> {
       const staged = new Map<string, readonly string[]>();

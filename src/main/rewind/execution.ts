@@ -10,7 +10,7 @@ import { logEndOf } from "./recoveries";
 import { writeRecovery, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { includedPathsOf, turnFiles } from "./turn-files";
+import { includedPathsOf, recordedTurns, turnFiles } from "./turn-files";
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000;
 
@@ -72,7 +72,9 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
   try {
     if (shadowTurns) {
       const going = files?.flatMap(({ action, path }) => (action === "keep" ? [] : path)) ?? [];
-      const staged = await ports.repositories.stagedAsTheyAre(going).catch(() => undefined);
+      const staged = await stagedByTurns(ports, sessionId, shadowTurns)
+        .then((paths) => ports.repositories.stagedAsTheyAre([...new Set([...going, ...paths])]))
+        .catch(() => undefined);
       const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, includedPathsOf(plan));
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
@@ -89,6 +91,9 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
     return { ...done, isCut: false, error: diskReason(error) };
   }
 }
+
+const stagedByTurns = async (ports: RewindPorts, sessionId: string, turnIds: readonly string[]) =>
+  (await recordedTurns(ports, sessionId, turnIds)).flatMap(({ staged = [] }) => staged);
 
 /** What has taken effect is reported as that, whatever fails behind it. */
 async function afterwards(name: string, step: () => unknown): Promise<void> {

@@ -9,7 +9,7 @@ import type { StoredAgentSession } from "../sessions";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { turnFiles } from "./turn-files";
+import { recordedTurns, turnFiles } from "./turn-files";
 
 /** `including` are the paths whose doubtful changes go back too. When absent, those that are the agent's by all signs. */
 export async function planRewind(
@@ -79,10 +79,9 @@ function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonl
     .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
 }
 
-async function countCommits({ captures, sessions, repositories }: RewindPorts, id: string, turnIds: string[]) {
-  const turns = (await captures.attributionsOf(id)).filter(({ turnId, laterPromptIds = [] }) =>
-    [turnId, ...laterPromptIds].some((prompt) => turnIds.includes(prompt)),
-  );
+async function countCommits(ports: RewindPorts, id: string, turnIds: string[]) {
+  const { sessions, repositories } = ports;
+  const turns = await recordedTurns(ports, id, turnIds);
   const attached = turns.flatMap(({ roots }) =>
     roots.flatMap((root) => (root.kind === "attached" ? root.rootPath : [])),
   );

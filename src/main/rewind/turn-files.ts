@@ -36,6 +36,12 @@ export async function turnFiles(
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
 }
 
+export async function recordedTurns({ captures }: RewindPorts, sessionId: string, turnIds: readonly string[]) {
+  return (await captures.attributionsOf(sessionId)).filter(({ turnId, laterPromptIds = [] }) =>
+    [turnId, ...laterPromptIds].some((prompt) => turnIds.includes(prompt)),
+  );
+}
+
 function inPlanWords({
   action,
   reason,

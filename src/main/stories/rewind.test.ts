@@ -236,8 +236,15 @@ test.concurrent(
     await way.execute(plan);
     expect(status()).toBe("M  mine.md\n");
 
+    writeFileSync(way.at("plan.md"), "mine too\n");
+    writeFileSync(way.at("neu.md"), "new\n");
+    const all = await way.turn("第二问：全部暂存", call("Bash", { command: "echo x > 旧.md; git add -A" }));
+    expect(status()).toBe("M  mine.md\nA  neu.md\nM  plan.md\nM  旧.md\n");
+    await way.execute(await way.prepare(all));
+    expect(status()).toBe("M  mine.md\n M plan.md\n?? neu.md\n");
+
     const commit = "sleep 1; echo x > x.md; git add x.md; git -c user.name=a -c user.email=a@b commit -qm 二 x.md";
-    const committed = await way.turn("第二问：提交", call("Bash", { command: commit }));
+    const committed = await way.turn("第三问：提交", call("Bash", { command: commit }));
     expect(await way.prepare(committed)).toMatchObject({ commits: 1 });
   },
 );

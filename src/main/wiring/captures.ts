@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { createCaptures } from "../captures";
+import { createRepositoryWayBack } from "../git";
 import type { Areas } from "./areas";
 
 /** What agents' turns do to files, kept so that it can be taken back. */
@@ -13,6 +14,7 @@ export function wireCaptures(
     sessions,
     git: environment.git,
     storageOf: sessions.storageOf,
+    stagedIn: createRepositoryWayBack(environment.git).stagedIn,
     attachedFoldersOf: (sessionId) => files.attachedTo(sessionId).directories,
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));

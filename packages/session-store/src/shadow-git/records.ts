@@ -122,6 +122,8 @@ export interface TurnAttribution {
   turnIdSource: "user-message";
   /** Of the messages that were sent into the running turn. */
   laterPromptIds?: string[];
+  /** What its commands have staged in git, changed by them or not. Absolute paths. */
+  staged?: string[];
   runtime: string;
   startedAt: number;
   endedAt: number;

@@ -96,6 +96,10 @@ test("what the disk refuses holds the end until it is saved or given up, and not
   quit.request();
   await vi.advanceTimersByTimeAsync(1);
   expect(stopAgents).toHaveBeenCalledOnce();
-  expect(desktop.dialogs.asked("showMessage").map(({ buttons }) => buttons?.[0])).toEqual(["不退出", "重试", "重试"]);
+  expect(desktop.dialogs.asked("showMessage").map(({ buttons, cancelButton }) => buttons?.[cancelButton!])).toEqual([
+    "不退出",
+    "重试",
+    "重试",
+  ]);
   expect(quit.ended()).toBe(true);
 });

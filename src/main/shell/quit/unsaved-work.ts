@@ -42,8 +42,9 @@ export function createUnsavedWork({ desktop, list, save }: UnsavedWorkPorts): Un
               "请接好磁盘或腾出空间，Riziro 会自动补存。",
             ].join("\n\n"),
             buttons: [hasBegun ? "重试" : "不退出", "放弃这些消息并退出"],
-            // Where no box can be shown this is the answer, and an end that has begun must come to one.
-            cancelButton: hasBegun ? 1 : 0,
+            // Only its button gives them up. But an end that has begun must come to one where no box can be shown.
+            cancelButton: 0,
+            unshownButton: hasBegun ? 1 : 0,
           })
         : 1;
       if (answer === 1) {

@@ -47,7 +47,7 @@ export function createLinuxDialogs(): Dialogs & { whyUnavailable(): string | und
         return await available().showMessage(options);
       } catch {
         process.stderr.write(`${options.title}\n${options.text}\n`);
-        return messageButtons(options).cancelButton;
+        return options.unshownButton ?? messageButtons(options).cancelButton;
       }
     },
   };

@@ -63,7 +63,7 @@ export const macosDialogs: Dialogs = {
       return (await runScript<number | null>(messageScript, request)) ?? buttons.cancelButton;
     } catch {
       process.stderr.write(`${title}\n${text}\n`);
-      return buttons.cancelButton;
+      return options.unshownButton ?? buttons.cancelButton;
     }
   },
 };

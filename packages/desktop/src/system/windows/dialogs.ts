@@ -104,7 +104,7 @@ export const windowsDialogs: Dialogs = {
       return await runPowershell<number>(messageScript, { title, text, icon: icons[kind], ...buttons });
     } catch {
       process.stderr.write(`${title}\n${options.text}\n`);
-      return buttons.cancelButton;
+      return options.unshownButton ?? buttons.cancelButton;
     }
   },
 };
