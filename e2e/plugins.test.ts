@@ -94,6 +94,12 @@ test("an agent counts working days by the calendar that a person has written", a
   provider.play(reply({ call: tool, with: { from: "2027-02-05", to: "2027-02-10" } }), reply({ say: "四天" }));
   await askAgent(page, "二月五日到十日有几个工作日");
   expect(lastAsked(provider)).toMatch(/workdays\W+4\b/);
+
+  await installPlugin(page, picker, { folder: path.join(pluginSamples, "excerpts"), name: "摘录本" });
+  await page.getByText("四天").hover();
+  await page.getByRole("button", { name: "用插件处理消息" }).last().click();
+  await page.getByRole("menuitem", { name: "收进摘录本" }).click();
+  await page.frameLocator("iframe[aria-label=摘录本]").getByText("四天").waitFor();
 });
 
 test("a plugin keeps a message of a conversation, and takes nothing along when it crashes", async ({ startChat }) => {

@@ -3,12 +3,17 @@ const select = /** @type {HTMLSelectElement} */ (document.querySelector("select"
 const list = /** @type {HTMLElement} */ (document.querySelector("ul"));
 const output = /** @type {HTMLOutputElement} */ (document.querySelector("output"));
 
-const models = await riziro.models.list();
+const [models, stored] = await Promise.all([riziro.models.list(), riziro.routing.getRules()]).catch((error) => {
+  // 多半是用户还没有授权。授权以后，页面会重新载入。
+  output.value = error.message;
+  form.inert = true;
+  throw error;
+});
 select.append(
   ...models.map(({ channelName, modelName }, index) => new Option(`${modelName} · ${channelName}`, `${index}`)),
 );
 
-let rules = await riziro.routing.getRules();
+let rules = stored;
 show();
 
 /** 用户可能已经停用了规则里的模型，这样的规则不能再保存。 @param {(typeof rules)[number]} rule */

@@ -1,4 +1,5 @@
 const DAY = 24 * 60 * 60 * 1000;
+const output = /** @type {HTMLOutputElement} */ (document.querySelector("output"));
 
 /** @param {string} name */
 async function daysIn(name) {
@@ -23,8 +24,17 @@ function timeOf(text) {
   return time;
 }
 
+/** 用户还没有授权时，说明原因，页面的其余部分照常使用。 @type {typeof riziro.tools.register} */
+async function register(name, run) {
+  try {
+    await riziro.tools.register(name, run);
+  } catch (error) {
+    output.value = /** @type {{ message: string }} */ (error).message;
+  }
+}
+
 // 先注册工具：Agent 调用时，这个页面会在后台打开，等它注册。
-await riziro.tools.register("count_workdays", async ({ from, to }) => {
+await register("count_workdays", async ({ from, to }) => {
   const [first, last] = [timeOf(from), timeOf(to)];
   if (last - first > 10_000 * DAY) throw new Error("At most 10,000 days.");
   const isWorkday = await readCalendar();
@@ -33,7 +43,7 @@ await riziro.tools.register("count_workdays", async ({ from, to }) => {
   return { workdays };
 });
 
-await riziro.tools.register("add_workdays", async ({ from, days }) => {
+await register("add_workdays", async ({ from, days }) => {
   let time = timeOf(from);
   let left = Number(days);
   if (!Number.isInteger(left) || left < 1 || left > 1000)
@@ -49,6 +59,6 @@ for (const field of document.querySelectorAll("textarea")) {
   field.disabled = false;
   field.onchange = async () => {
     await riziro.storage.set(field.name, field.value);
-    /** @type {HTMLOutputElement} */ (document.querySelector("output")).value = "已保存";
+    output.value = "已保存";
   };
 }

@@ -220,6 +220,7 @@ export function createSessions(ports: SessionsPorts) {
     },
     readMessages: store.readWhole,
     readPage: store.readPage,
+    findMessage: store.findMessage,
     async readNewest(id, count) {
       // Asked first: what is stored meanwhile is in the page too.
       const unsaved = log.unsaved(id);

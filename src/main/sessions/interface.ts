@@ -74,6 +74,8 @@ export interface Sessions {
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */
   readPage(id: string, request: SDKMessagePageRequest): Promise<SDKMessagePage>;
+  /** Wherever it stands, with its whole texts. */
+  findMessage(id: string, uuid: string): Promise<SDKMessage | undefined>;
   /** The newest messages, also those that a full disk has refused so far. */
   readNewest(id: string, count: number): Promise<SDKMessage[]>;
   /** For a message of a page. */

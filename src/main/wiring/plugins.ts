@@ -100,24 +100,33 @@ function conversations({ chat, core, sessions, services }: Areas): Some<"latestM
     return Promise.all(messages.map((message) => sessions.withWholeTexts(message, id)));
   }
 
+  async function agentMessage(id: string, uuid: string, askCore: AskForWindow | undefined) {
+    if (!askCore) return sessions.getSession(id) && sessions.findMessage(id, uuid);
+    const { revision = "" } = await askCore("agent:get-sdk-messages", id, { tail: 1 });
+    const wanted = { messageUuid: uuid, expectedRevision: revision };
+    return (await askCore("agent:resolve-message-payload", id, wanted)).message;
+  }
+
   return {
     extractText: services.documents.extractText,
     async latestMessages({ kind, sessionId, messageId }, most, window) {
       const isOnCore = window && core.targets.selection(window.id).owner !== "desktop";
       const askCore = isOnCore ? core.askFor(window) : undefined;
-      const isMeant = ({ id }: { id: string }) => !messageId || id === messageId;
       if (kind === "chat") {
         return (await chatMessages(sessionId, askCore))
-          ?.filter(isMeant)
+          ?.filter(({ id }) => !messageId || id === messageId)
           .slice(-most)
           .map(({ id, role, content }) => ({ id, role, text: content }));
       }
-      return (await agentMessages(sessionId, most, askCore))
-        ?.flatMap((message) => {
-          const text = promptTextOf(message) ?? (isMainReply(message) ? replyText([message]) : "");
-          return message.uuid && text ? [{ id: message.uuid, role: message.type, text }] : [];
-        })
-        .filter(isMeant);
+      // One that the person has chosen may lie far back.
+      const found = messageId
+        ? [await agentMessage(sessionId, messageId, askCore)]
+        : await agentMessages(sessionId, most, askCore);
+      return found?.flatMap((message) => {
+        if (!message?.uuid) return [];
+        const text = promptTextOf(message) ?? (isMainReply(message) ? replyText([message]) : "");
+        return text ? [{ id: message.uuid, role: message.type, text }] : [];
+      });
     },
   };
 }

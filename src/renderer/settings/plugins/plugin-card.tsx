@@ -3,6 +3,7 @@ import { isPlacementDeclared, PLUGIN_PERMISSIONS } from "@riziro/shared/plugins"
 import { useStore } from "jotai";
 import { ArrowUpRight, ShieldCheck, ShieldOff, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { rightsQuestions } from "../../controls/plugins/rights-questions";
 import { dateText } from "../../lib/date-text";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
@@ -15,11 +16,6 @@ import { PagePlaces } from "./page-places";
 import { ConfirmedChange, report, useIsChanging, usePluginChange } from "./plugin-change";
 import { PluginCredential } from "./plugin-credential";
 
-const questions = {
-  new: "需要你的授权才能使用下列能力。",
-  more: "新版本要求更多能力；在你同意之前，它只能做原来允许的事。",
-  changed: "插件文件被改动过，授权已暂停。",
-};
 const dateFormat = dateText({ dateStyle: "medium", timeStyle: "short" });
 
 interface PluginCardProps {
@@ -68,7 +64,7 @@ export function PluginCard({ plugin, hasNamesake }: PluginCardProps) {
       </header>
       <p className="text-caption wrap-anywhere text-muted-foreground">{manifest.description ?? "未提供插件描述。"}</p>
       <p className="text-caption wrap-anywhere text-muted-foreground">{facts.filter(Boolean).join(" · ")}</p>
-      {asks && <p className="text-caption text-warning">{questions[asks]}</p>}
+      {asks && <p className="text-caption text-warning">{rightsQuestions[asks]}</p>}
       <Permissions plugin={plugin} />
       {network && (
         <p className="text-caption wrap-anywhere text-muted-foreground">网络服务：{network.origins.join("、")}</p>

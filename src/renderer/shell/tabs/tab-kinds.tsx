@@ -7,6 +7,7 @@ import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
 import { sessionKinds } from "../session-kinds";
 import { AgentTab } from "./content/agent-tab";
 import { AgentIcon, PageIcon, PluginIcon, tabIconLook } from "./tab-icons";
+import { RightsNotice } from "../../views/plugins/rights-notice";
 
 const PreviewTab = lazy(async () => ({ default: (await import("../../views/preview/preview-tab")).PreviewTab }));
 const TerminalTabContent = lazy(async () => ({
@@ -54,13 +55,18 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
   plugin: {
     Icon: PluginIcon,
     View: ({ tab }) => (
-      <PluginFrame
-        pluginId={tab.pluginId ?? ""}
-        pageId={tab.pluginPageId ?? ""}
-        title={tab.title}
-        surface="tab"
-        sessionId={isWorkTab(tab) ? tab.sessionId : undefined}
-      />
+      <div className="flex h-full flex-col">
+        <RightsNotice pluginId={tab.pluginId ?? ""} />
+        <div className="min-h-0 flex-1">
+          <PluginFrame
+            pluginId={tab.pluginId ?? ""}
+            pageId={tab.pluginPageId ?? ""}
+            title={tab.title}
+            surface="tab"
+            sessionId={isWorkTab(tab) ? tab.sessionId : undefined}
+          />
+        </div>
+      </div>
     ),
   },
   scratch: { Icon: always(NotebookPen), View: ScratchPadView },

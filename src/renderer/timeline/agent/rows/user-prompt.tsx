@@ -2,6 +2,7 @@ import type { SDKUserMessage } from "@riziro/shared/agent-messages";
 import { useAtomValue } from "jotai";
 import { use, useMemo } from "react";
 import { wholeTextsOf } from "../../../state/agents";
+import { MessagePlugins } from "../../../controls/plugins/message-plugins";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, QuestionBody, shownOnHover } from "../../message/message-frame";
 import { formatMessageTime } from "../../message/message-time";
@@ -36,6 +37,7 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
       )}
       <ExternalizedContentNotice messages={[message]} />
       <footer className={`mt-1.5 ${messageFooter} ${shownOnHover}`}>
+        {uuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: uuid }} />}
         {text && <MessageCopyButton text={text} copiesPlainText wholeText={wholeText} />}
         {own && <Prompt {...own} />}
         {message._createdAt !== undefined && (

@@ -3,6 +3,7 @@ import { CircleStop } from "lucide-react";
 import { use, useMemo, useRef, useState } from "react";
 import { Tooltip } from "../../../ui/tooltip";
 import { wholeTextsOf } from "../../../state/agents";
+import { MessagePlugins } from "../../../controls/plugins/message-plugins";
 import { MessageAuthorRow } from "../../message/author-row";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, shownOnHover } from "../../message/message-frame";
@@ -137,6 +138,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         <TurnFooter
           turn={turn}
           messageUuid={messageUuid}
+          answerUuid={answer.findLast(({ type }) => type === "text")?.messageId}
           copied={copied || (failure && errorTextOf(failure))}
           hasFailed={failure !== undefined}
           isLatest={actions !== undefined}
@@ -171,12 +173,14 @@ function useStillWhileRead(isLive: boolean, stepCount: number) {
 interface TurnFooterProps {
   turn: TurnItem;
   messageUuid: string | undefined;
+  /** The last message with words of the answer. */
+  answerUuid: string | undefined;
   copied: string | undefined;
   hasFailed: boolean;
   isLatest: boolean;
 }
 
-function TurnFooter({ turn, messageUuid, copied, hasFailed, isLatest }: TurnFooterProps) {
+function TurnFooter({ turn, messageUuid, answerUuid, copied, hasFailed, isLatest }: TurnFooterProps) {
   const { sessionId, Turn } = use(MessageControlsContext);
   const figures = runFiguresOf(turn.turnMessages);
   const interruption = hasFailed ? undefined : turn.interruption;
@@ -187,6 +191,7 @@ function TurnFooter({ turn, messageUuid, copied, hasFailed, isLatest }: TurnFoot
     <footer className={`${messageFooter} ${interruption ? "mb-5" : ""}`}>
       {interruption && <InterruptionMark>{interruption}</InterruptionMark>}
       <div className={`gap-1.5 ${shownOnHover}`}>
+        {answerUuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: answerUuid }} />}
         {copied && <MessageCopyButton text={copied} copiesPlainText={false} wholeText={wholeText} />}
         {messageUuid && (
           <Turn sessionId={sessionId} messageUuid={messageUuid} isLatest={isLatest} answer={copied ?? ""} />
