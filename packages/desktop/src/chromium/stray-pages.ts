@@ -39,6 +39,6 @@ export function createStrayPages({ platform, browserPath, isInFront, onCalled }:
 async function startOwnBrowser(browserPath: string, addresses: readonly string[]): Promise<void> {
   const application = /^.+?\.app(?=\/Contents\/MacOS\/)/.exec(browserPath)?.[0];
   // By the system, which would otherwise ask for the camera in our name.
-  if (application) await startDetached("/usr/bin/open", ["-n", "-a", application, "--args", ...addresses]);
+  if (application) await startDetached("open", ["-n", "-a", application, "--args", ...addresses]);
   else await startDetached(browserPath, addresses);
 }
