@@ -60,7 +60,7 @@ const contract = zip({
     <w:lvl w:ilvl="1"><w:isLgl/><w:lvlText w:val="%1.%2"/></w:lvl></w:abstractNum>
     <w:num w:numId="7"><w:abstractNumId w:val="1"/></w:num></w:n>`,
   "word/charts/chart1.xml": `<c:c><c:title><a:t>收入</a:t></c:title><c:ser><c:tx><c:v>华东</c:v></c:tx>
-    <c:cat><c:pt idx="0"><c:v>八月</c:v></c:pt></c:cat><c:val><c:pt idx="0"><c:v>620</c:v></c:pt></c:val></c:ser></c:c>`,
+    <c:cat><c:numCache><c:formatCode>yyyy/m</c:formatCode><c:pt idx="0"><c:v>45505</c:v></c:pt></c:numCache></c:cat><c:val><c:pt idx="0"><c:v>620</c:v></c:pt></c:val></c:ser></c:c>`,
 });
 const accounts = zip({
   "xl/workbook.xml": `<w><sheet name="底稿" state="hidden" r:id="r0"/></w>`,
@@ -69,6 +69,24 @@ const accounts = zip({
     <row r="5" hidden="1"><c r="A5"><v>3</v></c></row></s>`,
   "xl/_rels/sheet.xml.rels": relations("comments1.xml"),
   "xl/comments1.xml": `<c><comment ref="A3"><t>含税</t></comment></c>`,
+});
+const formats = [
+  ["0.0%", 0.085],
+  ["&quot;¥&quot;#,##0.00", 0.1 + 0.2],
+  ["_ [$$-409]* #,##0.00_ ;_ ¥* -#,##0.00_ ", -1200],
+  ["#,##0,&quot;千元&quot;", 12345],
+  ["000000", 42],
+  ["[h]:mm", 1.5],
+  ["[&gt;=10000]0!.0,&quot;万&quot;;0", 5],
+  ["#,##0.00_);[Red]\\(#,##0.00\\)", -1234567.5],
+  ["m&quot;月&quot;d&quot;日&quot;", 45292],
+] as const;
+const figures = zip({
+  "xl/workbook.xml": `<w><sheet name="数" r:id="r0"/></w>`,
+  "xl/_rels/workbook.xml.rels": relations("sheet.xml"),
+  "xl/styles.xml": `<s>${formats.map(([code], id) => `<numFmt numFmtId="${id + 200}" formatCode="${code}"/>`).join("")}
+    <cellXfs>${formats.map((_, id) => `<xf numFmtId="${id + 200}"/>`).join("")}</cellXfs></s>`,
+  "xl/sheet.xml": `<s><row>${formats.map(([, value], style) => `<c s="${style}"><v>${value}</v></c>`).join("")}</row></s>`,
 });
 const slides = zip({
   "ppt/presentation.xml": `<p><p:sldId r:id="r1"/><p:sldId r:id="r0"/></p>`,
@@ -122,7 +140,12 @@ test.each<[string, string | Uint8Array, string]>([
     "合同.docx",
     contract,
     "[页眉] 编号 8\n\n第九条 租期\n第十条 [删除：30][新增：60]日[批注 王芳：太长]\n10.1 例外\n第十一条 附则\n" +
-      "[隐藏：底价]\n\n[图表：收入]\n\t华东\n八月\t620",
+      "[隐藏：底价]\n\n[图表：收入]\n\t华东\n2024-08-01\t620",
+  ],
+  [
+    "格式.xlsx",
+    figures,
+    "# 数\n\tA\tB\tC\tD\tE\tF\tG\tH\tI\n1\t8.5%\t¥0.3\t-$1200\t12.345千元\t000042\t36:00\t5\t-1234567.5\t2024-01-01",
   ],
   ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
   ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n[批注 王芳：太快]"],

@@ -1,5 +1,6 @@
 import { columnName } from "@riziro/shared";
 import type { Archive, Attributes, XmlVisitor } from "./archive";
+import { dateText, exactNumber, isDateFormat, numberWriter } from "./number-formats";
 
 export const WORKBOOK = "xl/workbook.xml";
 
@@ -23,7 +24,9 @@ export interface RowFacts {
 export function workbookText(archive: Archive): string {
   const sheets: string[] = [];
   const finish: (() => void)[] = [];
-  eachSheet(archive, (name, { part, isHidden }) => {
+  const writers = findFormats(archive, numberWriter);
+  const written = (value: string, style: number) => writers[style]?.(Number(value)) ?? exactNumber(value);
+  const visit: SheetVisitor = (name, { part, isHidden }) => {
     const lines: string[] = [];
     let width = 0;
     finish.push(() => {
@@ -37,7 +40,8 @@ export function workbookText(archive: Archive): string {
       width = Math.max(width, row.length);
       lines.push([marked(String(facts.number), facts.isHidden), ...row].join("\t"));
     };
-  });
+  };
+  eachSheet(archive, visit, written);
   for (const one of finish) one();
   return sheets.join("\n\n");
 }
@@ -69,15 +73,19 @@ function notesOf(archive: Archive, sheet: string): string[] {
   return notes.map(({ place, text }) => `[批注 ${place}：${text.trim().replace(/\s+/g, " ")}]`);
 }
 
-/** `visit` hears of each sheet in its order, and answers who takes its rows: those in which something stands. */
+/** Hears of each sheet in its order, and answers who takes its rows: those in which something stands. */
+type SheetVisitor = (name: string, sheet: SheetFacts) => ((row: Row, facts: RowFacts) => void) | undefined;
+
+/** Numbers come as they are stored, unless `written` says otherwise. */
 export function eachSheet(
   archive: Archive,
-  visit: (name: string, sheet: SheetFacts) => ((row: Row, facts: RowFacts) => void) | undefined,
+  visit: SheetVisitor,
+  written = (value: string, _style: number) => value,
 ): void {
   const relations = archive.relationsOf(WORKBOOK);
   const strings = sharedStrings(archive);
-  const dateStyles = findDateStyles(archive);
-  let firstDay = Date.UTC(1899, 11, 30);
+  const dateStyles = findFormats(archive, isDateFormat);
+  let firstDay: number | undefined;
   let count = 0;
   /** Some write a 0 for every result, and ask whoever opens the workbook to calculate. */
   let isForLater = false;
@@ -90,7 +98,8 @@ export function eachSheet(
     if (formula && type !== "str" && (!value || (isForLater && value === "0"))) return `=${formula}`;
     if (type === "s") return strings[Number(value)] ?? "";
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
-    return type === "n" && dateStyles[Number(style)] ? (dateText(Number(value), firstDay) ?? value) : value;
+    if (type !== "n" || !Number.isFinite(Number(value))) return value;
+    return (dateStyles[Number(style)] && dateText(Number(value), firstDay)) || written(value, Number(style));
   }
 
   archive.walk(WORKBOOK, {
@@ -171,28 +180,30 @@ function withoutGuides(visitor: XmlVisitor): XmlVisitor {
   };
 }
 
-/** A date is stored as a number of days; only the style of its cell tells it from an amount. */
-function findDateStyles(archive: Archive): boolean[] {
-  const dateFormats = new Set("14 15 16 17 18 19 20 21 22 27 28 29 30 31 32 33 34 35 36 55 56 57 58".split(" "));
-  const styles: boolean[] = [];
+const DATE_FORMATS = "14 15 16 17 18 19 20 21 22 27 28 29 30 31 32 33 34 35 36 45 47 55 56 57 58";
+/** Those that a file does not spell out. */
+const BUILT_IN: readonly (readonly [id: string, code: string])[] = [
+  ...DATE_FORMATS.split(" ").map((id) => [id, "yyyy-mm-dd"] as const),
+  ["9", "0%"],
+  ["10", "0.00%"],
+  ["46", "[h]:mm:ss"],
+];
+
+/** What `read` makes of the format of each style. Only the style tells a date, stored as a number of days, from an amount. */
+function findFormats<Format>(archive: Archive, read: (code: string) => Format): (Format | undefined)[] {
+  const codes = new Map(BUILT_IN);
+  const styles: (Format | undefined)[] = [];
   let isInCellStyles = false;
   archive.walk("xl/styles.xml", {
     open(name, { numFmtId = "", formatCode = "" }) {
-      if (name === "numFmt" && /[ydh]/i.test(formatCode.replace(/"[^"]*"|\[[^\]]*\]|\\./g, ""))) {
-        dateFormats.add(numFmtId);
-      } else if (name === "cellXfs") isInCellStyles = true;
-      else if (name === "xf" && isInCellStyles) styles.push(dateFormats.has(numFmtId));
+      if (name === "numFmt") codes.set(numFmtId, formatCode);
+      else if (name === "cellXfs") isInCellStyles = true;
+      else if (name === "xf" && isInCellStyles) {
+        const code = codes.get(numFmtId);
+        styles.push(code === undefined ? undefined : read(code));
+      }
     },
     close: (name) => name === "cellXfs" && (isInCellStyles = false),
   });
   return styles;
-}
-
-function dateText(days: number, firstDay: number): string | undefined {
-  const moment = new Date(firstDay + Math.round(days * 86_400) * 1000);
-  if (Number.isNaN(moment.getTime())) return undefined;
-  const [day, seconds = ""] = moment.toISOString().split(/[T.]/);
-  const time = seconds.replace(/:00$/, "");
-  if (days < 1) return time;
-  return Number.isInteger(days) ? day : `${day} ${time}`;
 }

@@ -15,7 +15,7 @@ const MAX_LETTERS = 50;
 
 export async function letterMarkup(bytes: Uint8Array): Promise<string> {
   const { default: PostalMime } = await import("postal-mime");
-  const { subject, from, to, date, html, text, attachments } = await PostalMime.parse(bytes);
+  const { subject, from, to, date, html, text, attachments } = await PostalMime.parse(withEncoding(Buffer.from(bytes)));
   const name = (person?: { name?: string; address?: string }) =>
     [person?.name, person?.address && `<${person.address}>`].filter(Boolean).join(" ");
   return markupOf({
@@ -35,6 +35,20 @@ export async function letterMarkup(bytes: Uint8Array): Promise<string> {
       };
     }),
   });
+}
+
+/** Older programs write Chinese just so: in the header, and also in the letter without a word about its encoding. */
+function withEncoding(letter: Buffer): Buffer {
+  const source = letter.toString("latin1");
+  const isSilent = !/charset\s*=/i.test(source);
+  const end = isSilent ? source.length : source.search(/\r?\n\r?\n/);
+  if (end < 0 || !/[\x80-\xff]/.test(source.slice(0, end))) return letter;
+  let beginning = decodePlainText(letter.subarray(0, end));
+  if (isSilent) {
+    if (!/^content-type:/im.test(beginning)) beginning = `Content-Type: text/plain\r\n${beginning}`;
+    beginning = beginning.replace(/^content-type:\s*text\/\w+/gim, "$&; charset=utf-8");
+  }
+  return Buffer.concat([Buffer.from(beginning), letter.subarray(end)]);
 }
 
 /** Several letters in one file, each after a line that begins with "From ". */

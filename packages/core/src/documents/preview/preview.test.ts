@@ -62,7 +62,17 @@ const openSlides = zip({
   "content.xml": `<d><o:body><d:page draw:master-page-name="M"><d:frame svg:x="2cm" svg:y="1cm" svg:width="10cm" svg:height="5cm"><t:p>字</t:p></d:frame></d:page></o:body></d>`,
 });
 const oldWorkbook = write(
-  { SheetNames: ["账"], Sheets: { 账: utils.aoa_to_sheet([["房租", 3]]) } },
+  {
+    SheetNames: ["账"],
+    Sheets: {
+      账: {
+        ...utils.aoa_to_sheet([["房租", 3]]),
+        "!ref": "A1:D1",
+        C1: { t: "n", v: -88.5, z: "0.00;[Red]0.00" },
+        D1: { t: "n", v: 123456, z: `0!.0,"万"` },
+      },
+    },
+  },
   { type: "buffer", bookType: "biff8" },
 ) as Buffer;
 
@@ -88,7 +98,7 @@ test.each<[string, string | Uint8Array, string]>([
   ["page.doc", "<html><p>网页</p></html>", "<p>网页</p>"],
   ["slides.ppt", fixture("two-slides.ppt.gz"), `<p>二〇二六年度工作汇报</p>`],
   ["slides.dps", fixture("two-slides.ppt.gz"), `<div class="slide-picture"><img alt="" src="data:image/png;…"></div>`],
-  ["old.xls", oldWorkbook, `<td>房租</td><td>3</td>`],
+  ["old.xls", oldWorkbook, `<td>房租</td><td>3</td><td>-88.50</td><td>12.3万</td>`],
   ["bank.xls", Buffer.from("<html><table><tr><td>\xd3\xe0\xb6\xee</td></tr></table>", "latin1"), "<td>余额</td>"],
   [
     "tabs.xls",
@@ -104,6 +114,11 @@ test.each<[string, string | Uint8Array, string]>([
     "<h1>题</h1><p>a b</p>",
   ],
   ["letter.eml", mail, "<td>张三 &#60;a@b.cn&#62;</td></tr></table><p>正文</p>"],
+  [
+    "silent.eml",
+    Buffer.from("Subject: \xb1\xa8\xbc\xdb\nContent-Type: text/plain\n\n\xc4\xfa\xba\xc3", "latin1"),
+    `<h2>报价</h2><table class="letter-head"></table><p>您好</p>`,
+  ],
   ["letters.mbox", `From a\n${mail}\nFrom b\n${mail}`, "</article><hr><article>"],
   [
     "picture.jxl",
