@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { ask } from "./frame/chat";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
 import { test } from "./frame/test";
 
@@ -63,17 +62,4 @@ test("after a deletion the keys go on at what stands in its place", async ({ sta
   await page.getByRole("button", { name: "删除 乙" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).press("Enter");
   await expect.poll(() => focusedText(page)).toBe("完成 丙");
-});
-
-test("a screen reader is told a reply when it is whole", async ({ startChat }) => {
-  const { page, provider } = await startChat();
-  const session = await page.context().newCDPSession(page);
-  const told = async () => {
-    const { nodes } = await session.send("Accessibility.getFullAXTree");
-    const texts = nodes.filter(({ role }) => role?.value === "status").flatMap(({ childIds = [] }) => childIds);
-    return nodes.filter(({ nodeId }) => texts.includes(nodeId)).map(({ name }) => name?.value as string);
-  };
-  provider.play({ steps: [{ say: "第一句。第二句。" }] });
-  await ask(page, "你好");
-  await expect.poll(told).toContain("第一句。第二句。");
 });

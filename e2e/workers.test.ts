@@ -32,6 +32,11 @@ test.for(["pi", "claude"] as const)(
       await rows.locator("[data-row]").filter({ hasText: title }).getByRole("img", { name: state }).waitFor();
     }
 
+    // Each has a tab of its own, behind the one that is being read.
+    const tabs = await page.getByRole("tab").allInnerTexts();
+    expect(tabs).toEqual(expect.arrayContaining(["写开户指南", "核对全部费率"]));
+    expect(await sessionInFront(page)).toBe(sessionId);
+
     await working.getByText("写开户指南").click();
     await bannerOf(page).getByText("清单", { exact: true }).click();
     await bannerOf(page).getByRole("button", { name: "提交" }).click();

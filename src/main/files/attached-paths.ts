@@ -1,10 +1,10 @@
 /** Folders and files outside that the person hands to one session, or to all of a workspace. */
 import { realpath, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { FilesPorts } from "./ports";
 import { isAbsolutePath, type Reach } from "./reach";
-import { KIND_OF, type PathList, type WorkspaceConfigs } from "./workspace-config";
+import { isWorktreeRepo, KIND_OF, type PathList, type WorkspaceConfigs } from "./workspace-config";
 
 interface AttachedPathsParts {
   reach: Reach;
@@ -60,6 +60,22 @@ export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts,
     return configs.read(knownWorkspace(slug))[list];
   }
 
+  async function addRepo(slug: string, given: unknown): Promise<void> {
+    if (!isWorktreeRepo(given)) throw new Error("仓库信息不完整");
+    const repoPath = await attachable(reach, given.repoPath, "attachedDirectories");
+    // A linked worktree has a file there.
+    if (!(await stat(join(repoPath, ".git")).catch(() => undefined))) throw new Error(`不是 Git 仓库: ${repoPath}`);
+    const { name, worktreesPath, priority } = given;
+    const repo = { name, repoPath, worktreesPath, ...(typeof priority === "number" && { priority }) };
+    configs.addRepo(knownWorkspace(slug), repo);
+    changed();
+  }
+  function removeRepo(slug: string, repoPath: unknown): void {
+    if (!isAbsolutePath(repoPath)) throw new Error("无效的文件路径");
+    configs.removeRepo(knownWorkspace(slug), repoPath);
+    changed();
+  }
+
   const { handle } = messages;
   const [folders, files] = ["attachedDirectories", "attachedFiles"] as const;
   handle("agent:attach-directory", (_, input) => attach(folders, input?.sessionId, input?.directoryPath));
@@ -74,6 +90,8 @@ export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts,
   );
   handle("agent:attach-workspace-file", (_, input) => attachToAll(files, input?.workspaceSlug, input?.filePath));
   handle("agent:detach-workspace-file", (_, input) => detachFromAll(files, input?.workspaceSlug, input?.filePath));
+  handle("agent:add-worktree-repo", (_, slug, repo) => addRepo(slug, repo));
+  handle("agent:remove-worktree-repo", (_, slug, repoPath) => removeRepo(slug, repoPath));
   handle("agent:get-workspace-directories", (_, slug) => configs.read(knownWorkspace(slug))[folders]);
   handle("agent:get-workspace-attached-files", (_, slug) => configs.read(knownWorkspace(slug))[files]);
   handle("agent:get-workspace-files-path", (_, slug) => ports.prepareSharedFiles(knownWorkspace(slug)));

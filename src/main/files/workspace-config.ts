@@ -26,7 +26,7 @@ const UNCLEAR = /\0|[\\/]\.\.([\\/]|$)/;
 const isPath = (value: unknown): value is string =>
   typeof value === "string" && isAbsolute(value) && value.length <= LONGEST_PATH && !UNCLEAR.test(value);
 
-const isWorktreeRepo = (value: unknown): value is WorktreeRepo =>
+export const isWorktreeRepo = (value: unknown): value is WorktreeRepo =>
   isRecord(value) &&
   typeof value.name === "string" &&
   isPath(value.repoPath) &&
@@ -113,6 +113,8 @@ export function createWorkspaceConfigs({ storageOf, approvals }: FilesPorts) {
     if (needsApproval(workspace, claim)) approvals.approve(workspace, claim);
   }
 
+  const otherRepos = (workspace: AgentWorkspace, repoPath: string) =>
+    named(workspace).worktreeRepos.filter((repo) => canonicalPath(repo.repoPath) !== canonicalPath(repoPath));
   const others = (workspace: AgentWorkspace, list: PathList, path: string) =>
     named(workspace)[list].filter((given) => canonicalPath(given) !== canonicalPath(path));
 
@@ -133,6 +135,13 @@ export function createWorkspaceConfigs({ storageOf, approvals }: FilesPorts) {
     },
     detach(workspace: AgentWorkspace, list: PathList, path: string): void {
       write(workspace, { [list]: others(workspace, list, path) });
+    },
+    addRepo(workspace: AgentWorkspace, repo: WorktreeRepo): void {
+      write(workspace, { worktreeRepos: [...otherRepos(workspace, repo.repoPath), repo] });
+      approve(workspace, { kind: "directory", value: canonicalPath(repo.repoPath) });
+    },
+    removeRepo(workspace: AgentWorkspace, repoPath: string): void {
+      write(workspace, { worktreeRepos: otherRepos(workspace, repoPath) });
     },
   };
 }

@@ -113,6 +113,22 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
     { filePath: "feature.txt", status: "untracked", additions: 2 },
   ]);
   expect((await page.call("git:get-worktree-changes", worktree, "--output=x", sessionId)).isGitRepo).toBe(false);
+
+  // One that lies outside all of it can be looked at once the person has added it, and until they take it off again.
+  const elsewhere = join(folder, "elsewhere");
+  commitFiles(elsewhere, { "a.txt": "a\n" });
+  const repo = { name: "别处", repoPath: elsewhere, worktreesPath: folder };
+  const slug = (await page.call("agent:list-workspaces")).find(({ rootPath }) => rootPath === project)!.slug;
+  const listed = async () => (await page.call("agent:get-worktree-repos", slug)).map(({ name }) => name);
+  const found = async () => (await page.call("git:list-worktrees", elsewhere, sessionId)).length;
+  await expect(page.call("agent:add-worktree-repo", slug, { ...repo, repoPath: folder })).rejects.toThrow(
+    "不是 Git 仓库",
+  );
+  expect([await listed(), await found()]).toEqual([[], 0]);
+  await page.call("agent:add-worktree-repo", slug, repo);
+  expect([await listed(), await found()]).toEqual([["别处"], 1]);
+  await page.call("agent:remove-worktree-repo", slug, elsewhere);
+  expect([await listed(), await found()]).toEqual([[], 0]);
 });
 
 test("a doctored project starts nothing, and nothing outside it is read or changed", async () => {

@@ -56,6 +56,15 @@ test.each<[config: object, expected: string]>([
   expect(await page.call("agent:get-default-preset", "default")).toBe(expected);
 });
 
+test("a workspace can have no default preset, and have one again", async () => {
+  const { page } = await start();
+  for (const id of ["", "code"]) {
+    await page.call("agent:set-default-preset", "default", id);
+    expect(await page.call("agent:get-default-preset", "default")).toBe(id);
+  }
+  await expect(page.call("agent:set-default-preset", "default", "gone")).rejects.toThrow("预设不存在");
+});
+
 test("a session runs under its preset: with its mode, until the person chooses one", async () => {
   const { page, sessions, at, configPath, newSession, policyOf } = await start();
   fileAt(at("presets", "careful.json"), careful);

@@ -21,6 +21,9 @@ export function keepClear(place: HTMLElement | null) {
 const margin = 16;
 const gap = 8;
 
+/** Conversations keep this room free at their end, or the box would cover the last reply. */
+const leaveRoom = (height: number) => document.documentElement.style.setProperty("--covered-bottom", `${height}px`);
+
 /** How far from the lower edge a box in the right corner of the window stands: above what it would cover. */
 export function useClearBottom(box: RefObject<HTMLElement | null>): number {
   const [bottom, setBottom] = useState(margin);
@@ -34,6 +37,7 @@ export function useClearBottom(box: RefObject<HTMLElement | null>): number {
       );
       const top = Math.min(innerHeight, ...covered.map((each) => each.getBoundingClientRect().top));
       // Where there is no room above, it stays in the window all the same.
+      leaveRoom(covered.length > 0 ? height + gap : 0);
       setBottom(Math.max(margin, Math.min(innerHeight - top + gap, innerHeight - height - margin)));
     }
     floating.add(place);
@@ -42,6 +46,7 @@ export function useClearBottom(box: RefObject<HTMLElement | null>): number {
     place();
     return () => {
       floating.delete(place);
+      leaveRoom(0);
       sizes.unobserve(element);
       window.removeEventListener("resize", place);
     };

@@ -41,7 +41,7 @@ export function OptionChooser<Value extends string>(props: OptionChooserProps<Va
     if ((place ?? typed) !== undefined) setActive((place ?? typed)!);
   }
 
-  const focusMarks = { "aria-controls": listId, "aria-activedescendant": optionId(listId, active), onKeyDown };
+  const focusMarks = { "aria-activedescendant": optionId(listId, active), onKeyDown };
   const list = (
     <OptionList
       id={listId}
@@ -51,19 +51,15 @@ export function OptionChooser<Value extends string>(props: OptionChooserProps<Va
       active={active}
       onActivate={setActive}
       onChoose={onChoose}
+      focusMarks={isSearchable ? undefined : { ...focusMarks, tabIndex: 0 }}
     />
   );
-  if (!isSearchable) {
-    return (
-      <div {...focusMarks} tabIndex={0} className="flex min-h-0 flex-col outline-none">
-        {list}
-      </div>
-    );
-  }
+  if (!isSearchable) return list;
   return (
     <>
       <input
         {...focusMarks}
+        aria-controls={listId}
         role="combobox"
         aria-expanded
         aria-autocomplete="list"

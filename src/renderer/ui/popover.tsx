@@ -42,9 +42,11 @@ export function Popover(props: PopoverProps) {
           align={align}
           sideOffset={4}
           collisionPadding={8}
-          onOpenAutoFocus={(event) =>
-            props.isToolRow && !document.querySelector(":focus-visible") && event.preventDefault()
-          }
+          onOpenAutoFocus={(event) => {
+            const list = isList && (event.target as Element).querySelector<HTMLElement>("[role=listbox][tabindex]");
+            if (list) list.focus();
+            if (list || (props.isToolRow && !document.querySelector(":focus-visible"))) event.preventDefault();
+          }}
           onCloseAutoFocus={(event) => takesFocus?.() && event.preventDefault()}
           onFocusOutside={(event) => props.staysOpen && event.preventDefault()}
           onEscapeKeyDown={leaveEscapeToText}

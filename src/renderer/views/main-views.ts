@@ -1,4 +1,4 @@
-import { Blocks, BookUser, Brain, CalendarClock, CalendarDays, ListTodo, Target, type LucideIcon } from "lucide-react";
+import { Blocks, Brain, CalendarClock, CalendarDays, IdCard, ListTodo, type LucideIcon, Target } from "lucide-react";
 import { useAtomValue } from "jotai";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
@@ -120,7 +120,7 @@ export const mainViews: readonly MainViewRow[] = [
     Page: lazy(async () => ({ default: (await import("./profile/user-profile-view")).UserProfileView })),
     region: "user-profile",
     entrances: ["[data-user-profile-primary-action]"],
-    rail: { icon: BookUser, useText: () => ({ label: "我的画像", tooltip: "我的画像（所有工作区共享）" }) },
+    rail: { icon: IdCard, useText: () => ({ label: "我的画像", tooltip: "我的画像（所有工作区共享）" }) },
   },
   {
     id: "user-profile-files",

@@ -62,6 +62,10 @@ export const presetMessages = {
   "agent:set-default-preset-reference": request<[workspaceSlug: string, reference: PresetReference], PresetReference>()
     .servedByCore("resource", "setDefaultPresetReference")
     .as("setDefaultAgentPresetReference"),
+  /** An empty id: the workspace has none. */
+  "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>()
+    .servedByCore("resource", "setDefaultPresetId")
+    .as("setDefaultAgentPreset"),
   "agent:enable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>()
     .servedByCore("resource", "enableGlobalPresetInWorkspace")
     .as("enableGlobalPresetInWorkspace"),

@@ -95,4 +95,10 @@ export const workspaceMessages = {
   "agent:get-worktree-repos": request<[workspaceSlug: string], WorktreeRepo[]>()
     .servedByCore("domain", "getWorktreeRepos")
     .as("getWorktreeRepos"),
+  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo]>()
+    .servedByCore("domain", "addWorktreeRepo")
+    .as("addWorktreeRepo"),
+  "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string]>()
+    .servedByCore("domain", "removeWorktreeRepo")
+    .as("removeWorktreeRepo"),
 };

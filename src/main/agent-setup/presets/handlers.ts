@@ -96,6 +96,9 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
   messages.handle("agent:set-default-preset-reference", (_, slug, reference) =>
     changing(() => enablement.setDefault(slug, reference)),
   );
+  messages.handle("agent:set-default-preset", (_, slug, presetId) =>
+    changing(() => enablement.setDefaultId(slug, String(presetId))),
+  );
   messages.handle("agent:enable-global-preset-in-workspace", (_, slug, reference) =>
     changing(() => enablement.enable(slug, reference)),
   );

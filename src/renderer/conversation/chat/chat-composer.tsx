@@ -1,5 +1,5 @@
 import { useAtom, useAtomValue, useStore } from "jotai";
-import { Brain, Eraser } from "lucide-react";
+import { Eraser, Lightbulb } from "lucide-react";
 import { useRef } from "react";
 import { AttachButton, AttachmentTiles, draftTrayOf, useTrayEntries } from "../../attachments";
 import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
@@ -56,7 +56,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
         tooltip={hasSwitch ? undefined : "这个模型自己决定是否思考"}
         aria-pressed={hasSwitch && isThinking}
         disabled={!hasSwitch}
-        icon={<Brain />}
+        icon={<Lightbulb />}
         onClick={() => {
           setIsThinking(!isThinking);
           focus();

@@ -84,7 +84,11 @@ function textOf(element: Element): string {
 const LATEST_MS = 3000;
 
 /** Brings the first setting into view that has all words of the query. Returns the end of waiting for it. */
-export function revealSetting(content: HTMLElement | null, query: string): (() => void) | undefined {
+export function revealSetting(
+  content: HTMLElement | null,
+  query: string,
+  onFound?: (row: HTMLElement) => void,
+): (() => void) | undefined {
   if (!content || !query.trim()) return undefined;
   const find = (selector: string) =>
     [...content.querySelectorAll<HTMLElement>(selector)].find((each) =>
@@ -100,6 +104,7 @@ export function revealSetting(content: HTMLElement | null, query: string): (() =
     observer.disconnect();
     row.scrollIntoView({ block: "center" });
     markRevealed(row, matchesIn(row, query));
+    onFound?.(row);
   }
   observer.observe(content, { childList: true, subtree: true, attributeFilter: ["data-state"] });
   if (!find("[data-setting]")) find("[data-setting-place]")?.click();

@@ -6,6 +6,7 @@ import { Dialog } from "../../ui/dialog";
 import { IconButton } from "../../ui/icon-button";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { Select } from "../../ui/select";
+import { focusableIn } from "../../lib/focusable";
 import { useLeaveGuard } from "./leave-guard";
 import { revealSetting } from "./setting-search";
 import { SettingsNavigation } from "./settings-navigation";
@@ -32,13 +33,30 @@ export function SettingsDialog() {
   const settingsTabs = useSettingsTabs();
   const active = nearestTab(settingsTabs, wanted);
 
-  useEffect(() => revealSetting(content.current, query), [active.value, query]);
+  /** Counts how often the person has asked for the keys to go on in the content. */
+  const [entries, setEntries] = useState(0);
+  const entered = useRef(0);
+
+  useEffect(() => {
+    const isEntering = entered.current !== entries;
+    entered.current = entries;
+    if (isEntering) content.current!.focus();
+    return revealSetting(content.current, query, (row) => isEntering && focusableIn(row)[0]?.focus());
+  }, [active.value, query, entries]);
 
   const close = () => leave(() => setIsOpen(false));
   function choose(tab: SettingsTabId): void {
     if (tab !== active.value) leave(() => setWanted(tab));
     // It stood in for another one, which may come back.
     else setWanted(tab);
+  }
+  function enter(tab: SettingsTabId): void {
+    const goOn = () => {
+      setWanted(tab);
+      setEntries((count) => count + 1);
+    };
+    if (tab === active.value) goOn();
+    else leave(goOn);
   }
 
   return (
@@ -60,7 +78,13 @@ export function SettingsDialog() {
         <span className="sr-only focus-within:not-sr-only focus-within:absolute focus-within:top-3 focus-within:left-3 focus-within:z-10">
           <Button onClick={() => content.current?.focus()}>跳到设置内容</Button>
         </span>
-        <SettingsNavigation query={query} onQueryChange={setQuery} active={active.value} onChoose={choose} />
+        <SettingsNavigation
+          query={query}
+          onQueryChange={setQuery}
+          active={active.value}
+          onChoose={choose}
+          onEnter={enter}
+        />
         <div className="@container flex min-w-0 flex-1 flex-col">
           <header className="flex shrink-0 items-center gap-3 px-6 pt-4 pb-3">
             <div className="min-w-0 flex-1 max-md:hidden">

@@ -12,16 +12,18 @@ interface SettingsNavigationProps {
   onQueryChange(query: string): void;
   active: SettingsTabId;
   onChoose(tab: SettingsTabId): void;
+  /** The person wants to go on at what the search has found. */
+  onEnter(tab: SettingsTabId): void;
 }
 
-export function SettingsNavigation({ query, onQueryChange, active, onChoose }: SettingsNavigationProps) {
+export function SettingsNavigation({ query, onQueryChange, active, onChoose, onEnter }: SettingsNavigationProps) {
   const list = useRef<HTMLDivElement>(null);
   const { found, read } = useFoundTabs(query);
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter" && found[0]) onChoose(found[0].value);
+    if (event.key === "Enter" && found[0]) onEnter(found[0].value);
     else if (event.key === "ArrowDown")
       list.current?.querySelector<HTMLElement>("[role=option][tabindex='0']")?.focus();
     else return;

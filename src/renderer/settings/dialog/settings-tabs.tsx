@@ -1,6 +1,5 @@
 import { useAtomValue } from "jotai";
 import {
-  BookOpen,
   Bot,
   Boxes,
   CircleUser,
@@ -12,9 +11,10 @@ import {
   Info,
   Keyboard,
   KeyRound,
+  MessageSquareQuote,
   MonitorSmartphone,
-  PanelBottom,
   Palette,
+  PanelBottom,
   Puzzle,
   RadioTower,
   Server,
@@ -175,7 +175,7 @@ const settingsTabs: readonly SettingsTab[] = [
     value: "prompts",
     label: "提示词",
     group: "模型与能力",
-    icon: <BookOpen />,
+    icon: <MessageSquareQuote />,
     keywords: ["系统提示词", "角色", "prompt"],
     Panel: PromptsTab,
   },

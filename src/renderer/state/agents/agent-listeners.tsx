@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followPreviews } from "../previews/follow-previews";
 import { followCapabilities } from "./capabilities";
+import { openChildTabs } from "./child-tabs";
 import { followAgentLists } from "./follow-lists";
 import { followRuns } from "./follow-runs";
 import { clearSeenRequests, followNoticeClicks, tellOfHiddenRequests } from "./run-notices";
@@ -21,6 +22,7 @@ export function GlobalAgentListeners() {
       clearSeenRequests,
       tellOfHiddenRequests,
       followCapabilities,
+      openChildTabs,
     ];
     const ends = listeners.map((start) => start(store));
     return () => ends.forEach((end) => end());

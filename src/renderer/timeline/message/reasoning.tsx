@@ -1,4 +1,4 @@
-import { Brain } from "lucide-react";
+import { Lightbulb } from "lucide-react";
 import { useState } from "react";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
@@ -28,7 +28,7 @@ export function Reasoning({ id, label, children, isStreaming, enableBlockCopy, .
         onClick={({ currentTarget }) => toggle(currentTarget)}
         className={stepLine}
       >
-        {isStreaming ? <Spinner /> : <Brain aria-hidden />}
+        {isStreaming ? <Spinner /> : <Lightbulb aria-hidden />}
         {label}
         <Arrow isOpen={isOpen} />
       </button>

@@ -46,6 +46,7 @@ export function MessageColumn({
           <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
         )}
         {children}
+        <div aria-hidden className="-mt-4 h-(--covered-bottom) shrink-0" />
       </ConversationScrollRegion>
       <div className="pointer-events-none absolute inset-x-(--scrollbar-size) bottom-0 h-5 bg-linear-to-t from-card" />
       {navigation}

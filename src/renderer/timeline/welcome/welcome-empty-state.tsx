@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { Lightbulb } from "lucide-react";
+import { Info } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { platform } from "../../lib/platform";
 import { userProfileAtom } from "../../state/user-profile/user-profile";
@@ -20,7 +20,7 @@ export function WelcomeEmptyState({ mode, children }: WelcomeProps) {
       {/* Who has not told their name is greeted without one. */}
       <h2 className="text-greeting font-medium">{userName ? `${userName}，${greeting}` : greeting}</h2>
       <p className="text-balance text-muted-foreground">
-        <Lightbulb aria-hidden className="mr-1.5 inline size-4 align-text-bottom" />
+        <Info aria-hidden className="mr-1.5 inline size-4 align-text-bottom" />
         {tip}
       </p>
       {children}

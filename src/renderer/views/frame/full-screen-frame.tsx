@@ -4,10 +4,11 @@ import { Button } from "../../ui/button";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { SearchField } from "../../ui/search-field";
 
-/** "standard" keeps lines readable in a wide window. */
-type PageWidth = "standard" | "full";
+/** "standard" keeps lines readable in a wide window, "narrow" is for forms. */
+type PageWidth = "narrow" | "standard" | "full";
 
 const widths: Record<PageWidth, string> = {
+  narrow: "mx-auto w-full max-w-236 px-4 sm:px-6 lg:px-8",
   standard: "mx-auto w-full max-w-360 px-4 sm:px-6 lg:px-8",
   full: "w-full px-4 sm:px-6 lg:px-8",
 };

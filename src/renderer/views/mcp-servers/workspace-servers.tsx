@@ -57,14 +57,12 @@ export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMc
         </Notice>
       )}
       {servers && empty === "unconfigured" && (
-        <div className="rounded-lg border border-dashed border-line">
-          <EmptyState
-            icon={<Plug />}
-            title="此工作区还没有 MCP 服务器"
-            description="点击右上角「添加服务器」开始，或在 Agent 模式下让 Riziro 帮你查找并配置。"
-            action={addButton}
-          />
-        </div>
+        <EmptyState
+          icon={<Plug />}
+          title="此工作区还没有 MCP 服务器"
+          description="点击右上角「添加服务器」开始，或在 Agent 模式下让 Riziro 帮你查找并配置。"
+          action={<Button onClick={add}>添加服务器</Button>}
+        />
       )}
       {servers && empty === "unmatched" && (
         <EmptyState title="没有匹配的 MCP 服务器" description="试试更换搜索关键词。" />

@@ -1,5 +1,5 @@
 import { useAtom, useSetAtom } from "jotai";
-import { BookUser } from "lucide-react";
+import { Brain } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom } from "../../state";
@@ -55,7 +55,7 @@ export function GlobalMemoryFilesView() {
             files={files}
             empty={
               <EmptyState
-                icon={<BookUser />}
+                icon={<Brain />}
                 title="选择一个文件来阅读"
                 description="Agent 每轮都会看到索引 MEMORY.md，需要时再读其他文件。"
               />

@@ -1,5 +1,5 @@
 import { presetScopeOf, type AgentPreset } from "@riziro/shared/presets";
-import { Copy, Download, Eye, Globe, Pencil, Snowflake, Star, Trash2 } from "lucide-react";
+import { Copy, Download, Eye, Globe, Pencil, Snowflake, Star, StarOff, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import { MenuDivider, MenuItem } from "../../ui/menu";
 import { isOn } from "./preset-list";
@@ -12,7 +12,15 @@ interface PresetMenuProps {
   isGlobalList: boolean;
   isDefault: boolean;
   deeds: Record<
-    "edit" | "setDefault" | "copy" | "freeze" | "exportFile" | "promote" | "chooseWorkspaces" | "remove",
+    | "edit"
+    | "setDefault"
+    | "clearDefault"
+    | "copy"
+    | "freeze"
+    | "exportFile"
+    | "promote"
+    | "chooseWorkspaces"
+    | "remove",
     Deed
   >;
 }
@@ -32,7 +40,9 @@ export function PresetMenu({ preset, isGlobalList, isDefault, deeds }: PresetMen
         item(<Globe />, "生效的工作区…", deeds.chooseWorkspaces)
       ) : (
         <>
-          {item(<Star />, "设为工作区默认", deeds.setDefault, isDefault || !isOn(preset))}
+          {isDefault
+            ? item(<StarOff />, "取消工作区默认", deeds.clearDefault)
+            : item(<Star />, "设为工作区默认", deeds.setDefault, !isOn(preset))}
           {item(<Copy />, "复制并修改", deeds.copy)}
           {scope === "user-global" && item(<Snowflake />, "复制为独立副本", deeds.freeze, !isOn(preset))}
           {item(<Download />, "导出…", deeds.exportFile)}

@@ -167,6 +167,7 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
                   deeds={{
                     edit,
                     setDefault: changes.setDefault,
+                    clearDefault: changes.clearDefault,
                     copy: copy.run,
                     freeze: freeze.run,
                     exportFile: (chosen) => save.run([chosen]),

@@ -144,12 +144,19 @@ export function usePresetChanges(workspaceSlug: string | undefined, data: Preset
     changed();
   });
 
+  const clearDefault = useAction("取消默认预设失败", async () => {
+    await desktopAPI.setDefaultAgentPreset(workspaceSlug!, "");
+    toast.success("这个工作区不再有默认预设");
+    changed();
+  });
+
   const closed = <Subject>(asked: Question<Subject>): Question<Subject> => ({ ...asked, isOpen: false });
   return {
     changed,
     toggle: (preset: AgentPreset, enabled: boolean) => void toggle(preset, enabled),
     isBusy: (preset: AgentPreset) => busyKeys.has(keyOf(preset, workspaceSlug)),
     setDefault: setDefault.run,
+    clearDefault: () => clearDefault.run(),
     remove: (preset: AgentPreset) => void askToRemove(preset),
     rebinding: {
       isOpen: rebinding.isOpen,

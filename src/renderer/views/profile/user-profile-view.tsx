@@ -34,11 +34,12 @@ export function UserProfileView() {
     <FullScreenFrame region="user-profile" label="我的画像">
       <FullScreenHeader
         title="我的画像"
+        width="narrow"
         subtitle="所有工作区的 Agent 共享"
         back={{ label: "返回会话", onClick: () => show("conversations") }}
       />
-      <FullScreenBody scroll>
-        <div className="mx-auto flex max-w-220 flex-col gap-4">
+      <FullScreenBody scroll width="narrow">
+        <div className="flex flex-col gap-4">
           {failure && <StatusNotice message={failure} onRetry={reload} />}
           <CoreProfileAccess />
           {data && <ProfileCards data={data} />}

@@ -1,5 +1,5 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { BookOpen, FileDown, Pencil } from "lucide-react";
+import { Eye, FileDown, Pencil } from "lucide-react";
 import { useState } from "react";
 import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -53,7 +53,7 @@ export function ScratchPadView() {
               <IconButton
                 label={isReading ? "编辑" : "阅读"}
                 tooltipSide="bottom"
-                icon={isReading ? <Pencil /> : <BookOpen />}
+                icon={isReading ? <Pencil /> : <Eye />}
                 onClick={() => setIsReading(!isReading)}
               />
               <IconButton

@@ -1,6 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { BookOpen, BriefcaseBusiness, Plug } from "lucide-react";
+import { Blocks, BriefcaseBusiness, Plug } from "lucide-react";
 import { useCallback, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, leaveEditsAtom } from "../../state";
@@ -80,7 +80,7 @@ function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
         {
           value: "skills",
           label: "Skills",
-          icon: <BookOpen />,
+          icon: <Blocks />,
           count: skills.value?.length,
           searchLabel: "搜索 Skill",
           render: (search) => <WorkspaceSkills workspace={workspace} skills={skills} search={search} />,
@@ -119,7 +119,7 @@ function GlobalCapabilities({ workspaces }: { workspaces: readonly AgentWorkspac
         {
           value: "skills",
           label: "Skills",
-          icon: <BookOpen />,
+          icon: <Blocks />,
           count: skills.value?.length,
           searchLabel: "搜索全局 Skill",
           render: (search) => <GlobalSkills skills={skills} search={search} />,

@@ -1,6 +1,6 @@
 import { shownSkillDescription } from "@riziro/shared/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
-import { BadgeCheck, BookOpen, Link2, RefreshCw } from "lucide-react";
+import { BadgeCheck, Blocks, Link2, RefreshCw } from "lucide-react";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
 import { CapabilityCard, CardControl } from "../sharing";
@@ -26,7 +26,7 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
       onToggle={onToggle}
       isToggling={isToggling}
       data-skill-slug={slug}
-      icon={<BookOpen />}
+      icon={<Blocks />}
       isOn={enabled}
       mark={version && <Badge>v{version}</Badge>}
       detail={slug}

@@ -1,5 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { BookOpen, Pencil } from "lucide-react";
+import { MessageSquareQuote, Pencil } from "lucide-react";
 import { flushSync } from "react-dom";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuCheckItem, MenuDivider, MenuItem } from "../../../ui/menu";
@@ -21,7 +21,7 @@ export function SystemPromptSelector({ conversationId }: { conversationId: strin
           data-prompt-selector
           label={`提示词: ${promptName(chosen)}`}
           tooltipSide="bottom"
-          icon={<BookOpen />}
+          icon={<MessageSquareQuote />}
         />
       }
     >

@@ -1,7 +1,7 @@
 import { asText } from "@riziro/shared";
 import type { ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
-import { File, Folder, Plug, SlidersHorizontal, Sparkles, SquareTerminal } from "lucide-react";
+import { Blocks, File, Folder, Plug, SlidersHorizontal, SquareTerminal } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
@@ -15,7 +15,7 @@ const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }
   file: { Icon: File, meaning: "让 Agent 读写这个文件" },
   command: { Icon: SquareTerminal, meaning: "在本机运行这条命令" },
   preset: { Icon: SlidersHorizontal, meaning: "使用这个预设：它能改变 Agent 的指令、工具和权限" },
-  skill: { Icon: Sparkles, meaning: "使用这个 Skill：Agent 会照它的说明做，也可能运行它带的脚本" },
+  skill: { Icon: Blocks, meaning: "使用这个 Skill：Agent 会照它的说明做，也可能运行它带的脚本" },
   "mcp-server": { Icon: Plug, meaning: "连接这个 MCP 服务器，并让 Agent 使用它的工具" },
 };
 

@@ -1,4 +1,4 @@
-import { Brain } from "lucide-react";
+import { Lightbulb } from "lucide-react";
 import { Arrow, stepLine } from "../../message/step-line";
 import { CurrentStep, TaskProgressSummary } from "../../message/task-progress";
 import { hasFailed } from "../../tools/call-outcome";
@@ -55,7 +55,7 @@ export function ProcessHeading({ id, steps, runningSince, isOpen, onToggle }: Pr
             <ToolLabel call={current.call} isRunning />
           ) : (
             <>
-              <Brain aria-hidden />
+              <Lightbulb aria-hidden />
               正在思考…
             </>
           )}

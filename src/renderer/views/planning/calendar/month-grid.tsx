@@ -62,7 +62,7 @@ export function CalendarMonthGrid({ month, today, events, todos, automations, ..
       >
         {cells.map((day, place) =>
           day === null ? (
-            <span key={place} className={`${cell} bg-muted/60`} />
+            <span key={place} className={`${cell} bg-background`} />
           ) : (
             <DayCell
               key={day}
@@ -112,7 +112,7 @@ const DayCell = memo(function DayCell(props: DayCellProps) {
       onDoubleClick={() => onOpenDay(day)}
       onPointerEnter={look}
       onFocus={look}
-      className={`${cell} flex min-h-0 min-w-0 flex-col pt-1 nth-[7n]:bg-muted/20 nth-[7n+1]:bg-muted/20`}
+      className={`${cell} flex min-h-0 min-w-0 flex-col pt-1 nth-[7n]:bg-background/50 nth-[7n+1]:bg-background/50`}
     >
       <div className="flex h-5 shrink-0 items-center justify-between px-1 text-caption text-muted-foreground tabular-nums">
         <span className="truncate pl-1">{count > room && `${count} 项`}</span>

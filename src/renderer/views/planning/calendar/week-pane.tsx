@@ -91,7 +91,7 @@ export function WeekTimeGrid({ week, today, currentMinute, isDrawn, drag, ...dee
           aria-label={nameOfDay(contents.day)}
           data-week-day={contents.day}
           {...drag?.handlers(contents.day)}
-          className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0 first:bg-muted/20 last:bg-muted/20"
+          className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0 first:bg-background/50 last:bg-background/50"
           style={{
             backgroundImage: "linear-gradient(to top, hsl(var(--border)) 1px, transparent 1px)",
             backgroundSize: `100% ${HOUR_HEIGHT}px`,

@@ -1,7 +1,7 @@
 import { shownSkillDescription } from "@riziro/shared/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { useAtom, useSetAtom } from "jotai";
-import { BookOpen, FileText, Pencil, Route } from "lucide-react";
+import { Blocks, FileText, Pencil, Route } from "lucide-react";
 import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
@@ -41,7 +41,7 @@ export function SkillDetail({ skill, onClose, ...props }: SkillDetailProps) {
     <Sheet
       isOpen={skill !== undefined}
       onClose={() => leave(onClose)}
-      icon={<BookOpen aria-hidden />}
+      icon={<Blocks aria-hidden />}
       title={shown?.name ?? ""}
       description={shownSkillDescription(shown?.description ?? "") || "暂无描述"}
       width={width}

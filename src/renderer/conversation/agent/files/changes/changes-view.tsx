@@ -1,10 +1,11 @@
 import type { AgentFileChange, GitWorktree } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
-import { FileDiff } from "lucide-react";
+import { FileDiff, FolderGit2 } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
+import { Button } from "../../../../ui/button";
 import { EmptyState } from "../../../../ui/empty-state";
 import { LongList } from "../../../../ui/long-list";
 import { StatusNotice } from "../../../../ui/status-notice";
@@ -14,17 +15,32 @@ import { Section } from "../section";
 import { foldersOf, useFileData, usePlaces } from "../session-places";
 import { ChangeRow } from "./change-row";
 import { fullPathOf, RepositoryChanges } from "./repository-changes";
+import { RepositoriesDialog } from "./repositories-dialog";
 import { WorktreeSelector } from "./worktree-selector";
 
 const BASE_BRANCH = "origin/main";
 
 /** What git sees as changed where the session works, and what the agent has written besides. */
 export function ChangesView() {
+  const { workspaceSlug } = usePlaces();
   const [worktree, setWorktree] = useState<GitWorktree | null>(null);
+  const [isChoosing, setIsChoosing] = useState(false);
+  const [listing, setListing] = useState(0);
   return (
     <>
-      <WorktreeSelector selected={worktree} onSelect={setWorktree} />
+      <WorktreeSelector key={listing} selected={worktree} onSelect={setWorktree} />
       <ChangeLists key={worktree?.path} worktreePath={worktree?.path} />
+      <div className="flex justify-center pb-2 text-muted-foreground">
+        <Button size="small" kind="quiet" icon={<FolderGit2 />} onClick={() => setIsChoosing(true)}>
+          其他仓库的 worktree…
+        </Button>
+      </div>
+      <RepositoriesDialog
+        workspaceSlug={workspaceSlug}
+        isOpen={isChoosing}
+        onClose={() => setIsChoosing(false)}
+        onChanged={() => setListing((count) => count + 1)}
+      />
     </>
   );
 }
