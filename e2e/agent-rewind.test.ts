@@ -54,7 +54,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await button("仅对话").click();
   await dialog.getByText("保持现在的样子").waitFor();
   await button("回退并发送").click();
-  await button("完成").click();
+  await dialog.waitFor({ state: "detached" });
   await prompts.filter({ hasText: "香蕉" }).waitFor();
   await turnHasEnded(page);
   expect(onDisk()).toEqual(["改过的", true]);

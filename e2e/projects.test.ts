@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
@@ -69,4 +69,34 @@ test("a folder becomes a project, is moved, found again, removed and opened, and
   await row(page, "做首页").click();
   await page.getByRole("tabpanel").getByText("首页写好了").waitFor();
   await expect.poll(() => composerOf(page).innerText()).toBe("再加一页");
+});
+
+test("a power cut while a project moves to a copy of its folder leaves it whole where it was", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const { page, provider, riziro, cwd, killHost } = await startAgent({ project: true });
+  provider.play(reply({ say: "好" }));
+  await askAgent(page, "第一句");
+  const notes = (folder: string) => path.join(folder, ".riziro/memory");
+  mkdirSync(notes(cwd), { recursive: true });
+  for (let count = 0; count < 4000; count++) writeFileSync(path.join(notes(cwd), `${count}.md`), "x");
+  const total = readdirSync(notes(cwd)).length;
+  const target = `${cwd}-copy`;
+  mkdirSync(target);
+  await page.evaluate(async (rootPath) => {
+    const { id } = (await window.desktopAPI.listAgentWorkspaces()).find((each) => each.rootPath)!;
+    void window.desktopAPI.relocateProjectWorkspace({ id, rootPath });
+  }, target);
+  await expect.poll(() => existsSync(path.join(notes(target), "10.md")), { interval: 5 }).toBe(true);
+  await killHost();
+  expect(readdirSync(notes(target)).length).toBeLessThan(total);
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  const projectNow = () =>
+    again.evaluate(async () => (await window.desktopAPI.listAgentWorkspaces()).find((each) => each.rootPath)!);
+  const { id, rootPath } = await projectNow();
+  expect(rootPath).toBe(cwd);
+  await again.evaluate((input) => window.desktopAPI.relocateProjectWorkspace(input), { id, rootPath: target });
+  expect((await projectNow()).rootPath).toBe(target);
+  expect(readdirSync(notes(target)).length).toBe(total);
 });

@@ -73,13 +73,16 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
       return open(root, name);
     },
 
-    relocate(id: string, rootPath: unknown): ProjectWorkspaceResult {
+    /** The folder itself, when the project can go there. */
+    checkedTarget(id: string, rootPath: unknown): string {
       const root = checked(rootPath);
-      const { degradedFromProject: _, ...old } = project(id, "不能重新定位");
       const other = boundTo(root);
-      if (other && other.id !== id) {
-        throw new ProjectWorkspaceError("already-bound", `该目录已绑定为项目「${other.name}」，不能重复绑定：${root}`);
-      }
+      if (!other || other.id === id) return root;
+      throw new ProjectWorkspaceError("already-bound", `该目录已绑定为项目「${other.name}」，不能重复绑定：${root}`);
+    },
+
+    relocate(id: string, root: string): ProjectWorkspaceResult {
+      const { degradedFromProject: _, ...old } = project(id, "不能重新定位");
       const { name, warnings, recognized } = furnish(root, old.name);
       const workspace = { ...old, name, rootPath: root, updatedAt: Date.now() };
       workspaces.replace(workspace);

@@ -131,12 +131,16 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       const isAtWork = records.list(true).some((one) => one.workspaceId === id && parts.isRunning(one.id));
       // With its folder gone, a turn's messages wait for this very step.
       if (isAtWork && isProjectThere(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
-      const result = binding.relocate(id, rootPath);
-      const newRoot = result.workspace.rootPath!;
-      if (newRoot === oldRoot) return withSessions(result);
+      const newRoot = binding.checkedTarget(id, rootPath);
+      if (newRoot === oldRoot) return withSessions(binding.relocate(id, newRoot));
+      // It has not been moved: the person has another copy of the files, such as a clone. Until all that is ours is there
+      // too, the project stays where it is: nobody would look for the rest of it after a power cut.
+      let warnings: string[] = [];
+      if (isProjectThere(oldRoot)) {
+        await workspaces.whileLeaving(id, async () => void (warnings = await copyOurs(oldRoot, newRoot)));
+      }
+      const result = binding.relocate(id, newRoot);
       approvals.forget(oldRoot);
-      // It has not been moved: the person has another copy of the files, such as a clone.
-      const warnings = isProjectThere(oldRoot) ? await copyOurs(oldRoot, newRoot) : [];
       return withSessions({ ...result, warnings: [...result.warnings, ...warnings] });
     },
   };

@@ -1,5 +1,5 @@
 /** A rewind as the page drives it: plan, ask the person, carry out, and send again what is to be sent again. */
-import type { RewindMode, RewindRecoverySummary } from "@riziro/shared/messages";
+import type { RewindMode, RewindRecoverySummary, RewindResult } from "@riziro/shared/messages";
 import { haveSameEffect } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -59,12 +59,12 @@ export function startRewind(store: Store, sessionId: string, order: RewindOrder)
   });
 }
 
-/** Shows that the open dialog is at work, and then what has come of it. */
+/** Shows that the open dialog is at work, and then what has come of it. It goes when there is nothing more to say. */
 function inDialog(
   store: Store,
   sessionId: string,
   work: Rewinding["work"],
-  step: (shown: Rewinding) => Promise<Rewinding>,
+  step: (shown: Rewinding) => Promise<Rewinding | null>,
 ): Promise<void> {
   const { dialog } = rewindStateOf(sessionId);
   return alone(store, sessionId, async () => {
@@ -94,11 +94,22 @@ async function planIncluded(sessionId: string, shown: Rewinding): Promise<Rewind
   return { ...shown, plan, isRenewed: !isAsShown };
 }
 
+/** The line above the composer says that the conversation has gone back. Of files and children there is more to tell. */
+const saysItAll = ({ plan, filesRefusal }: Rewinding, { status, items = [] }: RewindResult) =>
+  status === "committed" &&
+  items.length === 0 &&
+  !filesRefusal &&
+  !(plan.unrecordedTurns || plan.childrenWithFiles || plan.runningChildren);
+
 export const confirmRewind = (store: Store, sessionId: string) =>
   inDialog(store, sessionId, "rewinding", async (shown) => {
     try {
       const agreed = { ...(await planIncluded(sessionId, shown)), error: undefined };
-      return agreed.isRenewed ? agreed : { ...agreed, result: await execute(store, sessionId, agreed) };
+      if (agreed.isRenewed) return agreed;
+      const result = await execute(store, sessionId, agreed);
+      if (!saysItAll(agreed, result)) return { ...agreed, result };
+      focusHome();
+      return null;
     } catch (error) {
       if (!hasCode(error, "CONFLICT", "PLAN_STALE", "CAPABILITY_UNAVAILABLE")) throw error;
       return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown)), isRenewed: true };
