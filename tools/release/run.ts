@@ -32,6 +32,9 @@ await Promise.all([
 ]);
 const megabytes = Math.round((await stat(archive)).size / 1024 / 1024);
 console.log(`安装包：${path.relative(projectFolder, archive)}（${megabytes} MB），解压后运行其中的 riziro。`);
+if (process.platform === "darwin") {
+  console.log("请告诉下载的人在终端里用 tar -xf 解压：用“访达”解压的会被 macOS 拦下。");
+}
 console.log(
   offersUpdate
     ? "更新服务器的文件：dist/release/feed，整个文件夹上传即可。"
