@@ -181,7 +181,8 @@ test("rows and columns that go take along what belongs to them, and the rest sta
       <row r="2">${text("A2", "华东")}${number("C2", 10)}</row><row r="3">${number("C3", 20)}</row>
       <row r="4">${text("A4", "华北")}${number("C4", 30)}</row>
       <row r="5"><c r="C5"><f>SUM(C2:C4)-C2+SUM(表[作废])+SUM(表[金额])</f></c></row></sheetData>
-      <mergeCells count="2"><mergeCell ref="A2:A3"/><mergeCell ref="B2:B4"/></mergeCells><tableParts/></worksheet>`,
+      <mergeCells count="2"><mergeCell ref="A2:A3"/><mergeCell ref="B2:B4"/></mergeCells>
+      <conditionalFormatting sqref="A2:C4"><formula>$C2&gt;15</formula></conditionalFormatting><tableParts/></worksheet>`,
     "xl/worksheets/_rels/sheet1.xml.rels": relations({
       t: ["table", "../tables/table1.xml"],
       n: ["comments", "../comments1.xml"],
@@ -203,6 +204,7 @@ test("rows and columns that go take along what belongs to them, and the rest sta
   expect(sheet).toContain(`<row r="2">${text("A2", "华东")}${number("B2", 20)}</row>`);
   expect(sheet).toContain("<f>SUM(B2:B3)-#REF!+SUM(#REF!)+SUM(表[实收])</f>");
   expect(sheet).not.toContain("mergeCell");
+  expect(sheet).toContain('sqref="A2:B3"><formula>$B2&gt;15</formula>');
   expect(made["xl/comments1.xml"]).toBe(`<comments><comment ref="B3"><t>新</t></comment></comments>`);
   expect(made["xl/tables/table1.xml"]).toBe(
     `<table displayName="表" ref="A1:B3"><tableColumns count="2"><tableColumn id="1" name="组"/><tableColumn id="3" name="实收"/></tableColumns></table>`,

@@ -13,6 +13,7 @@ import sys
 
 try:
     from docx import Document
+    from docx.enum.table import WD_TABLE_ALIGNMENT
     from docx.enum.text import WD_ALIGN_PARAGRAPH, WD_LINE_SPACING
     from docx.oxml import OxmlElement
     from docx.oxml.ns import qn
@@ -157,6 +158,7 @@ def add_table(document, rows, widths_cm=None, caption=None):
         title.add_run(f" {caption}")
         title.paragraph_format.keep_with_next = True
     table = document.add_table(len(rows), len(rows[0]), style="Table Grid")
+    table.alignment = WD_TABLE_ALIGNMENT.CENTER
     table.autofit = widths_cm is None
     for column, width in enumerate(widths_cm or ()):
         table.columns[column].width = Cm(width)

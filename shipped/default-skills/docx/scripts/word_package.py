@@ -67,6 +67,10 @@ def run(main, usage, least, most):
         sys.exit(usage)
     try:
         main(*arguments)
+    except BrokenPipeError:
+        # 例如后面接了 head。
+        os.dup2(os.open(os.devnull, os.O_WRONLY), sys.stdout.fileno())
+        sys.exit("输出没有读完就停了：列出的内容不全，要保存的文件也可能没有保存")
     except FileNotFoundError as error:
         sys.exit(f"找不到文件: {error.filename}")
     except OSError as error:

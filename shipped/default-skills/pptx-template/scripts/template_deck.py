@@ -508,6 +508,10 @@ if __name__ == "__main__":
     sys.stdout.reconfigure(errors="replace")
     try:
         main(*sys.argv[1:])
+    except BrokenPipeError:
+        # 例如后面接了 head。
+        os.dup2(os.open(os.devnull, os.O_WRONLY), sys.stdout.fileno())
+        sys.exit("输出没有读完就停了：列出的内容不全，要保存的文件也可能没有保存")
     except FileNotFoundError as error:
         sys.exit(f"找不到文件: {error.filename}")
     except OSError as error:

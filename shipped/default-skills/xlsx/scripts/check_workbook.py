@@ -10,16 +10,7 @@ from collections import Counter
 from html import unescape
 
 from references import REFERENCE, column_letters
-from workbook import FORMULA, RESULT, WORKBOOK, Workbook, run
-
-DATE = re.compile(r"^\s*\d{4}([-/]\d{1,2}([-/]\d{1,2})?|年\d{1,2}月(\d{1,2}日)?)\s*$")
-
-
-def is_number(text):
-    """以 0 开头的和超过 10 位的是编号、手机号、证件号，它们本来就该是文本。"""
-    digits = text.strip().lstrip("-+¥$").rstrip("%").replace(",", "")
-    whole = digits.partition(".")[0]
-    return re.fullmatch(r"\d+(\.\d+)?", digits) is not None and len(whole) <= 10 and (whole == "0" or whole[0] != "0")
+from workbook import DATE, FORMULA, RESULT, WORKBOOK, Workbook, is_number, run
 
 
 def formulas_left_behind(formulas):

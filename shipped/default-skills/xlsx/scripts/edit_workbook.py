@@ -30,7 +30,7 @@ from pathlib import Path
 
 from charts import update_charts
 from references import Shift, column_number
-from workbook import Workbook, run
+from workbook import DATE, Workbook, is_number, run
 
 
 def line_of(value, is_rows):
@@ -76,6 +76,12 @@ def main(source, target, plan_path):
         for reference, value in change.get("set", {}).items():
             workbook.set_cell(change["sheet"], reference, value)
             print(f"{change['sheet']}!{reference} = {value}")
+            if (
+                isinstance(value, str)
+                and (is_number(value) or DATE.match(value))
+                and workbook.is_text(change["sheet"], reference)
+            ):
+                print("    注意，这一格存成了文本，不参加计算。数字不加引号；日期要填在日期格式的单元格里")
 
     workbook.forget_results()
     workbook.calculate_when_opened()

@@ -19,6 +19,7 @@ FORMULA = re.compile(
     r"(<((?:\w+:)?(?:f|formula|formula1|formula2|definedName|calculatedColumnFormula|totalsRowFormula))\b[^>]*(?<!/)>)"
     r"([^<]+)(?=</\2>)"
 )
+RULE = re.compile(r"<((?:\w+:)?(?:conditionalFormatting|dataValidation))\b[^>]*(?<!/)>.*?</\1>", re.S)
 # 值是引用的属性：文件里的链接、显示单元格文字的文本框、控件。
 LINK = re.compile(r'(\s(?:location|textlink|fmlaLink|fmlaRange)=")([^"]+)')
 
@@ -134,12 +135,41 @@ class Shift:
         return REFERENCE.sub(reference, formula)
 
     def formulas_in(self, xml, owner, place):
-        xml = FORMULA.sub(lambda match: match[1] + escape(self.formula(unescape(match[3]), owner, place)), xml)
+        def moved(text, before=0, after=0):
+            """公式先挪到 before 行（列）以后的样子，再跟着移动，再挪 after 行（列）。"""
 
-        def link(match):
-            return match[1] + escape(self.formula(unescape(match[2]), owner, place), {'"': "&quot;"})
+            def formula(match):
+                found = self.formula(self.copied(unescape(match[3]), before), owner, place)
+                return match[1] + escape(self.copied(found, after))
 
-        return LINK.sub(link, xml)
+            def link(match):
+                return match[1] + escape(self.formula(unescape(match[2]), owner, place), {'"': "&quot;"})
+
+            return LINK.sub(link, FORMULA.sub(formula, text))
+
+        found, position = [], 0
+        for match in RULE.finditer(xml) if owner == self.sheet else ():
+            found += moved(xml[position : match.start()]), moved(match[0], *self.offsets(match[0]))
+            position = match.end()
+        return "".join([*found, moved(xml[position:])])
+
+    def copied(self, formula, count):
+        return copied(formula, *((count, 0) if self.is_rows else (0, count))) if count else formula
+
+    def offsets(self, rule):
+        """条件格式和下拉列表的公式，是按区域的第一格写的。第一格可能删掉了，前面也可能多出新行。"""
+        area = re.search(r'(?:\ssqref="|<xm:sqref>)([^"<]+)', rule)
+        old = [number for reference in area[1].split() for number in self.numbers(reference)] if area else []
+        new = (
+            [number for reference in self.areas(area[1], True).split() for number in self.numbers(reference)]
+            if old
+            else []
+        )
+        if not new:
+            return 0, 0
+        first = min(old)
+        heir = self.removed.stop if first in self.removed else first
+        return heir - first, min(new) - self.point(heir)
 
     def places_in(self, xml):
         """合并单元格、筛选、下拉列表、批注、分页，以及图片、印章和控件的位置。"""

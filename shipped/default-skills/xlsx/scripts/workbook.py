@@ -42,6 +42,15 @@ SPILLING = re.compile(
 # [金额] 前面没有表格的名称，或者 [1] 是别的文件：LibreOffice 不一定算得出来。
 NAMELESS = re.compile(r"<(?:\w+:)?f\b[^>]*>(?:[^<\[]|\w\[(?:[^<\[\]]|\[[^<\]]*\])*\])*(?<!\w)\[")
 
+DATE = re.compile(r"^\s*\d{4}([-/]\d{1,2}([-/]\d{1,2})?|年\d{1,2}月(\d{1,2}日)?)\s*$")
+
+
+def is_number(text):
+    """以 0 开头的和超过 10 位的是编号、手机号、证件号，它们本来就该是文本。"""
+    digits = text.strip().lstrip("-+¥$").rstrip("%").replace(",", "")
+    whole = digits.partition(".")[0]
+    return re.fullmatch(r"\d+(\.\d+)?", digits) is not None and len(whole) <= 10 and (whole == "0" or whole[0] != "0")
+
 
 def attributes_of(text):
     return dict(re.findall(r'([\w:]+)\s*=\s*"([^"]*)"', text))
@@ -407,6 +416,10 @@ class Workbook:
             style = next((one.get("style") for first, last, one in sheet.columns() if first <= column <= last), None)
         cells[column] = self.content(sheet, column, value, style)
 
+    def is_text(self, name, reference):
+        column, row = re.fullmatch(r"([A-Z]+)(\d+)", reference).groups()
+        return self.sheet(name).cell(int(row), column_number(column))[0].get("t") == "inlineStr"
+
     def content(self, sheet, column, value, style):
         """单元格的属性和内容。"""
         cell, prefix = {"s": style} if style else {}, sheet.prefix
@@ -562,6 +575,10 @@ def run(main, usage, count):
         sys.exit(usage)
     try:
         main(*arguments)
+    except BrokenPipeError:
+        # 例如后面接了 head。
+        os.dup2(os.open(os.devnull, os.O_WRONLY), sys.stdout.fileno())
+        sys.exit("输出没有读完就停了：列出的内容不全，要保存的文件也可能没有保存")
     except FileNotFoundError as error:
         sys.exit(f"找不到: {error.filename}")
     except OSError as error:
