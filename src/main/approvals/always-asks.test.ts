@@ -127,6 +127,7 @@ const mustAsk = {
     git pull && rm -rf later
     mv ~/work/a.txt b && rm b
     X=1 rm a.txt
+    CI=1 rm a.txt; rm a.txt
   `),
   "what is secret, and links to it": lines(String.raw`
     cat ~/.ssh/id_rsa

@@ -6,9 +6,10 @@ import type { CallFacts } from "./verdict";
 
 type Concern = CallFacts["concern"];
 
-/** Files in which projects keep their keys. */
-export const keysOfProject =
+const keysOfProject =
   /(^|\/)(\.env(?!\.(example|sample|template|dist)$)[^/]*|[^/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
+
+export const isKeyOfProject = (path: string) => keysOfProject.test(path);
 
 export const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
 

@@ -58,21 +58,19 @@ export async function changesOf(
   return changes;
 }
 
-const isFolder = (path: string) =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
+const statsOf = (path: string) => stat(path).catch(() => undefined);
+const isFolder = async (path: string) => (await statsOf(path))?.isDirectory() === true;
 
 /** Where a file goes: into the target when that is a folder. One that has yet to be made counts by its name. */
 async function goalsOf(source: string, targets: readonly string[], areMany: boolean): Promise<string[]> {
   const goals: string[] = [];
   for (const target of await Promise.all(targets.map(realPathOf))) {
     const inside = join(target, basename(source));
-    const isInside = areMany || (await isFolder(target));
+    const found = await statsOf(target);
+    const isInside = areMany || found?.isDirectory() === true;
     // With a slash behind the source, some systems put what is in it straight into the target.
     if (!isInside || /[\\/]$/.test(source)) goals.push(target);
-    if (isInside || isUsedByPrograms(`/${inside}`)) goals.push(inside);
+    if (isInside || (!found && isUsedByPrograms(`/${inside}`))) goals.push(inside);
   }
   return goals;
 }

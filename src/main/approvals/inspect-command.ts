@@ -11,7 +11,7 @@ import {
   type ReadingStep,
 } from "@riziro/shared/permissions";
 import type { AgentGrant } from "@riziro/shared/sessions";
-import { concernOfNamed } from "./concerns";
+import { concernOfNamed, isKeyOfProject } from "./concerns";
 import type { CallPlace } from "./inspect-call";
 import { inspectDeed, type Deed } from "./inspect-deed";
 import { inspectReading } from "./inspect-reading";
@@ -31,7 +31,7 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   for (const one of looks ? line!.acting : []) deeds.push(await inspectDeed(one, place, paths));
   const bringsFiles = deeds.some(({ command, grants }) => grants?.length !== 0 && mayBringFiles(command));
   // What comes in front of it may be in nobody's keeping yet.
-  const danger = dangerOf(command, bringsFiles ? [] : deeds.filter(({ onlyRemoves }) => onlyRemoves));
+  const danger = dangerOf(command, bringsFiles ? [] : deeds);
   if (danger) return danger;
 
   if (!line || !looks) {
@@ -40,17 +40,21 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   }
   const concern = looks.concern ?? deeds.find((deed) => deed.concern)?.concern;
   if (concern) return { effect: "acts", concern };
+  const { sends } = looks;
+  const readsKeys = looks.readsKeys || deeds.some(({ command }) => textsOf(command.words).some(isKeyOfProject));
   const isUnsure = bringsFiles && (readsWhatComes(line.steps, place.cwd, paths) || deeds.some(writesWhereItComes));
-  if (isUnsure || deeds.some(({ grants }) => !grants)) return { effect: "acts", grants: [exactGrant(command)] };
-  const grants = deeds.flatMap((deed) => deed.grants!);
-  const distinct = grants.filter((grant, at) => at === grants.findIndex((other) => isDeepStrictEqual(other, grant)));
-  return distinct.length === 0 ? { effect: "edits" } : { effect: "acts", grants: distinct };
+  const isWhole = isUnsure || deeds.some((deed) => !deed.grants);
+  const needed = isWhole ? [exactGrant(command)] : deeds.flatMap((deed) => deed.grants!);
+  const grants = needed.filter((grant, at) => at === needed.findIndex((other) => isDeepStrictEqual(other, grant)));
+  return { sends, readsKeys, ...(grants.length === 0 ? { effect: "edits" } : { effect: "acts", grants }) };
 }
 
 /** But for what a rewind brings back. */
-export function dangerOf(line: string, harmless: readonly Deed[] = []): CallFacts | undefined {
-  const texts = harmless.map(({ command }) => textsOf(command.words));
-  const culprit = dangerousPart(line, (words) => texts.some((known) => isDeepStrictEqual(known, words)));
+export function dangerOf(line: string, deeds: readonly Deed[] = []): CallFacts | undefined {
+  const culprit = dangerousPart(line, (words) => {
+    const same = deeds.filter(({ command }) => isDeepStrictEqual(textsOf(command.words), words));
+    return same.length > 0 && same.every(({ onlyRemoves }) => onlyRemoves);
+  });
   return culprit === undefined ? undefined : { effect: "acts", concern: "dangerous", culprit };
 }
 

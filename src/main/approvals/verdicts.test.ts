@@ -344,10 +344,13 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   };
   const fetch: Call = ["WebFetch", { url: "https://example.com/?q=a" }];
   const sending: Call[] = [fetch, ["mcp__own__browse", {}], ["mcp__own__click", {}], "npm view a", "python3 a.py"];
+  sending.push("npm view a; touch b");
   await answer("python3 a.py", true);
-  const last = startTestApprovals().run("auto");
-  expect((await last.call("Read", { file_path: ".env" })).outcome).toBe("allow");
-  expect((await last.call(...callOf(fetch))).outcome).toBe("ask");
+  for (const reading of [["Read", { file_path: ".env" }], "cat .env > b", "cp .env src/a.ts"] as Call[]) {
+    const other = startTestApprovals().run("auto");
+    expect((await other.call(...callOf(reading))).outcome).toBe("allow");
+    expect.soft((await other.call(...callOf(fetch))).outcome, JSON.stringify(reading)).toBe("ask");
+  }
   for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
   await answer("cat ~/.ssh/id_rsa", false);
   for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
