@@ -9,7 +9,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startLoopbackServer } from "../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createInstallers, findInstallerEntry } from ".";
-import { createWindowsShellTool } from "./windows-shell-tool";
+import { createWindowsShellTool, findShellInstaller } from "./windows-shell-tool";
 
 const content = Buffer.from("an installer ".repeat(20_000));
 const sha256 = createHash("sha256").update(content).digest("hex");
@@ -144,6 +144,10 @@ test("an agent without a shell gets the installer of this machine opened, and ne
   expect(riziro.openPath).toHaveBeenCalledOnce();
   await expect(run("x64")).rejects.toThrow();
   const installers = { ...riziro, fetchInstallerManifest: async () => ({ schemaVersion: 1, installers: [] }) };
+  expect([await findShellInstaller(riziro, "arm64"), await findShellInstaller(installers, "x64")]).toMatchObject([
+    { id: "git-for-windows" },
+    undefined,
+  ]);
   const withoutAny = createWindowsShellTool({ installers, sessionId: "s", arch: "x64" }).run({}, call);
   await expect(withoutAny).rejects.toThrow("请让用户从 https://gitforwindows.org 下载");
   expect(riziro.openPath).toHaveBeenCalledOnce();

@@ -3,7 +3,7 @@ import type { RunInitiator } from "@riziro/shared/messages";
 import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
 import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agent-setup/tool-servers/web";
-import { createWindowsShellTool } from "../installers/windows-shell-tool";
+import { createWindowsShellTool, findShellInstaller } from "../installers/windows-shell-tool";
 import type { Areas } from "./areas";
 
 /** Tools for what is there without agents too. */
@@ -57,7 +57,7 @@ export function wireToolServers({
         // It may have been installed since Riziro looked last.
         const known = environment.getRuntimeStatus()?.shell;
         const shell = known?.recommended ? known : (await environment.reinitRuntime()).shell;
-        if (shell?.recommended) return [];
+        if (shell?.recommended || !(await findShellInstaller(environment.installers, process.arch))) return [];
         const tool = createWindowsShellTool({ installers: environment.installers, sessionId, arch: process.arch });
         // Somebody has to click through the installer.
         return [onlyWithPerson(tool, initiator)];
