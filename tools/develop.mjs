@@ -13,6 +13,7 @@ const { context } = await import("esbuild");
 const {
   bridgeBundle,
   packingBundle,
+  modelViewerBundle,
   pageVisitorBundle,
   pluginBridgeBundle,
   documentReaderBundle,
@@ -76,6 +77,7 @@ const bundles = [
   shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),
   terminalRuntimeBundle({ outputFile: "dist/development/terminal-runtime.js" }),
   bridgeBundle({ outputFile: "dist/development/bridge.js" }),
+  modelViewerBundle({ outputFile: "dist/development/model-viewer.js" }),
   pageVisitorBundle({ outputFile: "dist/development/page-visitor.js" }),
   pluginBridgeBundle({ outputFile: "dist/development/plugin-bridge.js" }),
 ];

@@ -6,6 +6,7 @@ import { projectFolder } from "../setup/project.mjs";
 import {
   bridgeBundle,
   packingBundle,
+  modelViewerBundle,
   pageVisitorBundle,
   pluginBridgeBundle,
   documentReaderBundle,
@@ -38,6 +39,7 @@ const parts = await Promise.allSettled([
   bundle(starterBundle()),
   bundle(terminalRuntimeBundle()),
   bundle(bridgeBundle()),
+  bundle(modelViewerBundle()),
   bundle(pageVisitorBundle()),
   bundle(pluginBridgeBundle()),
   copyShippedFolders("dist"),

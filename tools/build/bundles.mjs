@@ -85,6 +85,12 @@ export const pageVisitorBundle = ({ outputFile = "dist/page-visitor.js" } = {}) 
 export const pluginBridgeBundle = ({ outputFile = "dist/plugin-bridge.js" } = {}) =>
   pageScriptBundle({ entry: "src/plugin-bridge/index.ts", outputFile });
 
+/** What the host writes into the page that draws a three-dimensional model. */
+export const modelViewerBundle = ({ outputFile = "dist/model-viewer.js" } = {}) => ({
+  ...pageScriptBundle({ entry: "src/model-viewer/index.ts", outputFile }),
+  format: "esm",
+});
+
 /** @returns {import("esbuild").BuildOptions} */
 const pageScriptBundle = ({ entry, outputFile }) => ({
   entryPoints: [inProject(entry)],

@@ -15,6 +15,7 @@ mkdirSync(join(folder, "site/.ssh"));
 writeFileSync(join(folder, "site/docs/a b.html"), "<p>中文");
 writeFileSync(join(folder, "site/.ssh/id"), "key");
 writeFileSync(join(folder, "private.txt"), "private");
+writeFileSync(join(folder, "viewer.js"), "draw('$&')");
 symlinkSync(folder, join(folder, "site/up"));
 
 const grants = createFileGrants({
@@ -24,6 +25,7 @@ const grants = createFileGrants({
     return "<p>读出来的";
   },
   library: join(folder, "site/docs"),
+  modelViewer: join(folder, "viewer.js"),
   assets: join(folder, "assets"),
   safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
 });
@@ -130,4 +132,11 @@ test.each([
     range: undefined,
   });
   expect(asText.headers?.["content-type"]).toBe(`text/plain; charset=${encoding === "gbk" ? "gb18030" : "utf-8"}`);
+});
+
+test("a model is drawn by a page of ours at its own address", async () => {
+  const { hostname } = new URL(await grants.grantFile(join(folder, "private.txt")));
+  const host = hostname.replace(".localhost", "");
+  expect(await fetched(host, "", undefined, "model=stl")).toContain("draw('$&')");
+  expect(await fetched(host, "")).toContain("private");
 });

@@ -3,7 +3,7 @@
  * Whether a file may be read is decided anew with every request: links change, and keys can lie below a granted folder.
  */
 import { constants } from "node:fs";
-import { open, stat, type FileHandle } from "node:fs/promises";
+import { open, readFile, stat, type FileHandle } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
 import { contentTypeOf } from "@riziro/core/content-type";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
@@ -12,6 +12,7 @@ import { messageOf } from "@riziro/shared";
 import { byteRange } from "./byte-range";
 import { typeOfText } from "./text-type";
 import followedPage from "./documents/followed-page.html?raw";
+import modelPage from "./documents/model-page.html?raw";
 
 interface Grant {
   /** A real path. */
@@ -37,6 +38,8 @@ export interface FileGrantPorts {
   readAsPage(path: string): Promise<string>;
   /** What draws PDFs, and its tables and fonts. Viewers find it in "library/" beside every file. */
   library: string;
+  /** The script that draws three-dimensional models. */
+  modelViewer: string;
   /** What the pages of ours are made of. They find it in "assets/". */
   assets: string;
 }
@@ -52,7 +55,7 @@ const refusal = (status: number, body: string): SchemeResponse => ({
   body,
 });
 
-export function createFileGrants({ schemes, safetyCheck, readAsPage, library, assets }: FileGrantPorts) {
+export function createFileGrants({ schemes, safetyCheck, readAsPage, library, modelViewer, assets }: FileGrantPorts) {
   const grants = new Map<string, Grant>();
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
@@ -92,6 +95,15 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, as
     return real;
   }
 
+  async function ownPageAt({ viewer }: Grant, path: string, query: URLSearchParams): Promise<string | undefined> {
+    if (query.has("model")) {
+      const script = await readFile(modelViewer, "utf8");
+      return modelPage.replace("/* viewer */", () => script);
+    }
+    if (path === "") return viewer?.page;
+    return query.has("followed") ? followedPage : undefined;
+  }
+
   return {
     /** The address of one file. */
     async grantFile(path: string): Promise<string> {
@@ -126,7 +138,7 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, as
       const granted = grants.get(host);
       if (!granted) return refusal(404, "Not Found");
       const policy = { "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)) };
-      const ownPage = path === "" ? granted.viewer?.page : query.has("followed") ? followedPage : undefined;
+      const ownPage = await ownPageAt(granted, path, query);
       if (ownPage !== undefined) {
         return { status: 200, headers: { "content-type": "text/html; charset=utf-8", ...policy }, body: ownPage };
       }

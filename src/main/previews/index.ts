@@ -15,6 +15,8 @@ export interface PreviewsPorts extends PreviewWindowsPorts {
   desktop: Pick<DesktopRuntime, "schemes">;
   files: Pick<Files, "locate" | "safetyCheck">;
   documents: Pick<DocumentReader, "preview">;
+  /** The built `src/model-viewer`. */
+  modelViewer: string;
   /** Where the built pages lie. */
   pagesDirectory: string;
 }
@@ -28,6 +30,7 @@ export function createPreviews(ports: PreviewsPorts) {
     safetyCheck: files.safetyCheck,
     readAsPage: async (path) => (await documents.preview(path)).html,
     library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
+    modelViewer: ports.modelViewer,
     assets: join(ports.pagesDirectory, "assets"),
   });
   return {

@@ -25,6 +25,7 @@ export function wireFiles(areas: With<"shell" | "services" | "sessions" | "envir
     desktop,
     files,
     documents: services.documents,
+    modelViewer: join(builtDirectory, "model-viewer.js"),
     pagesDirectory: join(builtDirectory, "renderer"),
     openWindow: shell.openWindow,
     workAreaAround: shell.workAreaAround,
