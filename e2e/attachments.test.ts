@@ -268,3 +268,18 @@ test("a large photo becomes a small part of the notes", async ({ startChat }) =>
   await expect.poll(() => existsSync(stored) && readFileSync(stored, "utf8")).toContain("![照片](data:image/jpeg");
   expect(statSync(stored).size).toBeLessThan(900_000);
 });
+
+test("a picture that the model's service refuses does not pass for seen", async ({ startChat }) => {
+  const { page, riziro, provider } = await startChat();
+  provider.play(
+    { refusal: { status: 400, message: "unknown variant `image_url`, expected `text`" } },
+    { steps: [{ say: "我看不到图片。" }] },
+  );
+  await pick(page, fileOf(riziro, "红.png", red));
+  await expect.poll(() => tilesOf(page)).toHaveLength(1);
+  await ask(page, "这是什么颜色？");
+  await messagesOf(page, "assistant").getByText("图片没有发给模型：它的服务不接受图片").waitFor();
+  provider.play({ steps: [{ say: "不客气。" }] });
+  await ask(page, "谢谢");
+  expect(await page.getByText("图片没有发给模型").count()).toBe(1);
+});

@@ -1,5 +1,6 @@
 // Speaks with model providers in their four wire protocols: whoever in the host asks a model itself does it here.
 
+export { PICTURES_LEFT_OUT } from "./service-line/refused-pictures";
 export { askForTitle } from "./ask-for-title";
 export { askOnce, type OneShotQuestion } from "./ask-once";
 export { generateText, type TextQuestion } from "./generate-text";

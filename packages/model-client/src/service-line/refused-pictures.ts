@@ -2,10 +2,13 @@
  * Most models cannot see, and nobody lists all of them. Their services refuse a request with a picture, and so every
  * later one too, since the picture stays in the conversation. They are then asked without it.
  */
-import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
+import { formAnswer, type HttpAnswer, type HttpRequest } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
 import { isPromptTooLong } from "@riziro/shared/failures";
 import { parseObject } from "./failure-in";
+
+/** A header of ours: the person is to know that the model has not seen their picture. */
+export const PICTURES_LEFT_OUT = "x-riziro-pictures-left-out";
 
 const HAS_PICTURE = /"type" ?: ?"(?:image|image_url|input_image)"|"inlineData"/;
 const NOTE = "[这里有一张图片，但你所用的模型服务不接受图片，所以没有发送。需要看图时请告诉用户换一个能看图的模型。]";
@@ -29,7 +32,12 @@ export async function askWithPictures(
   const body = HAS_PICTURE.test(text) ? parseObject(text) : undefined;
   if (!body) return ask(request);
   const model = `${request.url.replace(/\?.*/, "")} ${String((body as { model?: unknown }).model)}`;
-  const askBlind = () => ask({ ...request, body: JSON.stringify(withoutPictures(body)) });
+  async function askBlind(): Promise<HttpAnswer> {
+    const answer = await ask({ ...request, body: JSON.stringify(withoutPictures(body)) });
+    return answer.status >= 400
+      ? answer
+      : formAnswer({ ...answer, headers: { ...answer.headers, [PICTURES_LEFT_OUT]: "1" } }, answer.body);
+  }
   if (blind.has(model)) return askBlind();
 
   const answer = await ask(request);

@@ -37,6 +37,8 @@ export interface ConversationMessage {
   stopped?: boolean;
   /** Why the reply is missing or ends too early, in a sentence for the user. */
   error?: string;
+  /** The model's service takes no pictures, so those of the question were left out. */
+  picturesLeftOut?: boolean;
   attachments?: ChatAttachment[];
   toolActivities?: ChatToolActivity[];
 }

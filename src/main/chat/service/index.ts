@@ -96,6 +96,9 @@ const unfinished: Partial<Record<EndReason, string>> = {
   broken: "模型服务没有写完就结束了回复，内容可能不完整",
 };
 
+const hasPicture = (attachments: readonly ChatAttachment[] = []) =>
+  attachments.some(({ mediaType }) => isImageAttachment(mediaType));
+
 export function createChatService(ports: ChatServicePorts): ChatService {
   const { conversations, channels, attachments, tools } = ports;
   const generations = new Map<string, Generation>();
@@ -140,8 +143,6 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     const made = reply.attachments.length > 0 ? [...reply.attachments] : lastOf("assistant");
     const current = question.attachments ?? [];
     const around = [...lastOf("user"), ...made];
-    const hasPicture = (attachments: readonly ChatAttachment[] = []) =>
-      attachments.some(({ mediaType }) => isImageAttachment(mediaType));
     if (hasPicture([...current, ...around])) return { current, earlier: around };
     // Some talk, or an attempt that failed, may lie between.
     return { current, earlier: before.findLast(({ attachments }) => hasPicture(attachments))?.attachments ?? [] };
@@ -167,6 +168,8 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         ...(reply.reasoning && { reasoning: reply.reasoning }),
         ...(reply.toolActivities.length > 0 && { toolActivities: reply.toolActivities }),
         ...(reply.attachments.length > 0 && { attachments: reply.attachments }),
+        // Of earlier pictures the person has read this before.
+        ...(reply.picturesLeftOut && hasPicture(question.attachments) && { picturesLeftOut: true }),
         ...outcome,
       });
     const failed = (failure: { error: string; code?: string }) => {

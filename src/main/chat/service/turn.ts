@@ -8,6 +8,7 @@ import {
   type ModelToolCall,
   type EndReason,
   type ReplyEvent,
+  PICTURES_LEFT_OUT,
   streamReply,
 } from "@riziro/model-client";
 import type { ChatAttachment, ChatToolActivity, ConversationMessage } from "@riziro/shared/conversations";
@@ -34,7 +35,7 @@ export interface TurnInput {
 }
 
 /** What has arrived of a reply, at any moment. */
-export type GatheredReply = Pick<ConversationMessage, "content"> &
+export type GatheredReply = Pick<ConversationMessage, "content" | "picturesLeftOut"> &
   Required<Pick<ConversationMessage, "reasoning" | "toolActivities" | "attachments">>;
 
 const MAXIMUM_STEPS = 30;
@@ -67,10 +68,20 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
     ports.onEvent(event);
   }
 
+  const line = clientFor(model, ports.http);
+  const http: HttpClient = {
+    ...line,
+    async send(asked) {
+      const answer = await line.send(asked);
+      if (answer.headers[PICTURES_LEFT_OUT]) reply.picturesLeftOut = true;
+      return answer;
+    },
+  };
+
   for (;;) {
     const { provider, adapter, apiKey } = model;
     const step = await streamReply({
-      http: clientFor(model, ports.http),
+      http,
       adapter,
       provider,
       apiKey,

@@ -109,6 +109,11 @@ function Reply(props: ChatMessageItemProps) {
       {!content && isStored && !error && attachments.length === 0 && (
         <MissingReply onResend={resend}>{stopped ? "回复在开始之前已停止" : "模型没有给出内容"}</MissingReply>
       )}
+      {message.picturesLeftOut && (
+        <p className="mt-1.5 text-caption text-muted-foreground">
+          图片没有发给模型：它的服务不接受图片。需要看图时，请换一个能看图的模型再问一次。
+        </p>
+      )}
       {error && <ReplyFailure error={error} hasBegun={Boolean(content)} onRetry={resend} />}
       {attachments.length > 0 && (
         <div className="mt-3">
