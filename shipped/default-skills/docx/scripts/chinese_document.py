@@ -19,7 +19,9 @@ try:
     from docx.oxml.ns import qn
     from docx.shared import Cm, Pt, RGBColor
 except ModuleNotFoundError:
-    sys.exit("缺少 python-docx。先安装它再运行：python -m pip install python-docx（装在会话目录的虚拟环境里，不动系统环境）")
+    sys.exit(
+        "缺少 python-docx。先安装它再运行：python -m pip install python-docx（装在会话目录的虚拟环境里，不动系统环境）"
+    )
 
 # 字体名按 Windows 和 WPS 的叫法写；别的系统会换成相近的字体，版面由那里的软件决定。
 LAYOUTS = {

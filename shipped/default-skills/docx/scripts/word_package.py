@@ -59,6 +59,14 @@ def write_parts(parts, path):
             os.unlink(unfinished)
 
 
+def warn_if_open(path):
+    """打开着的文件旁边有一个临时文件，各种软件的叫法不同。"""
+    folder, name = os.path.split(path)
+    marks = (f"~${name}", f"~${name[1:]}", f"~${name[2:]}", f".~{name}", f".~lock.{name}#")
+    if any(os.path.exists(os.path.join(folder, mark)) for mark in marks):
+        print(f"注意，{name} 正在别的软件里打开，没有保存的改动不在里面")
+
+
 def run(main, usage, least, most):
     """用命令行的参数运行，出错时说人话。"""
     sys.stdout.reconfigure(errors="replace")
@@ -66,6 +74,7 @@ def run(main, usage, least, most):
     if not least <= len(arguments) <= most:
         sys.exit(usage)
     try:
+        warn_if_open(arguments[0])
         main(*arguments)
     except BrokenPipeError:
         # 例如后面接了 head。

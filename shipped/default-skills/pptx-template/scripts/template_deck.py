@@ -45,6 +45,15 @@ MAIN_TYPES = {
 }
 
 
+OTHERS = {
+    "image": "图片",
+    "diagramData": "SmartArt 图形",
+    "package": "嵌入的表格或文档",
+    "oleObject": "嵌入的对象",
+    "chartEx": "瀑布图一类的新式图表",
+}
+
+
 class Package:
     def __init__(self, path):
         with open(path, "rb") as file:
@@ -182,6 +191,12 @@ def charts_of(package, slide, document):
     return {name: part for name, part in found.items() if part in package.parts}
 
 
+def others_on(package, slide):
+    """这个脚本不改的东西。它们也可能是上一期的。"""
+    kinds = [node.getAttribute("Type").rsplit("/", 1)[-1] for node, _ in package.relations(slide)[2]]
+    return [f"{title} {kinds.count(kind)} 个" for kind, title in OTHERS.items() if kind in kinds]
+
+
 def chart_lines(package, part):
     return [" | ".join(row) for row in read_chart(package.xml(part))]
 
@@ -289,12 +304,9 @@ def list_slides(path):
     package = Package(path)
     for number, name in enumerate(slides_of(package), 1):
         relations = package.relations(name)[2]
-        kinds = [node.getAttribute("Type").rsplit("/", 1)[-1] for node, _ in relations]
         layout = next(target for node, target in relations if node.getAttribute("Type").endswith("/slideLayout"))
         layout_name = package.xml(layout).getElementsByTagName("p:cSld")[0].getAttribute("name")
-        extras = [
-            f"{title} {kinds.count(kind)}" for kind, title in (("image", "图片"), ("chart", "图表")) if kind in kinds
-        ]
+        extras = others_on(package, name)
         print(f"第 {number} 页（版式“{layout_name}”{'，' if extras else ''}{'，'.join(extras)}）")
         slide = package.xml(name)
         for shape_name, (shape, body) in text_shapes(slide).items():
@@ -413,6 +425,7 @@ def fill(package, name, entry):
             store_chart(package, part, entry["charts"][chart_name])
         else:
             kept += [f"图表“{chart_name}”: {line}" for line in chart_lines(package, part)]
+    kept += others_on(package, name)
     package.store(name, document)
 
     notes, notes_document, body = notes_of(package, name)
@@ -495,7 +508,17 @@ def order_slides(package, slides):
     package.store("ppt/presentation.xml", presentation)
 
 
+def warn_if_open(path):
+    """打开着的文件旁边有一个临时文件，各种软件的叫法不同。"""
+    folder, name = os.path.split(path)
+    marks = (f"~${name}", f"~${name[1:]}", f"~${name[2:]}", f".~{name}", f".~lock.{name}#")
+    if any(os.path.exists(os.path.join(folder, mark)) for mark in marks):
+        print(f"注意，{name} 正在别的软件里打开，没有保存的改动不在里面")
+
+
 def main(command="", *arguments):
+    if arguments:
+        warn_if_open(arguments[0])
     if command == "list" and len(arguments) == 1:
         list_slides(*arguments)
     elif command == "build" and len(arguments) == 3:
