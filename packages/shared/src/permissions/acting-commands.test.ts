@@ -44,6 +44,7 @@ test.each([
   // These are only as good as all of their words.
   ["psql -c 'select 1'", "=psql -c 'select 1'"],
   ["python3 -c 'print(1)'", "=python3 -c 'print(1)'"],
+  [`python3 -c "print('一')"`, `=python3 -c "print('一')"`],
   ["X=1 npm test", "=X=1 npm test"],
   ["bash -lc ./x", "=bash -lc ./x"],
   ["npx bash -c ./x", "=npx bash -c ./x"],

@@ -1,6 +1,5 @@
 /** What a person should see before it runs, however often it was allowed: it cannot be taken back. */
-import { shellText } from "../shell-text";
-import { addressesIn, commandWords, each, interpreter, programName, unwrapped } from "./program-words";
+import { addressesIn, asWritten, commandWords, each, interpreter, programName, unwrapped } from "./program-words";
 import { readShellScript } from "./shell-script";
 
 type Test = (words: readonly string[]) => boolean;
@@ -187,7 +186,7 @@ export function dangerousPart(line: string, isHarmless: Test = () => false): str
       const start = words.findIndex(({ isUnknown }) => !isUnknown);
       return words.slice(Math.max(start, 0)).map(({ text }) => text);
     });
-    const texts = calls.map((words) => words.map(asWritten).join(" "));
+    const texts = calls.map((words) => words.map((word) => asWritten(word, plain)).join(" "));
     const found = calls.findIndex((words) => isDangerousCall(words) && !isHarmless(words));
     if (found !== -1) return texts[found];
     // What somebody else's machine answers would run.
@@ -203,7 +202,8 @@ const runsWhatItGets = ([program = "", ...rest]: readonly string[]) =>
   interpreter.test(programName(program)) &&
   (rest.every((word) => word.startsWith("-")) || rest.some((word) => /^(-\w*s|-|\/dev\/stdin)$/.test(word)));
 
-const asWritten = (word: string) => (/^[\w\p{L}\p{N}@%+=:,./~*?[\]{}$-]+$/u.test(word) ? word : shellText(word));
+/** In quotes a pattern would be a name. */
+const plain = /^[\w\p{L}\p{N}@%+=:,./~*?[\]{}$-]+$/u;
 
 /** Of a line that is not understood: each place where a program may stand. */
 function guess(line: string): string | undefined {

@@ -1,8 +1,15 @@
 /** Which program a command starts in the end, and what it is told. */
+import { shellText } from "../shell-text";
 
 /** A table's rows for names that have the same value. */
 export const each = <const Value>(names: string, value: Value) =>
   names.split(" ").map((name) => [name, value] as const);
+
+/** A word as people write it: in quotes only where a shell needs them. `plain` is what needs none. */
+export function asWritten(word: string, plain = /^[\w\p{L}\p{N}@%+=:,./~-]+$/u): string {
+  if (plain.test(word)) return word;
+  return word.includes("'") && !/["$`\\!]/.test(word) ? `"${word}"` : shellText(word);
+}
 
 export const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
 

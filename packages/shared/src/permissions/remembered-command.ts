@@ -1,8 +1,16 @@
 /** For which commands "always allow" holds. It must not cover more than the person had in mind. */
-import { shellText } from "../shell-text";
 import type { ActingCommand } from "./command-line";
 import { hasOption, type RefusedOptions } from "./options";
-import { addressesIn, commandWords, each, interpreter, programName, startsAnother, unwrapped } from "./program-words";
+import {
+  addressesIn,
+  asWritten,
+  commandWords,
+  each,
+  interpreter,
+  programName,
+  startsAnother,
+  unwrapped,
+} from "./program-words";
 import { textsOf, usuallyReads } from "./shell-command";
 import type { Argument } from "./shell-expansion";
 
@@ -66,13 +74,11 @@ export function scopeOf({ words, settings, isFed }: ActingCommand): CommandScope
 
 export function exactScopeOf({ words, settings }: Pick<ActingCommand, "words" | "settings">): CommandScope {
   const exact = [
-    ...settings.map(asWritten),
+    ...settings.map((setting) => asWritten(setting)),
     ...words.map((word) => (word.isPattern ? word.text : asWritten(word.text))),
   ].map((word, at) => (at === 0 && word === "." ? "source" : word));
   return { command: exact.join(" "), isExact: true };
 }
-
-const asWritten = (word: string) => (/^[\w\p{L}\p{N}@%+=:,./~-]+$/u.test(word) ? word : shellText(word));
 
 /** Agents take them in turn for the same program. */
 const twins = new Map([
