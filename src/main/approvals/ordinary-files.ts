@@ -11,14 +11,14 @@ export const folderGrant = (folder: string): AgentGrant => ({ toolName: WRITES, 
 
 /**
  * Hidden ones are settings, tasks and hooks; the others are what agents are told, packages, and hooks once more. Of the
- * last, the first two make a repository of any folder; the others become options of a command that only reads `*`, and
- * may have waited for them since it was allowed.
+ * last, the first make a repository or a cache of any folder, and no capture keeps what is in those; the others become
+ * options of a command that only reads `*`, and may have waited for them since it was allowed.
  */
 const usedByPrograms = new RegExp(
   [
     String.raw`(^|/)(\.(?!context/|git(ignore|keep)$)|node_modules/|(agents|claude)\.md$)`,
     String.raw`(^|/)[\w.-]*hooks/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$`,
-    String.raw`(^|/)(head|config(\.worktree)?|commondir)$`,
+    String.raw`(^|/)(head|config(\.worktree)?|commondir|cachedir\.tag|pyvenv\.cfg)$`,
     String.raw`(^|[/\s])-\S`,
   ].join("|"),
   "i",

@@ -99,7 +99,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       write(".context/plan/link.md"),
       ...[".npmrc", ".vscode/tasks.json", ".husky/pre-commit", "src/.env", "node_modules/a.js"].map(write),
       ...["AGENTS.md", "src/CLAUDE.md", "git-hooks/pre-push"].map(write),
-      ...["--pre=sh", "a -e1esh<a", "src/HEAD", "src/config", "src/commondir"].map(write),
+      ...["--pre=sh", "a -e1esh<a", "src/HEAD", "src/config", "src/commondir", "src/CACHEDIR.TAG"].map(write),
       ["mcp__own__act", {}],
       ["mcp__own__say_nothing", {}],
       ["mcp__own__schedule", {}],
