@@ -1,4 +1,5 @@
 /** What a person asks of an agent on another machine is shown in Feishu, and goes on from there: on that machine. */
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { coreScopeKey } from "@riziro/shared/core-target";
@@ -75,10 +76,17 @@ test("a session of another machine has a group, which hears what its agent asks 
   await ask("core-target:select", id);
   const [workspace] = await ask("agent:list-workspaces");
   const session = await ask("agent:create-session", "远方", channel.id, workspace!.id, MODEL);
-  const turn = { sessionId: session.id, channelId: channel.id, modelId: MODEL };
+  /** With an id, as pages send it: whoever does not hear the answer can send it again. */
+  const say = (userMessage: string, sessionId = session.id) => ({
+    sessionId,
+    userMessage,
+    channelId: channel.id,
+    modelId: MODEL,
+    uuid: randomUUID(),
+  });
 
   host.provider.play({ steps: [{ say: "改好了" }] });
-  await ask("agent:send-message", { ...turn, userMessage: "改一下" });
+  await ask("agent:send-message", say("改一下"));
   const [chatId, group] = await until(() => [...feishu.groups][0]!);
   await answered("改好了", chatId);
   expect(answersIn(chatId)).toEqual([expect.stringContaining(`${group.name} · Agent 已完成`)]);
@@ -87,13 +95,14 @@ test("a session of another machine has a group, which hears what its agent asks 
   // Who works at that machine is no affair of this one's.
   host.provider.play({ steps: [{ say: "那边自己的事" }] });
   const own = await core.page.call("agent:create-session", "自己的", channel.id, workspace!.id, MODEL);
-  await core.page.call("agent:send-message", { ...turn, sessionId: own.id, userMessage: "做你的" });
+  await core.page.call("agent:send-message", say("做你的", own.id));
   await until(async () => (await core.page.call("agent:get-session-meta", own.id))?.completedButUnconfirmed);
 
   vi.spyOn(host.desktop.windows.all()[0]!, "isFocused", "get").mockReturnValue(false);
   await ask("agent:update-session-permission-mode", session.id, "auto");
   host.provider.play({ steps: [{ call: "Bash", with: { command: "gzip a" } }] });
-  await untilTaken(() => ask("agent:send-message", { ...turn, userMessage: "建一个文件" }));
+  const create = say("建一个文件");
+  await untilTaken(() => ask("agent:send-message", create));
   await answered("⏸️ Agent 需要确认", chatId);
   await feishu.write({ chatId, text: "/now" });
   expect(await answered("状态：", chatId)).toMatch(
@@ -110,7 +119,8 @@ test("a session of another machine has a group, which hears what its agent asks 
   const waits = { call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } };
   host.provider.play({ steps: [waits] }, { steps: [{ say: "那边做完了" }] }, { steps: [{ say: "测过了" }] });
   const ownId = session.id.split(":").at(-1)!;
-  await untilTaken(() => core.page.call("agent:send-message", { ...turn, sessionId: ownId, userMessage: "在那边做" }));
+  const there = say("在那边做", ownId);
+  await untilTaken(() => core.page.call("agent:send-message", there));
   await until(() => existsSync(marker));
   await feishu.write({ chatId, text: "再测一下" });
   await answered("会话正在处理另一个任务", chatId);
@@ -137,4 +147,13 @@ test("a session of another machine has a group, which hears what its agent asks 
   await ask("core-target:remove", id);
   await answered("Agent 出错", chatId);
   rmSync(marker);
+
+  // The chat is not lost with it: it goes on here.
+  await feishu.write({ chatId, text: "还在吗" });
+  await answered("已经从 Riziro 中移除", chatId);
+  await feishu.write({ chatId, text: "/new 搬回来" });
+  await answered("已在这台电脑上创建会话: 搬回来", chatId);
+  host.provider.play({ steps: [{ say: "在这台电脑上了" }] });
+  await feishu.write({ chatId, text: "你在哪里" });
+  await answered("在这台电脑上了", chatId);
 });
