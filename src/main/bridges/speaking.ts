@@ -1,12 +1,12 @@
 /** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
-import { setTimeout as wait } from "node:timers/promises";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import { startWatch } from "@riziro/shared";
+import { HttpFailure } from "@riziro/desktop/network";
 import { splitText } from "./split-text";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
-const PATIENCE_MS = 15 * 60_000;
+/** Some fifteen minutes of them. */
+const MOST_FAILURES = 35;
 
 const MOST_SAID = 300;
 
@@ -18,17 +18,22 @@ export class PlatformRefusal extends Error {
   }
 }
 
-/** A laptop that wakes, or changes its network, is away for a while. */
+/**
+ * A laptop that sleeps, or has no network, is away for a night. Only a platform that was reached and does not manage it is
+ * given up.
+ */
 export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-  const age = startWatch();
+  let failures = 0;
   for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
     try {
       return await send();
     } catch (error) {
-      if (error instanceof PlatformRefusal || age() > PATIENCE_MS) throw error;
+      const isOutOfReach = error instanceof HttpFailure && error.kind === "unreachable";
+      if (!isOutOfReach) failures++;
+      if (error instanceof PlatformRefusal || failures === MOST_FAILURES) throw error;
       console.warn(`[Bridge] 消息没能发出，${pause / 1000} 秒后重试:`, error instanceof Error ? error.message : error);
     }
-    await wait(pause, undefined, { ref: false });
+    await new Promise((resolve) => setTimeout(resolve, pause).unref());
   }
 }
 

@@ -6,6 +6,7 @@ import { messageOf } from "@riziro/shared";
 import type { PersonRequest } from "@riziro/shared/permissions";
 import type { HeardMessage } from "../../platform";
 import type { BridgesPorts } from "../../ports";
+import { PlatformRefusal } from "../../speaking";
 import { answerIn, optionsIn, textOfRequest, verdictIn } from "./words";
 
 /** For who walks away from the computer, and for a chat that is still being made. */
@@ -55,8 +56,13 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       const { chatId, title, isAtDesk } = seenIn(request.sessionId) ?? {};
       if (chatId === undefined || told.has(chatId) || (isAtDesk && isLookedAt())) continue;
       missed.delete(chatId);
-      told.set(chatId, { request, title, answers: [] });
-      speak(chatId, textOfRequest(request, title));
+      const asked: Told = { request, title, answers: [] };
+      told.set(chatId, asked);
+      say(chatId, textOfRequest(request, title)).catch((error: unknown) => {
+        log(`发送消息失败: ${messageOf(error)}`);
+        // Nobody has seen it, and nobody will unless it is said again.
+        if (!(error instanceof PlatformRefusal) && told.get(chatId) === asked) told.delete(chatId);
+      });
     }
     if (open.size > 0) nextLook = setTimeout(look, LOOK_AGAIN_MS).unref();
   }
