@@ -1,8 +1,8 @@
-import { renameSync } from "node:fs";
+import { renameSync, rmSync, statSync } from "node:fs";
 import { pauseSync } from "./pause";
 
 const PAUSES_MS = [5, 10, 20, 40, 80, 160, 320];
-const inUse = new Set<string | undefined>(["EPERM", "EACCES", "EBUSY"]);
+const inUse = new Set<unknown>(["EPERM", "EACCES", "EBUSY"]);
 
 /** On Windows a virus scanner or the indexer holds a new file for a moment, and no rename goes through meanwhile. */
 export function renamePatiently(from: string | Buffer, to: string | Buffer): void {
@@ -11,8 +11,35 @@ export function renamePatiently(from: string | Buffer, to: string | Buffer): voi
       return renameSync(from, to);
     } catch (error) {
       if (!inUse.has((error as NodeJS.ErrnoException).code)) throw error;
-      pauseSync(pauseMs);
     }
+    if (takePlaceOfOpen(from, String(to))) return;
+    pauseSync(pauseMs);
   }
   renameSync(from, to);
+}
+
+/**
+ * Windows replaces no file that somebody reads, but lets it be moved away. Whoever reads it may be this very process, which
+ * ends nothing while it waits here.
+ */
+function takePlaceOfOpen(from: string | Buffer, to: string): boolean {
+  const aside = `${to}.replaced`;
+  try {
+    if (!statSync(to).isFile()) return false;
+    renameSync(to, aside);
+  } catch {
+    return false;
+  }
+  try {
+    renameSync(from, to);
+  } catch {
+    renameSync(aside, to);
+    return false;
+  }
+  try {
+    rmSync(aside, { force: true });
+  } catch {
+    // It goes with the next one.
+  }
+  return true;
 }
