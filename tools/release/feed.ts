@@ -5,6 +5,7 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, rename, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { tarProgram } from "@riziro/desktop/processes";
 import { hashFile } from "@riziro/session-store/files";
 import { feedFileFor, type OfferedRelease, type Release, type ReleasePart } from "@riziro/shared/release-feed";
 
@@ -39,7 +40,7 @@ export async function writeFeed(
 }
 
 export async function packFolder(target: string, folder: string, entries: readonly string[]): Promise<void> {
-  const tar = spawn("tar", ["-czf", target, "-C", folder, ...entries], { stdio: "inherit" });
+  const tar = spawn(tarProgram(), ["-czf", target, "-C", folder, ...entries], { stdio: "inherit" });
   const [code] = (await once(tar, "exit")) as [number | null];
   if (code !== 0) throw new Error(`无法打包 ${target}`);
 }

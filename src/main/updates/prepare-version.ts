@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { mkdir, open, readdir, rm, statfs, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { runProcess } from "@riziro/desktop/processes";
+import { runProcess, tarProgram } from "@riziro/desktop/processes";
 import { filesAt, renamePatiently } from "@riziro/session-store/files";
 import { linkTree, type Installation } from "@riziro/session-store/installation";
 import { releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/release-feed";
@@ -90,7 +90,7 @@ async function fill(folder: string, { installation, running, offer, packageOf, s
       continue;
     }
     const args = ["-xzf", packageOf(id), "-C", folder, "--no-same-owner"];
-    const { exitCode, stderr } = await runProcess("tar", args, { signal });
+    const { exitCode, stderr } = await runProcess(tarProgram(), args, { signal });
     if (exitCode === 0) {
       for (const entry of entries) await flushAll(join(folder, entry));
       continue;

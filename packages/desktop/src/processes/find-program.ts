@@ -30,6 +30,9 @@ export function windowsProgram(...place: string[]): string {
   return path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", ...place);
 }
 
+/** Git brings another `tar`, which takes the letter of a drive for the name of a computer. */
+export const tarProgram = () => (process.platform === "win32" ? windowsProgram("tar.exe") : "tar");
+
 function pathEntries(environment: Environment): string[] {
   const isWindows = process.platform === "win32";
   const name = isWindows ? Object.keys(environment).find((key) => key.toUpperCase() === "PATH") : "PATH";

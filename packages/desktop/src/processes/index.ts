@@ -1,6 +1,6 @@
 export { environmentToShow } from "./environment-to-show";
 export { endTreesNow, hasTree } from "./end-tree";
-export { findProgram, windowsProgram, type Environment } from "./find-program";
+export { findProgram, tarProgram, windowsProgram, type Environment } from "./find-program";
 export { createOutputTranslator, decodeCommandOutput } from "./output-text";
 export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
 export { startDetached, type DetachedOptions } from "./start-detached";
