@@ -62,7 +62,9 @@ const WSL = {
   ),
 };
 
-test("a login shell is asked once for a session, and what is kept of it is private and holds no credentials", async () => {
+const ofLoginShell =
+  "a login shell is asked once for a session, and what is kept of it is private and holds no credentials";
+test.skipIf(process.platform === "win32")(ofLoginShell, async () => {
   const { home, paths, start } = temporaryHome();
   writeFileSync(
     join(home, ".profile"),

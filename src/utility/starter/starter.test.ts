@@ -3,11 +3,12 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openInstallation, type TrialNews } from "@riziro/session-store/installation";
+import { linkOrCopy, openInstallation, type TrialNews } from "@riziro/session-store/installation";
 import { build } from "esbuild";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { starterBundle } from "../../../tools/build/bundles.mjs";
 
+const isWindows = process.platform === "win32";
 const folder = mkdtempSync(join(tmpdir(), "riziro-starter-"));
 const starter = join(folder, "starter.mjs");
 const installation = openInstallation(folder);
@@ -18,7 +19,8 @@ function install(version: string, program = "", dataFormat = 1): void {
   const place = installation.folderOf(version);
   rmSync(place, { recursive: true, force: true });
   for (const each of ["bin", "dist/main"]) mkdirSync(join(place, each), { recursive: true });
-  symlinkSync(process.execPath, join(place, "bin/node"));
+  if (isWindows) linkOrCopy(process.execPath, join(place, "bin/node.exe"));
+  else symlinkSync(process.execPath, join(place, "bin/node"));
   writeFileSync(join(place, "release.json"), JSON.stringify({ dataFormat }));
   writeFileSync(join(place, "dist/main/index.js"), `console.log("${version}", ...process.argv.slice(2));\n${program}`);
 }
@@ -71,7 +73,7 @@ test("one that was closed before anybody saw it is tried once more; one that fou
   expect([await start().output, await start().output, await start().output]).toEqual(["1.1.0", "1.1.0", "1.0.0"]);
 });
 
-test("where the disk takes nothing, the old version starts all the same", async () => {
+test.skipIf(isWindows)("where the disk takes nothing, the old version starts all the same", async () => {
   install("1.1.0", "process.exit(1)");
   const fullDisk = spawn("sh", ["-c", 'trap "" 25; ulimit -f 0; exec "$0" "$1"', process.execPath, starter]);
   let text = "";

@@ -53,6 +53,9 @@ function open() {
   };
 }
 
+/** Without end. */
+const printing = (text: string) => `const print = () => process.stdout.write(${text}, print); print();`;
+
 test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | undefined, message: RegExp]>([
   ["works", {}, undefined, /^连接成功，发现 3 个工具$/],
   ["crashes", { env: { A: "DATABASE_URL" } }, "unknown", /^服务器程序退出了（退出码 3）：Error: •+ is not set$/],
@@ -60,7 +63,7 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
     "crashes",
     { args: ["/no/such.js"] },
     "unknown",
-    /^服务器程序退出了（退出码 1）：Error: Cannot find module '\/no\/such.js'$/,
+    /^服务器程序退出了（退出码 1）：Error: Cannot find module '.*such.js'$/,
   ],
   ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
   [
@@ -69,8 +72,18 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
     "protocol-incompatible",
     /^这个程序输出的不是 MCP 消息/,
   ],
-  ["floods", { command: "yes" }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
-  ["never ends a line", { command: "cat", args: ["/dev/zero"] }, "protocol-incompatible", /^这个程序输出的不是/],
+  [
+    "floods",
+    { args: ["-e", printing("'y\\n'.repeat(9999)")] },
+    "protocol-incompatible",
+    /^这个程序输出的不是 MCP 消息/,
+  ],
+  [
+    "never ends a line",
+    { args: ["-e", printing("'0'.repeat(99999)")] },
+    "protocol-incompatible",
+    /^这个程序输出的不是/,
+  ],
   ["refuses", { env: { TOKEN: "a-key-of-mine" } }, "unknown", /^连接失败：.*unknown token •+$/],
   ["missing", { command: "no-such-program" }, "command-missing", /^找不到启动命令“no-such-program”。请确认/],
   ["missing", { command: "npx -y server" }, "command-missing", /后面的内容写在“参数”里$/],
