@@ -62,3 +62,20 @@ test("a Skill made for another agent is imported, edited, switched off and made 
   await page.getByRole("button", { name: "创建 Skill" }).click();
   await page.getByRole("article", { name: "月报" }).getByText("每月一次").waitFor();
 });
+
+test("a Skill that an older Core has brought along is changed there, and goes back to what it was", async ({
+  startAgent,
+}) => {
+  const { page, core } = await startAgent({ onCore: true });
+  const file = path.join(core!.root, "default-skills/code-standards/SKILL.md");
+  const before = readFileSync(file, "utf8");
+  await page.getByRole("button", { name: /^Agent 技能/ }).click();
+  await page.getByRole("article", { name: "代码规范" }).getByRole("button").first().press("Enter");
+  const sheet = page.getByRole("dialog", { name: "代码规范" });
+  await sheet.getByText("编辑", { exact: true }).click();
+  await sheet.getByRole("textbox", { name: "编辑 SKILL.md" }).fill("我们自己的规范\n");
+  await sheet.getByRole("button", { name: "保存", exact: true }).click();
+  await expect.poll(() => readFileSync(file, "utf8")).toMatch(/^---[^]*---\n我们自己的规范\n$/);
+  await sheet.getByRole("button", { name: /^回退到 v/ }).click();
+  await expect.poll(() => readFileSync(file, "utf8")).toBe(before);
+});

@@ -33,6 +33,7 @@ import { folderOperations } from "./folders";
 import { createGoalOperations } from "./goals";
 import { capabilitiesOf, requestFor } from "./operations";
 import { createPersonFiles } from "./person-files";
+import { createMasterSkills } from "./master-skills";
 import { createProfileGuard } from "./profile-guard";
 import { createSharing } from "./sharing";
 
@@ -97,6 +98,7 @@ export async function startCore(options: CoreOptions) {
     ...createPersonFiles(page, desktop),
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
     ...createAutomationCare(page),
+    ...createMasterSkills(ground.layout),
     "agent:get-pending-requests": events.pendingRequests,
   };
   const goals = createGoalOperations(page);

@@ -64,6 +64,16 @@ export const skillMessages = {
   "skill-master:list-history": request<[slug: string], MasterSkillSnapshot[]>()
     .servedByCore("resource", "listMasterSkillHistory", { needs: "resources.operations.v1" })
     .as("skillMaster.listHistory"),
+  "skill-master:read": request<[slug: string], string>()
+    .servedByCore("resource", "readMasterSkillContent", { needs: "resources.operations.v1" })
+    .as("skillMaster.read"),
+  /** Only an older Core still lets these two happen. */
+  "skill-master:save": request<[slug: string, content: string, note?: string], void>()
+    .servedByCore("resource", "saveMasterSkill", { needs: "resources.operations.v1" })
+    .as("skillMaster.save"),
+  "skill-master:rollback": request<[slug: string, snapshotId: string], void>()
+    .servedByCore("resource", "rollbackMasterSkill", { needs: "resources.operations.v1" })
+    .as("skillMaster.rollback"),
 
   "agent:get-skills": request<[workspaceSlug: string], WorkspaceSkill[]>()
     .servedByCore("resource", "getAllWorkspaceSkills")

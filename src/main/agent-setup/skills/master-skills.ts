@@ -1,13 +1,27 @@
 /** The default Skills as earlier versions kept them: their history can still be looked at. */
-import { readdirSync, statSync } from "node:fs";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { isReplacementName } from "@riziro/session-store/files";
-import { describeSkill, isSkillFolder, parseSkillVersion, resolveInsideDirectory } from "@riziro/session-store/skills";
+import {
+  describeSkill,
+  isSkillFolder,
+  parseSkillVersion,
+  resolveInsideDirectory,
+  SKILL_FILE,
+} from "@riziro/session-store/skills";
 import type { SkillStore } from "./store";
 
 export function registerMasterSkillHandlers(messages: PageMessages, store: SkillStore): void {
-  const { defaultSkillsHistoryDir } = store.ports.layout;
+  const { defaultSkillsDir, defaultSkillsHistoryDir } = store.ports.layout;
+  const refuse = () => {
+    throw new Error("旧元 Skill 写接口已停用，请通过全局 Skill 体系复制后编辑");
+  };
+  messages.handle("skill-master:read", (_, slug) =>
+    readFileSync(join(resolveInsideDirectory(defaultSkillsDir, slug, "Skill slug"), SKILL_FILE), "utf8"),
+  );
+  messages.handle("skill-master:save", refuse);
+  messages.handle("skill-master:rollback", refuse);
   messages.handle("skill-master:list-history", (_, slug) =>
     skillFoldersIn(resolveInsideDirectory(defaultSkillsHistoryDir, slug, "Skill slug")).map((path) => ({
       snapshotId: describeSkill(path).slug,

@@ -34,6 +34,12 @@ export const coreNameAtom = atom((get) => {
 /** Its name, while it cannot be asked. */
 export const missingCoreAtom = atom((get) => (get(connectionAtom) === null ? get(coreNameAtom) : undefined));
 
+/** An older Core lets people change the Skills that it has brought along; this desktop does not. */
+export const changesMasterSkillsAtom = atom((get) => {
+  const target = currentTarget(get(coreTargetStateAtom));
+  return target?.kind === "remote" && target.capabilities?.includes("resource:saveMasterSkill") === true;
+});
+
 export function followCoreTarget(store: Store): () => void {
   return followHost<CoreTargetSnapshot>({
     name: "内核目标",

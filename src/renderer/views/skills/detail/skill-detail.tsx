@@ -1,11 +1,12 @@
 import { shownSkillDescription } from "@riziro/shared/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
-import { useAtom, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Blocks, FileText, Pencil, Route } from "lucide-react";
 import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { leaveEditsAtom } from "../../../state";
+import { changesMasterSkillsAtom } from "../../../state/core-target/core-target-atoms";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Sheet } from "../../../ui/sheet";
@@ -61,13 +62,16 @@ function OpenSkill({
   const { name, slug, version, description = "", sourceSkillId = "" } = skill;
   const isWorkspaceSkill = isOwn(skill);
   const isReadOnly = !isWorkspaceSkill && isBuiltin(skill);
+  const changesMasterSkills = useAtomValue(changesMasterSkillsAtom) && isReadOnly;
+  const [edition, setEdition] = useState(0);
   const leave = useSetAtom(leaveEditsAtom);
   const [folder] = useState(() => {
-    const files = skillFolderOf(workspaceSlug, skill);
+    const files = skillFolderOf(workspaceSlug, skill, changesMasterSkills);
     return {
       ...files,
       async write(path: string, content: string) {
         await files.write(path, content);
+        setEdition((count) => count + 1);
         onChanged();
       },
     };
@@ -121,7 +125,21 @@ function OpenSkill({
             >
               路由卡片
             </NavigationButton>
-            {isReadOnly && <SkillHistory slug={slug} />}
+            {isReadOnly && (
+              <SkillHistory
+                slug={slug}
+                edition={edition}
+                onRolledBack={
+                  changesMasterSkills
+                    ? () => {
+                        setEdition(edition + 1);
+                        void files.reload();
+                        onChanged();
+                      }
+                    : undefined
+                }
+              />
+            )}
             <div className="mt-2">
               <TextFileList
                 files={files}
@@ -141,7 +159,10 @@ function OpenSkill({
               onChanged={onChanged}
             />
           ) : (
-            <TextFileEditor files={files} isReadOnly={isReadOnly} />
+            <TextFileEditor
+              files={files}
+              isReadOnly={isReadOnly && !(changesMasterSkills && files.file?.path === SKILL_TEXT)}
+            />
           )}
         </div>
       </div>

@@ -12,7 +12,8 @@ export interface SkillFolder extends TextFolder {
   describe(about: { name: string; description: string }): Promise<void>;
 }
 
-export function skillFolderOf(workspaceSlug: string, skill: WorkspaceSkill): SkillFolder {
+/** With `changesMasterSkills` the instructions of a built-in one can be written too. */
+export function skillFolderOf(workspaceSlug: string, skill: WorkspaceSkill, changesMasterSkills: boolean): SkillFolder {
   const { slug, sourceSkillId = "" } = skill;
   const isOfWorkspace = isOwn(skill);
   // The files of a global one are asked for without a workspace.
@@ -23,10 +24,15 @@ export function skillFolderOf(workspaceSlug: string, skill: WorkspaceSkill): Ski
           read: () => desktopAPI.readSkillContent(workspaceSlug, slug),
           write: (text) => desktopAPI.writeSkillContent(workspaceSlug, slug, text),
         }
-      : {
-          read: () => desktopAPI.globalSkill.read(sourceSkillId),
-          write: (text) => desktopAPI.globalSkill.save(sourceSkillId, text, workspaceSlug, "global"),
-        },
+      : changesMasterSkills && isBuiltin(skill)
+        ? {
+            read: () => desktopAPI.skillMaster.read(slug),
+            write: (text) => desktopAPI.skillMaster.save(slug, text),
+          }
+        : {
+            read: () => desktopAPI.globalSkill.read(sourceSkillId),
+            write: (text) => desktopAPI.globalSkill.save(sourceSkillId, text, workspaceSlug, "global"),
+          },
   );
   const isReadOnly = !isOfWorkspace && isBuiltin(skill);
   return {

@@ -1,0 +1,23 @@
+/** An older Core still lets people change the Skills that it brought along, and keeps what each was before. */
+import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { ConfigLayout } from "@riziro/session-store/root";
+
+export function createMasterSkills({ defaultSkillsDir, defaultSkillsHistoryDir }: ConfigLayout) {
+  const folderOf = (slug: string) => path.join(defaultSkillsDir, slug);
+  const snapshotOf = (slug: string, id: string) => path.join(defaultSkillsHistoryDir, slug, id);
+  const textOf = (slug: string) => path.join(folderOf(slug), "SKILL.md");
+  const keep = (slug: string) => cpSync(folderOf(slug), snapshotOf(slug, `before-${Date.now()}`), { recursive: true });
+  return {
+    readMasterSkillContent: (slug: string) => readFileSync(textOf(slug), "utf8"),
+    saveMasterSkill(slug: string, content: string) {
+      keep(slug);
+      writeFileSync(textOf(slug), content);
+    },
+    rollbackMasterSkill(slug: string, snapshotId: string) {
+      keep(slug);
+      rmSync(folderOf(slug), { recursive: true });
+      cpSync(snapshotOf(slug, snapshotId), folderOf(slug), { recursive: true });
+    },
+  };
+}
