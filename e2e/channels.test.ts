@@ -154,10 +154,8 @@ test("a question without any channel leads to one and is kept; notices leave the
 
   await page.getByRole("button", { name: "自定义（OpenAI 兼容）" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "添加渠道" }).click();
-  await page.getByText("请填写服务端点").waitFor();
-  await expectFree(page.getByRole("button", { name: "关闭设置" }));
-  await notices.first().getByRole("button", { name: "关闭通知" }).click();
-  await page.getByLabel("服务端点").fill(provider.url);
+  await page.getByRole("dialog").getByRole("alert").getByText("请填写服务端点").waitFor();
+  await page.keyboard.type(provider.url);
   await page.getByLabel("API Key", { exact: true }).fill(key);
   await page.keyboard.press("Enter");
   await page.getByText("生成测试成功").waitFor();

@@ -2,6 +2,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { atom, type Getter } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
+import { sayAloud } from "../../lib/say-aloud";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { showAppNotification } from "../notices/app-notification";
@@ -51,7 +52,11 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
     sound: "allowedPrompts" in request ? "exitPlanMode" : "permissionRequest",
   });
   // Who looks at another place of this window would only hear it.
-  if (!document.hasFocus() || store.get(seenSessionIdAtom) === sessionId || !hasTab(store.get, sessionId)) return;
+  const seenId = store.get(seenSessionIdAtom);
+  if (!document.hasFocus() || seenId === sessionId || !hasTab(store.get, sessionId)) return;
+  const parentId = store.get(agentSessionsByIdAtom).get(sessionId)?.parentSessionId;
+  // Beside its parent a child is seen: a notice would only cover what the parent has written.
+  if (parentId && parentId === seenId) return sayAloud(`${notice.title}：${notice.body}`);
   showRequest(store, request, 8000);
 }
 

@@ -27,6 +27,7 @@ const credentialModes = [
 ] as const;
 
 export const keyFieldId = "channel-api-key";
+export const addressFieldId = "channel-address";
 
 interface AccessFieldsProps {
   editor: ChannelEditor;
@@ -84,6 +85,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
       {!isSubscription(values) &&
         typed(
           <TextField
+            id={addressFieldId}
             label="服务端点"
             description={!addressFault && isOwnAddress && <AddressHint values={values} />}
             error={addressFault}

@@ -2,8 +2,9 @@ import type { Channel } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { Button } from "../../../ui/button";
+import { needsKey } from "../form/form-rules";
 import { isSubscription } from "../form/form-values";
-import { keyFieldId } from "./access-fields";
+import { addressFieldId, keyFieldId } from "./access-fields";
 import { EditorFrame } from "./editor-frame";
 import { modelFieldId } from "./model-list";
 import { createNewChannelEditor } from "./new-channel";
@@ -18,6 +19,7 @@ interface NewChannelViewProps {
 export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewProps) {
   const editor = useEditor((store) => createNewChannelEditor(store, provider));
   const { save, values } = useAtomValue(editor.stateAtom);
+  const refusal = useAtomValue(editor.refusalAtom);
 
   // The key is all that is left to fill in.
   useEffect(() => document.getElementById(keyFieldId)?.focus(), []);
@@ -25,7 +27,10 @@ export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewPr
   async function create() {
     const channel = await editor.create();
     const { modelList, values: shown } = editor.read();
+    // What is missing is told below; the keys go on where it belongs.
     if (channel) onCreated(channel);
+    else if (shown.baseUrl.trim() === "") document.getElementById(addressFieldId)?.focus();
+    else if (needsKey(shown) && shown.apiKey.trim() === "") document.getElementById(keyFieldId)?.focus();
     else if (modelList.result?.hasNoList && shown.models.length === 0) document.getElementById(modelFieldId)?.focus();
   }
   return (
@@ -36,9 +41,16 @@ export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewPr
       onEnter={() => void create()}
       login={{ signIn: () => void create() }}
       footer={
-        <Button kind="primary" isBusy={save.isRunning} onClick={() => void create()}>
-          {isSubscription(values) ? "登录并添加渠道" : "添加渠道"}
-        </Button>
+        <>
+          {refusal?.values === values && (
+            <p role="alert" className="min-w-0 flex-1 self-center text-control wrap-anywhere text-danger">
+              {refusal.reason}
+            </p>
+          )}
+          <Button kind="primary" isBusy={save.isRunning} onClick={() => void create()}>
+            {isSubscription(values) ? "登录并添加渠道" : "添加渠道"}
+          </Button>
+        </>
       }
     />
   );

@@ -1,15 +1,18 @@
 import type { Channel } from "@riziro/shared/messages";
+import { atom, type Atom } from "jotai";
 import { toast } from "../../../lib/toast";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { channelHomeAtom } from "../channel-home";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { describeMissingName } from "../form/form-rules";
-import { isSubscription, toCreateInput, valuesFor } from "../form/form-values";
+import { isSubscription, toCreateInput, valuesFor, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, wantsModelList } from "./editor-state";
 import { signIn } from "./sign-in";
 
 interface NewChannelEditor extends LeavableEditor {
+  /** Why these values did not become a channel. */
+  refusalAtom: Atom<{ reason: string; values: ChannelFormValues } | null>;
   /**
    * Creates the channel, once: whoever asks again gets the same one. Null when something is missing, which the user
    * has then been told.
@@ -20,6 +23,8 @@ interface NewChannelEditor extends LeavableEditor {
 export function createNewChannelEditor(store: Store, provider: string): NewChannelEditor {
   const home = store.get(channelHomeAtom);
   const editor = createChannelEditor({ store, home, initial: initialState(valuesFor(provider)) });
+  const refusalAtom = atom<{ reason: string; values: ChannelFormValues } | null>(null);
+  const refuse = (reason: string) => store.set(refusalAtom, { reason, values: editor.read().values });
   let created: Channel | null = null;
   let creating: Promise<Channel | null> | null = null;
   editor.chooseProvider(provider);
@@ -38,7 +43,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
     editor.leaveField();
     const obstacle = (await readModels()) ?? describeObstacle(editor.read(), editor.read().values);
     if (obstacle) {
-      toast.warning(obstacle, { id: "channel-validation" });
+      refuse(obstacle);
       return null;
     }
     try {
@@ -50,7 +55,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
       if (!created) return null;
     } catch (error) {
       console.error("[模型配置表单] 创建失败:", error);
-      toast.error("渠道创建失败，请检查配置后重试", { description: (error as Error).message });
+      refuse(`渠道创建失败，请检查配置后重试：${(error as Error).message}`);
       return null;
     }
     store.set(showChannelAtom, created, home.listAtom);
@@ -66,6 +71,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
     if (creating) return creating;
     const setIsRunning = (isRunning: boolean) => editor.update({ save: { ...editor.read().save, isRunning } });
     setIsRunning(true);
+    store.set(refusalAtom, null); // the same reason is told again
     creating = createOnce().finally(() => {
       creating = null;
       setIsRunning(false);
@@ -75,6 +81,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
 
   return {
     ...editor,
+    refusalAtom,
     create,
     hold() {},
     async flush() {

@@ -4,6 +4,7 @@ import { Bell, X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
+import { useMedia } from "../../../lib/use-media";
 import { followPlanningReminders, planningRemindersAtom } from "../../../state/planning/reminders";
 import { showTodoAtom } from "../../../state/planning/selected-todo";
 import { Button } from "../../../ui/button";
@@ -13,6 +14,8 @@ import { Tooltip } from "../../../ui/tooltip";
 import { monthDayTime } from "../plan-date";
 
 const MOST_CARDS = 3;
+/** With more of them nothing of the conversation could be seen, with large type for example. */
+const LOW_WINDOW = "(max-height: 600px)";
 const snoozeMinutes = [5, 10, 30, 60];
 
 /** What is due, until somebody has dealt with it. */
@@ -26,7 +29,8 @@ export function PlanningReminderStack() {
 function Stack({ reminders }: { reminders: readonly DuePlanningReminder[] }) {
   const box = useRef<HTMLDivElement>(null);
   const bottom = useClearBottom(box);
-  const hidden = reminders.length - MOST_CARDS;
+  const mostCards = useMedia(LOW_WINDOW) ? 1 : MOST_CARDS;
+  const hidden = reminders.length - mostCards;
   return (
     <div
       ref={box}
@@ -41,7 +45,7 @@ function Stack({ reminders }: { reminders: readonly DuePlanningReminder[] }) {
           另有 {hidden} 条待处理提醒
         </p>
       )}
-      {reminders.slice(0, MOST_CARDS).map((reminder) => (
+      {reminders.slice(0, mostCards).map((reminder) => (
         <ReminderCard key={reminder.id} reminder={reminder} />
       ))}
     </div>
@@ -69,7 +73,7 @@ function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
     ...tags.map(({ name }) => `#${name}`),
   ];
   return (
-    <section className="flex animate-rise flex-col gap-2.5 rounded-lg border border-border bg-popover p-3 shadow-floating">
+    <section className="flex animate-rise flex-col gap-2.5 rounded-lg border border-border bg-popover p-3 shadow-floating low:gap-1.5 low:p-2.5">
       <header className="flex items-start gap-2.5">
         <Bell aria-hidden className="mt-0.5 size-4 shrink-0 text-primary" />
         <div className="min-w-0 flex-1">
