@@ -45,6 +45,15 @@ test("a member signs in once, and Chat and agents use the team's models until th
     await page.keyboard.press("Enter");
     await page.getByText(answer).waitFor();
   }
+  await page.getByRole("option", { name: "API 密钥" }).click();
+  await page.getByRole("button", { name: "新建密钥" }).click();
+  await page.getByLabel("名称", { exact: true }).fill("脚本");
+  await page.keyboard.press("Enter");
+  await page.getByText("密钥已创建，只显示这一次").waitFor();
+  await page.getByRole("option", { name: "Chat 工具" }).click();
+  await page.getByRole("button", { name: "自带 Key" }).waitFor();
+  await page.getByRole("option", { name: "API 密钥" }).click();
+  await page.getByRole("button", { name: "我已保存" }).click();
   await page.getByRole("option", { name: "Chat 工具" }).click();
   await page.getByRole("button", { name: "自带 Key" }).click();
   await page.getByLabel("OpenAI API Key", { exact: true }).waitFor();
