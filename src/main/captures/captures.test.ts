@@ -424,7 +424,7 @@ test("a turn that was cut off while a Core had the data can be taken back by the
   expect(await bench.takeBack()).toEqual({ file: "restore restored-verbatim" });
 });
 
-test("without a protective capture nothing is written", async () => {
+test("without a capture nothing is written, and no file is said to be safe", async () => {
   const bench = setUp({ file: "old" });
   await bench.turn((agent) => agent.write("file", "new"));
   const [{ turnId }] = (await bench.captures().attributionsOf("s")) as unknown as [{ turnId: string }];
@@ -432,6 +432,9 @@ test("without a protective capture nothing is written", async () => {
   const result = await bench.captures().restoreTurns({ sessionId: "s", turnIds: [turnId] });
   expect(result).toEqual({ ok: false, error: expect.stringMatching(/^保护快照失败，拒绝写盘：/) as string });
   expect(bench.read("file")).toBe("new");
+  await bench.turn(async () => {
+    expect(await bench.captures().canBringBack("s", [join(bench.project, "file")])).toBe(false);
+  });
 });
 
 test("what a call names is safe before it runs, however long the first capture takes", async () => {

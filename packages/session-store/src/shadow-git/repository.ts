@@ -41,6 +41,8 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   const watches = new Map<string, RootWatch>();
   let isManifestBehind = false;
   let hasFailed = false;
+  /** When it has failed, the turn that began with it is in no record. */
+  let isLastCaptureWhole = false;
 
   function watchesOf(roots: readonly ShadowCaptureRoot[]): RootWatch[] {
     if (roots.length === 0) throw new Error("没有可采集的根目录");
@@ -126,6 +128,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
       roots: readonly ShadowCaptureRoot[],
       including: readonly string[] = [],
     ): Promise<{ result: ShadowCaptureResult; changes: SeenChange[] }> {
+      isLastCaptureWhole = false;
       const captureId = `${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`;
       const isFirst = !journal.list().some(({ status }) => status === "completed");
       const reason = wanted === "turn-before" && isFirst ? "initial" : wanted;
@@ -145,6 +148,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
           const taken = { ...commit, roots: watched.map((watch, index) => watch.committedAs(trees[index]!)) };
           const end = { status: "completed", completedAt: Date.now(), ...taken } as const;
           const notEnded = errorOf(() => journal.end(captureId, end));
+          isLastCaptureWhole = true;
           const remark = notEnded && { error: `采集已完成但 journal 写入失败：${notEnded}` };
           return { result: { ok: true, captureId, ...taken, ...remark }, changes };
         });
@@ -191,7 +195,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
       const watched = watchesOf(roots);
       return storing(async () => {
         const changes: SeenChange[] = [];
-        let areHeld = true;
+        let areHeld = isLastCaptureWhole;
         for (const path of paths) {
           const seen = await lookAt(watched, path, true);
           const { place } = seen.file;
