@@ -41,6 +41,7 @@ test.each([
   ["work/README.md", { sessionId: "s" }, "work/work/README.md"],
   ["work/docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
   ["/old/place/moved.docx", { sessionId: "s" }, "other/sub/moved.docx"],
+  [join(work, "docs/moved.docx"), { sessionId: "s" }, "work/docs/moved.docx"],
   ["~/notes/n.md", {}, "home/notes/n.md"],
   ["notes/n.md", { sessionId: "s" }, "home/notes/n.md"],
   ["/old/place/report.docx", { sessionId: "s" }, "work/sub/report.docx"],

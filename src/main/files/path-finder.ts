@@ -1,6 +1,7 @@
 /** Turns a path as a person or a model wrote it into an absolute one. Whether that is in reach, the caller asks. */
 import { access } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isWithin } from "@riziro/session-store/files";
 import { expandHomeDirectory } from "@riziro/shared/paths";
 import { normalizeFileAccess, type Reach } from "./reach";
 import { findFileByName } from "./search/find-by-name";
@@ -51,7 +52,9 @@ export function createMovedFileFinder(
     const isQuick = preflight === true;
     if (meant === undefined || (await isThere(meant)) || (isQuick && isAbsolute(String(given)))) return meant;
     const nearby = [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])];
-    for (const folder of isQuick ? nearby : new Set([...nearby, ...reach.workspaceFolders()])) {
+    // A file that is gone from the session's own folders was deleted, and another project's README is no other place of it.
+    const isGone = isAbsolute(String(given)) && nearby.some((folder) => isWithin(folder, meant));
+    for (const folder of isQuick || isGone ? nearby : new Set([...nearby, ...reach.workspaceFolders()])) {
       const root = await reach.readablePath(folder, onBehalf);
       const found = root && (await findFileByName(root, basename(meant), isQuick ? DEPTH.quick : DEPTH.thorough));
       if (found && (await reach.readablePath(found, onBehalf))) return found;
