@@ -7,13 +7,30 @@ import { pdfWith } from "../tools/sample-files/pdf";
 import { askAgent, reply } from "./frame/agent";
 import { test } from "./frame/test";
 
-test("a PDF and an older Word document are read beside the conversation", async ({ startAgent }) => {
+/** As it was wrapped for old browsers, each byte changed. */
+function wrapped(font: Buffer): Buffer {
+  const header = Buffer.alloc(120);
+  header.writeUInt32LE(font.length, 4);
+  header.writeUInt32LE(0x10000000, 12);
+  return Buffer.concat([header, font.map((byte) => byte ^ 0x50)]);
+}
+
+test("a PDF, an older Word document, a font and a model are looked at beside the conversation", async ({
+  startAgent,
+}) => {
   const { page, provider, cwd } = await startAgent();
   const fixtures = path.join(projectFolder, "packages/core/src/documents/fixtures");
   writeFileSync(path.join(cwd, "制度.pdf"), pdfWith("第一页", "第二页", "第三页"));
   writeFileSync(path.join(cwd, "表格.doc"), gunzipSync(readFileSync(path.join(fixtures, "table-and-list.doc.gz"))));
+  const font = path.join(projectFolder, "node_modules/katex/dist/fonts/KaTeX_AMS-Regular.ttf");
+  writeFileSync(path.join(cwd, "符号.eot"), wrapped(readFileSync(font)));
+  writeFileSync(path.join(cwd, "零件.stl"), "solid\nendsolid\n");
   provider.play(
-    reply({ say: ["制度.pdf", "表格.doc"].map((name) => `[${name}](<${path.join(cwd, name)}>)`).join("\n\n") }),
+    reply({
+      say: ["制度.pdf", "表格.doc", "符号.eot", "零件.stl"]
+        .map((name) => `[${name}](<${path.join(cwd, name)}>)`)
+        .join("\n\n"),
+    }),
   );
   await askAgent(page, "有哪些文件？");
   const open = (name: string) => page.locator(`[data-file-chip$="/${name}"]`).click();
@@ -28,4 +45,13 @@ test("a PDF and an older Word document are read beside the conversation", async 
   const cell = page.getByRole("cell", { name: "三" });
   await cell.waitFor();
   expect(await cell.getAttribute("colspan")).toBe("2");
+
+  await open("符号.eot");
+  await page.frameLocator("iframe[aria-label=字体]").getByText("永字八法").waitFor();
+  await open("零件.stl");
+  // This one is empty, and many machines for tests draw no space.
+  await page
+    .frameLocator("iframe[aria-label=三维模型]")
+    .getByText(/无法显示这个模型|画不出三维模型/)
+    .waitFor();
 });

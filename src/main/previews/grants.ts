@@ -12,6 +12,7 @@ import { messageOf } from "@riziro/shared";
 import { byteRange } from "./byte-range";
 import { typeOfText } from "./text-type";
 import followedPage from "./documents/followed-page.html?raw";
+import fontPage from "./documents/font-page.html?raw";
 import modelPage from "./documents/model-page.html?raw";
 
 interface Grant {
@@ -100,6 +101,7 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, mo
       const script = await readFile(modelViewer, "utf8");
       return modelPage.replace("/* viewer */", () => script);
     }
+    if (query.has("font")) return fontPage;
     if (path === "") return viewer?.page;
     return query.has("followed") ? followedPage : undefined;
   }

@@ -3,8 +3,8 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
-import { isModel, ModelView } from "../model/model-view";
 import { officeKindOf } from "../office/office-viewer";
+import { hasOwnPage, OwnPageView } from "../own-page/own-page-view";
 import type { PreviewViewProps } from "../preview-view";
 import { showDocument } from "./show-document";
 
@@ -12,7 +12,7 @@ const OfficePreview = lazy(async () => ({ default: (await import("../office/offi
 
 /** Older and rarer formats. */
 export function LongTailView(props: PreviewViewProps) {
-  if (isModel(props.filePath)) return <ModelView {...props} />;
+  if (hasOwnPage(props.filePath)) return <OwnPageView {...props} />;
   return officeKindOf(props.filePath) ? <OfficePreview {...props} /> : <ReadDocument {...props} />;
 }
 

@@ -1,0 +1,38 @@
+import { desktopAPI } from "../../../lib/desktop-api";
+import { StatusNotice } from "../../../ui/status-notice";
+import { UnshownFile } from "../content/unavailable-file";
+import { usePreviewContent } from "../content/use-preview-content";
+import type { PreviewViewProps } from "../preview-view";
+
+/** What is made of it takes many times as much memory. */
+const largestFile = 256 * 1024 * 1024;
+
+/** What the host's page is asked for, and what the person sees in it. */
+function pageFor(filePath: string): { question: string; name: string } | undefined {
+  const ending = /\.(stl|ply|3mf|usd[acz]?|eot)$/i.exec(filePath)?.[1]?.toLowerCase();
+  if (ending === "eot") return { question: "font", name: "字体" };
+  return ending ? { question: `model=${ending}`, name: "三维模型" } : undefined;
+}
+
+export const hasOwnPage = (filePath: string): boolean => pageFor(filePath) !== undefined;
+
+/** A three-dimensional model or a font. The page that draws it is the file's own, and can only hold up itself. */
+export function OwnPageView(props: PreviewViewProps) {
+  const { filePath, revision, size } = props;
+  const { question, name } = pageFor(filePath)!;
+  const { value, failure, isLoading, reload } = usePreviewContent(name, props, desktopAPI.resolveFilePath);
+  if (size > largestFile) return <UnshownFile title="文件太大，不能在这里显示" {...props} />;
+  if (failure) return <StatusNotice message={failure} onRetry={reload} />;
+  if (!value) return !isLoading && <StatusNotice message="不能读取这个文件" onRetry={reload} />;
+  return (
+    <iframe
+      src={`${value.url}?${question}&${encodeURIComponent(revision)}`}
+      aria-label={name}
+      // Its origin is that of the file alone.
+      sandbox="allow-scripts allow-same-origin"
+      referrerPolicy="no-referrer"
+      // Both are light, as paper is.
+      className="light-sample block size-full border-0 bg-field"
+    />
+  );
+}
