@@ -1,9 +1,10 @@
 // The library would download the programs for these two, or take whatever the PATH offers. Both run our own ripgrep.
-import { stat } from "node:fs/promises";
+import { open, stat } from "node:fs/promises";
 import path from "node:path";
 import type { FindToolInput, GrepToolInput } from "@earendil-works/pi-coding-agent";
 import type { Shell } from "@riziro/agent-core/shell";
 import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
 
@@ -30,24 +31,30 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
     if (!found) throw new Error(`Path not found: ${within}`);
     // Patterns count from where ripgrep runs, and so do the paths that it prints.
     const [folder, target] = found.isDirectory() ? [within, "."] : [path.dirname(within), path.basename(within)];
+    // One zero in a log would keep all its lines back.
+    const asText = found.isFile() && (await beginsAsText(within)) ? ["--text"] : [];
     const { rgPath } = await import("@vscode/ripgrep");
     const enough = new AbortController();
     const output: Buffer[] = [];
     const complaints: Buffer[] = [];
     let bytes = 0;
-    const { exitCode, timedOut } = await shell.runProgram(rgPath, [...ALWAYS, ...options, ...NEVER, "--", target], {
-      cwd: folder,
-      timeoutMs: LONGEST_SEARCH_MS,
-      signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : [])]),
-      onStdout(piece) {
-        output.push(piece);
-        if ((bytes += piece.length) > 2 * MOST_BYTES) enough.abort();
+    const { exitCode, timedOut } = await shell.runProgram(
+      rgPath,
+      [...ALWAYS, ...asText, ...options, ...NEVER, "--", target],
+      {
+        cwd: folder,
+        timeoutMs: LONGEST_SEARCH_MS,
+        signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : [])]),
+        onStdout(piece) {
+          output.push(piece);
+          if ((bytes += piece.length) > 2 * MOST_BYTES) enough.abort();
+        },
+        onStderr: (piece) => void (complaints.length < 4 && complaints.push(piece)),
       },
-      onStderr: (piece) => void (complaints.length < 4 && complaints.push(piece)),
-    });
+    );
     signal?.throwIfAborted();
 
-    const text = Buffer.concat(output).toString().replace(/^\.\//gm, "").trimEnd();
+    const text = Buffer.concat(output).toString().replace(/^\.\//gm, "").replace(/\0+/g, "␀").trimEnd();
     if (timedOut && !text) throw new Error(TOO_LONG);
     if (!text && exitCode !== 0 && exitCode !== 1) throw new Error(Buffer.concat(complaints).toString().trim());
     const { content, truncated } = pi.truncateHead(text, { maxLines: Math.max(1, limit), maxBytes: MOST_BYTES });
@@ -89,6 +96,12 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
   };
 
   return [grep, find];
+}
+
+async function beginsAsText(file: string): Promise<boolean> {
+  const handle = await open(file);
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(64 * 1024)).finally(() => handle.close());
+  return encodingOfText(buffer.subarray(0, bytesRead)) !== undefined;
 }
 
 const globOption = (glob: string) => `--glob=${glob.replace(/^(!?)(\.\/)+/, "$1")}`;

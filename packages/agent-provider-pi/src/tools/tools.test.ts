@@ -179,6 +179,7 @@ describe("files", () => {
       "out/a.ts": "你好",
       "src/a.ts": "-x\n你好",
       ".riziro/mcp.json": "你好",
+      "out/停电.log": "started\n\0\0你好，又启动了",
     })) {
       mkdirSync(path.dirname(path.join(bench.cwd, name)), { recursive: true });
       writeFileSync(path.join(bench.cwd, name), text);
@@ -187,6 +188,7 @@ describe("files", () => {
       together(
         ["grep", { pattern: "你好" }],
         ["grep", { pattern: "-x", path: "src/a.ts" }],
+        ["grep", { pattern: "你好", path: "out/停电.log" }],
         ["grep", { pattern: ".", path: "src", limit: 1 }],
         ["grep", { pattern: "没有" }],
         ["grep", { pattern: "(" }],
@@ -198,6 +200,7 @@ describe("files", () => {
     expect(answersIn(await bench.turn("找", { executionEnv: { env: { PATH: "" } } }))).toEqual([
       "got src/a.ts:2:你好",
       "got a.ts:1:-x",
+      "got 停电.log:2:␀你好，又启动了",
       expect.stringMatching(/^got a.ts:1:-x\n\n\[There are more/),
       "got No matches found",
       expect.stringMatching(/^failed .*regex/),
