@@ -1,7 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
 import { bash, reply } from "./frame/agent";
-import { messagesOf, send } from "./frame/chat";
+import { composerOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 /** As a hand does it: what the first press causes has time to show before the second. */
@@ -21,8 +21,12 @@ test("the second half of a double click does nothing to what the first has broug
 }) => {
   const { page, provider } = await startAgent({ permissionMode: "bypassPermissions" });
   provider.play(reply(bash("sleep 60")));
-  await send(page, "慢慢来");
+  await composerOf(page).fill("慢慢来");
+  // Where it was, there is now the button that stops.
+  await doubleClick(page, page.getByRole("button", { name: /^发送消息/ }));
   await messagesOf(page, "user").filter({ hasText: "慢慢来" }).waitFor();
+  await page.getByText("sleep 60").first().waitFor();
+  expect(await page.getByRole("button", { name: "停止", exact: true }).getAttribute("aria-busy")).toBeNull();
   for (const text of ["第一条", "第二条", "第三条"]) {
     await send(page, text);
     await page.getByRole("listitem").filter({ hasText: text }).waitFor();

@@ -11,6 +11,7 @@ const FARTHEST = 4;
 interface Press {
   control: Element | null;
   name: string | undefined;
+  /** Of the latest press that belongs to it. */
   at: number;
   x: number;
   y: number;
@@ -37,9 +38,13 @@ export function ignoreStraySecondClicks(page: Window = window): void {
     const isSecond =
       first && button === 0 && at - first.at < LATEST_MS && Math.hypot(x - first.x, y - first.y) <= FARTHEST;
     const control = controlAt(event);
-    if (!isSecond) first = { control, name: nameOf(control), at, x, y };
-    // Only the press that follows tells for certain. But one beside a dialog closes that already here.
-    else if (first!.control && !control) event.stopImmediatePropagation();
+    if (!isSecond) {
+      first = { control, name: nameOf(control), at, x, y };
+      return;
+    }
+    first!.at = at; // A third press belongs to the first one too.
+    // Only the event that follows tells for certain. But a press beside a dialog closes that already here.
+    if (first!.control && !control) event.stopImmediatePropagation();
   }
 
   function onMouse(event: MouseEvent): void {

@@ -65,7 +65,7 @@ interface StopButtonProps {
   effect?: string;
 }
 
-/** Takes the place of the send button while a reply is written. The second half of a double click is not for it. */
+/** Takes the place of the send button while a reply is written. */
 export function StopButton({ onStop, isStopping, effect = "停止" }: StopButtonProps) {
   const keys = shortcutOf("stop-generation").text;
   return (
@@ -74,7 +74,7 @@ export function StopButton({ onStop, isStopping, effect = "停止" }: StopButton
         type="button"
         aria-label="停止"
         aria-busy={isStopping || undefined}
-        onClick={({ detail: clicks }) => clicks < 2 && onStop()}
+        onClick={onStop}
         className={`${round} bg-foreground text-background hover:bg-foreground/85 active:bg-foreground/70`}
       >
         {isStopping ? (

@@ -123,11 +123,7 @@ function GoalButtons({ goal }: { goal: AgentGoal }) {
   const common = { size: "small" as const, disabled: act.isBusy || clear.isBusy };
   const isUnfinished = goal.status !== "completed";
   return (
-    // What the first click has brought under the pointer is not meant by the second.
-    <span
-      onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
-      className="flex shrink-0 items-center gap-0.5"
-    >
+    <span className="flex shrink-0 items-center gap-0.5">
       {canEdit && isUnfinished && !budgetEditRequired && (
         <IconButton {...common} label="编辑目标、契约与预算" icon={<SlidersHorizontal />} onClick={() => edit(goal)} />
       )}
