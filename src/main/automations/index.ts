@@ -11,6 +11,7 @@ import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type {
   AgentWorkspace,
   Automation,
+  AutomationNotificationTarget,
   AutomationRun,
   AutomationTrigger,
   PresetReference,
@@ -250,6 +251,12 @@ export function createAutomations(ports: AutomationsPorts) {
         active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
       ),
     connectMessenger: messenger.connect,
+    /** The chats in which the automation reports that runs in this session now. */
+    chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {
+      const id = ports.coreHasData() ? undefined : runner.runningIn(sessionId);
+      const targets = (id && lazily.getAutomation(id)?.notificationTargets) || [];
+      return targets.filter(({ enabled, type }) => enabled && type === "feishu");
+    },
     registerHandlers(messages: PageMessages): void {
       const listChats = () => messenger.get().listChats();
       registerAutomationHandlers(messages, {

@@ -55,6 +55,8 @@ export interface BridgesPorts {
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
   /** Under names that are free in the session's folder. */
   saveSessionFiles(sessionId: string, files: DroppedFile[]): Promise<SavedFile[]>;
+  /** Where the automation reports that runs in a session. Its person may be nowhere else. */
+  automationChatsOf(sessionId: string): readonly { botId: string; chatId: string }[];
   /** What an agent names. Fails, in words for the model, for what its session may not hand out. */
   readFile(path: string, place: AgentPlace): Promise<{ name: string; bytes: Uint8Array }>;
   /** Where each platform is. Another one than its own only serves who tries this out. */

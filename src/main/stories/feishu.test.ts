@@ -202,7 +202,7 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   await answered("已告诉正在工作的 Agent");
   await host.restart({ isKilled: true });
   await answered("上一条消息没有处理完");
-  await until(() => answersIn()[0]!.includes("Agent 已中断"));
+  await until(() => answersIn()[0]!.includes("这张卡片不再更新"));
   host.provider.play({ steps: [{ say: "邮件发了" }] });
   await feishu.write({ text: "继续" });
   await answered("邮件发了");
@@ -424,6 +424,16 @@ test("an automation reports to a group, whose agent can look back", async () => 
   host.provider.play({ steps: [{ say: "今天一切正常" }] });
   await host.page.call("automation:run-now", created.id);
   expect(await answered("定时任务已完成", chatId)).toMatch(/\*\*任务\*\*: 日报[\s\S]*今天一切正常/);
+
+  // What it asks reaches its person there too, when nobody sits at the computer.
+  vi.spyOn(host.desktop.windows.all()[0]!, "lastInputAt", "get").mockReturnValue(Date.now() - 61_000);
+  const questions = [{ question: "发给谁？", header: "收件人", options: [{ label: "王一" }, { label: "李二" }] }];
+  host.provider.play({ steps: [{ call: "AskUserQuestion", with: { questions } }] }, { steps: [{ say: "发好了" }] });
+  await host.page.call("automation:run-now", created.id);
+  await answered("发给谁？", chatId);
+  await feishu.write({ chatId, text: "李二", mentions: [BOT_OPEN_ID] });
+  await answered("发好了", chatId);
+  expect(host.asked().at(-1)).toMatch(/发给谁[^]*李二/);
 
   // One that broke off with the host is told too.
   host.provider.play({ steps: ["silence"] });

@@ -7,7 +7,7 @@ import type { Areas } from "./areas";
 
 interface BridgesNeeds {
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
-  automations: Pick<Automations, "connectMessenger">;
+  automations: Pick<Automations, "connectMessenger" | "chatsOf">;
   shared: SharedWork;
 }
 
@@ -50,6 +50,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...need
       }),
     saveSessionFiles: sessions.saveSessionFiles,
     readFile: areas.files.readFile,
+    automationChatsOf: automations.chatsOf,
     addresses: {
       dingtalk: addresses.messengers.dingtalk || DINGTALK_ADDRESS,
       feishu: addresses.messengers.feishu || FEISHU_ADDRESS,

@@ -23,7 +23,8 @@ import { openLinksInSystem } from "../shell/windows/open-app-window";
 import { createSkins } from "../skins";
 import type { Base } from "./base";
 
-const LOOKED_AT_MS = 60_000;
+/** Whoever is called elsewhere after that is called within a minute. */
+const LOOKED_AT_MS = 50_000;
 
 /** Windows, their pages, and the small services of the desktop. */
 export function wireShell(base: Base) {

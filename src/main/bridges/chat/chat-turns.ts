@@ -32,6 +32,7 @@ export type ChatTurns = ReturnType<typeof createChatTurns>;
 
 interface ChatTurnsParts {
   ports: BridgesPorts;
+  botId: string;
   platform: Pick<Platform, "source" | "mirrorOf">;
   place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
   chatSessions: ChatSessions;
@@ -65,7 +66,7 @@ interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
 
 const ASKING = ["ExitPlanMode", "AskUserQuestion"];
 
-export function createChatTurns({ ports, platform, place, chatSessions, log }: ChatTurnsParts) {
+export function createChatTurns({ ports, botId, platform, place, chatSessions, log }: ChatTurnsParts) {
   const { settings, sessions, runs, person } = ports;
   /** By session. What the person asks for at the computer is no chat's affair. */
   const turns = new Map<string, ChatTurn>();
@@ -92,6 +93,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   function shownIn(sessionId: string): SeenIn | undefined {
     const turn = turns.get(sessionId);
     if (turn) return turn.mayHear() ? { chatId: turn.chatId, title: titleOf(sessionId) ?? turn.title } : undefined;
+    const report = ports.automationChatsOf(sessionId).find((one) => one.botId === botId);
+    if (report) return { chatId: report.chatId, title: titleOf(sessionId), isAtDesk: true };
     const mirror = platform.mirrorOf?.(sessionId);
     // Of another bot.
     if (!mirror || chatSessions.bindingOf(mirror.chatId)?.source !== SESSION_MIRROR) return undefined;

@@ -47,7 +47,7 @@ export function createChats(parts: ChatsParts) {
   const { say } = place;
   const usualTitle = () => platform.titleOfSessions?.(bot().name);
   const chatSessions = createChatSessions({ ports, source, bot, bindings, usualTitle, log });
-  const turns = createChatTurns({ ports, platform, place, chatSessions, log });
+  const turns = createChatTurns({ ports, botId: bot().id, platform, place, chatSessions, log });
   const namesSessions = platform.titleOfSessions !== undefined;
   const lists = createShownLists();
   const commandParts: CommandParts = { ...parts, chatSessions, turns, lists, withdraw, namesSessions };
