@@ -7,8 +7,9 @@ const regions = new Map<Manner, ShadowRoot>();
  */
 export function sayAloud(text: string, manner: Manner = "polite"): void {
   const words = regions.get(manner) ?? createRegion(manner);
-  // Only what changes is read.
-  words.textContent = text && text === words.textContent ? `${text}\u00a0` : text;
+  // Only what changes is read, and a second request can read like the first.
+  const isAnother = manner === "assertive" && text !== "" && text === words.textContent;
+  words.textContent = isAnother ? `${text}\u00a0` : text;
 }
 
 function createRegion(manner: Manner): ShadowRoot {

@@ -39,7 +39,11 @@ export function ChangesView() {
         workspaceSlug={workspaceSlug}
         isOpen={isChoosing}
         onClose={() => setIsChoosing(false)}
-        onChanged={() => setListing((count) => count + 1)}
+        onChanged={() => {
+          // Its repository may be the one that was taken off.
+          setWorktree(null);
+          setListing((count) => count + 1);
+        }}
       />
     </>
   );

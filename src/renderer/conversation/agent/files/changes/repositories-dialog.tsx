@@ -1,7 +1,7 @@
 import type { WorktreeRepo } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { FolderGit2, FolderPlus, Trash2 } from "lucide-react";
-import { useCallback } from "react";
+import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { nameOf, parentOf } from "../../../../lib/paths";
 import { useAction } from "../../../../lib/use-action";
@@ -30,6 +30,10 @@ export function RepositoriesDialog({ workspaceSlug, isOpen, onClose, onChanged }
   const store = useStore();
   const load = useCallback(() => desktopAPI.getWorktreeRepos(workspaceSlug), [workspaceSlug]);
   const { value: repos, failure, reload } = useHostData("worktree 仓库", load);
+  useEffect(() => {
+    // Another window may have changed them.
+    if (isOpen) reload();
+  }, [isOpen, reload]);
   const changed = () => {
     reload();
     onChanged();
