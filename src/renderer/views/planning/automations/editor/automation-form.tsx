@@ -76,8 +76,9 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const [isFresh, setIsFresh] = useState(false);
   const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
   const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
-  const missing = missingParts(draft);
   const toStore = storedPart(draft, base.draft);
+  // Without a name it keeps the one that it had.
+  const missing = missingParts({ ...draft, name: toStore.name });
   const isChanged = automationDraftSnapshot(toStore) !== automationDraftSnapshot(base.draft) || !draft.id;
   const isReady = isChanged && canBeStored(toStore);
   const { commit, isSaving, hasFailed } = useSelfSaving({ value: toStore, isReady, delayMs: SAVE_DELAY_MS, save });
@@ -132,7 +133,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     ? "saving"
     : hasFailed
       ? "error"
-      : isChanged || toStore !== draft
+      : isChanged || missing.length > 0
         ? "dirty"
         : isFresh
           ? "saved"
