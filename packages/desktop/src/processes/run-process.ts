@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import type { Readable } from "node:stream";
 import { decodeCommandOutput } from "./output-text";
 import { startProcess, type OwnedProcess, type ProcessExit, type ProcessPlace } from "./start-process";
@@ -70,7 +71,9 @@ export async function runProcess(
   }
 }
 
-const textOf = (bytes: Buffer) => (process.platform === "win32" ? decodeCommandOutput(bytes) : bytes.toString("utf8"));
+/** Lists with zeros between their entries are UTF-8 too, however wide they look. */
+const textOf = (bytes: Buffer) =>
+  process.platform !== "win32" || isUtf8(bytes) ? bytes.toString("utf8") : decodeCommandOutput(bytes);
 
 function collectOutput(program: OwnedProcess, maxBytes: number, onTooMuch: () => void) {
   const chunks = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
