@@ -1,26 +1,27 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { linkOrCopy, openInstallation, type TrialNews } from "@riziro/session-store/installation";
 import { build } from "esbuild";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { starterBundle } from "../../../tools/build/bundles.mjs";
 
 const isWindows = process.platform === "win32";
 const folder = mkdtempSync(join(tmpdir(), "riziro-starter-"));
 const starter = join(folder, "starter.mjs");
 const installation = openInstallation(folder);
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 /** What a version does, after it has said its number. */
 function install(version: string, program = "", dataFormat = 1): void {
   const place = installation.folderOf(version);
-  rmSync(place, { recursive: true, force: true });
   for (const each of ["bin", "dist/main"]) mkdirSync(join(place, each), { recursive: true });
-  if (isWindows) linkOrCopy(process.execPath, join(place, "bin/node.exe"));
-  else symlinkSync(process.execPath, join(place, "bin/node"));
+  const node = join(place, "bin", isWindows ? "node.exe" : "node");
+  // One that has just ended may still be held.
+  if (!existsSync(node)) linkOrCopy(process.execPath, node);
   writeFileSync(join(place, "release.json"), JSON.stringify({ dataFormat }));
   writeFileSync(join(place, "dist/main/index.js"), `console.log("${version}", ...process.argv.slice(2));\n${program}`);
 }

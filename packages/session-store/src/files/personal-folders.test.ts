@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { personalFolders } from "./personal-folders";
 
@@ -17,7 +17,7 @@ test("a person's folders have the names that their system gives them", async () 
   expect(await personalFolders(home)).toEqual({
     Desktop: join(home, "桌面"),
     Documents: join(home, "Documents"),
-    Downloads: "/data/下载",
+    Downloads: resolve("/data/下载"),
     Pictures: join(home, "Pictures"),
     Videos: join(home, "Videos"),
   });

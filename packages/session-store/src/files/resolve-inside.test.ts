@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, relative } from "node:path";
+import { join, relative, sep } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { resolveInside } from "./resolve-inside";
 
 let base: string;
@@ -27,7 +28,7 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-test.each([
+test.runIf(knowsLinks).each([
   ["", ""],
   ["docs/note.md", "docs/note.md"],
   ["docs/../docs/new/file.md", "docs/new/file.md"],
@@ -35,7 +36,7 @@ test.each([
   ["within/new.md", "docs/deep/new.md"],
   ["within/back", "docs/note.md"],
 ])("%s lies inside, at %s", (path, real) => {
-  expect(relative(root, resolveInside(root, path))).toBe(real);
+  expect(relative(root, resolveInside(root, path))).toBe(real.replaceAll("/", sep));
   // The root may be known under another name, and the path may be absolute under either.
   const alias = join(base, "alias");
   expect(resolveInside(alias, path)).toBe(join(root, real));
@@ -47,11 +48,9 @@ test.each([
   ["..", "path-outside"],
   ["../project-secrets/key", "path-outside"],
   ["/etc/passwd", "path-outside"],
-  ["outside", "symlink-escape"],
-  ["outside/key", "symlink-escape"],
-  ["chained/new.md", "symlink-escape"],
-  ["nowhere/new.md", "symlink-escape"],
-  ["circle", "symlink-escape"],
+  ...["outside", "outside/key", "chained/new.md", "nowhere/new.md", "circle"]
+    .filter(() => knowsLinks)
+    .map((path) => [path, "symlink-escape"]),
 ])("%s is refused: %s", (path, code) => {
   expect(() => resolveInside(root, path)).toThrow(expect.objectContaining({ code }));
 });

@@ -25,7 +25,10 @@ test.each([
   [true, { RIZIRO_CONFIG_DIR: "" }, ".riziro", "/home/a/.riziro"],
   [true, { RIZIRO_CONFIG_DIR: "own" }, ".riziro", resolve("own")],
 ])("packaged %s with %j uses %s at %s", (isPackaged, environment, directoryName, path) => {
-  expect(chooseConfigRoot({ isPackaged, environment, homeDirectory: "/home/a" })).toEqual({ directoryName, path });
+  expect(chooseConfigRoot({ isPackaged, environment, homeDirectory: "/home/a" })).toEqual({
+    directoryName,
+    path: resolve(path),
+  });
 });
 
 test("the folder of the former name moves once and never onto another", () => {
