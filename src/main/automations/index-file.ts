@@ -64,6 +64,14 @@ function parse(stored: unknown): AutomationIndex {
 /** Those in a file of another computer. */
 export const automationsIn = (stored: unknown): Automation[] => parse(stored).automations;
 
+/** What runs in a session now, for who does not run it: a Core that has this desktop's data writes the file. */
+export function automationAtWork(path: string, sessionId: string): Automation | undefined {
+  const initial = (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] });
+  const { automations, triggers } = createJsonDocument({ path, parse, initial, isReadOnly: () => true }).read().value;
+  const trigger = triggers.find(({ status, targetSessionId }) => status === "running" && targetSessionId === sessionId);
+  return automations.find(({ id }) => id === trigger?.automationId);
+}
+
 /** A record that has not changed stays the same object. */
 const listOf = (records: readonly object[]) => separated(records.map(textOfRecord), ",\n");
 

@@ -21,7 +21,7 @@ import type { Sessions, StoredAgentSession } from "../sessions";
 import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
 import { whyNotBound } from "./binding";
 import { registerAutomationHandlers } from "./handlers";
-import { automationsIn, openAutomationIndex } from "./index-file";
+import { automationAtWork, automationsIn, openAutomationIndex } from "./index-file";
 import { createProjectMirrors } from "./project-mirrors";
 import { createRecommendations } from "./recommendations";
 import { createAutomationRunner } from "./run";
@@ -253,9 +253,9 @@ export function createAutomations(ports: AutomationsPorts) {
     connectMessenger: messenger.connect,
     /** The chats in which the automation reports that runs in this session now. */
     chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {
-      const id = ports.coreHasData() ? undefined : runner.runningIn(sessionId);
-      const targets = (id && lazily.getAutomation(id)?.notificationTargets) || [];
-      return targets.filter(({ enabled, type }) => enabled && type === "feishu");
+      const findOwn = () => lazily.getAutomation(runner.runningIn(sessionId) ?? "");
+      const automation = ports.coreHasData() ? automationAtWork(paths.automations, sessionId) : findOwn();
+      return (automation?.notificationTargets ?? []).filter(({ enabled, type }) => enabled && type === "feishu");
     },
     registerHandlers(messages: PageMessages): void {
       const listChats = () => messenger.get().listChats();
