@@ -188,8 +188,7 @@ test.each<AgentRuntime>(["pi", "claude"])(
   },
 );
 
-// The desktop keeps the chats of turns, and a Core runs the tool.
-test.skipIf(process.env.ON_CORE)("an agent learns that its person cannot see a picture there", async () => {
+test("an agent learns that its person cannot see a picture there", async () => {
   await startWithBot("pi", ["staff-1"]);
   writeFileSync(join(host.cwd, "图.png"), PICTURE);
   const send = { steps: [{ call: "send_local_image", with: { path: "图.png" } }] };
