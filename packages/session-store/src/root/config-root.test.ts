@@ -25,7 +25,7 @@ test.each([
   [true, { RIZIRO_CONFIG_DIR: "" }, ".riziro", "/home/a/.riziro"],
   [true, { RIZIRO_CONFIG_DIR: "own" }, ".riziro", resolve("own")],
 ])("packaged %s with %j uses %s at %s", (isPackaged, environment, directoryName, path) => {
-  expect(chooseConfigRoot({ isPackaged, environment, homeDirectory: "/home/a" })).toEqual({
+  expect(chooseConfigRoot({ isPackaged, environment, homeDirectory: resolve("/home/a") })).toEqual({
     directoryName,
     path: resolve(path),
   });
