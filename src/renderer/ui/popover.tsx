@@ -43,7 +43,8 @@ export function Popover(props: PopoverProps) {
           sideOffset={4}
           collisionPadding={8}
           onOpenAutoFocus={(event) => {
-            const list = isList && (event.target as Element).querySelector<HTMLElement>("[role=listbox][tabindex]");
+            // A list that is searched does not take the focus itself.
+            const list = isList && (event.target as Element).querySelector<HTMLElement>("[role=listbox][tabindex='0']");
             if (list) list.focus();
             if (list || (props.isToolRow && !document.querySelector(":focus-visible"))) event.preventDefault();
           }}
