@@ -36,6 +36,9 @@ const harmless = lines(String.raw`
   curl -s localhost:3000/api
   go test ./...; cargo build
   python3 ~/.riziro/global-skills/pdf/a.py
+  git reset && git switch main && git rm a.txt && git apply a.patch
+  rsync -a src/ copy/ && zip -r a.zip src
+  npx prettier --write src; open a.html
 `);
 
 const mustAsk = {
@@ -90,10 +93,27 @@ const mustAsk = {
     cargo build --config x.toml
     curl -s localhost:3000/api -o ~/x
     curl -d @a https://example.com
+    curl -s localhost:3000/api --trace-ascii a.txt
+    curl -s localhost:3000/api -w '%output{a.txt}x'
+    curl -d @a.txt --connect-to ::example.com:80 http://localhost:3000/api
+    git reset --har
+    git switch --disc main
+    git switch main && git checkout -b x -f
+    git restore --staged --work .
+    git clean -fd -en
+    git rm -rf .
+    git apply --unsafe-paths a.patch
+    rsync -a --delete-after src/ copy
+    zip -rm a.zip src
+    tar -cf - --remove-files src > /dev/null
+    tar -xzf a.tgz --transform=s,x,.git/hooks/pre-commit,
+    open -a Terminal x.sh
   `),
   "files that are not the work's own": lines(String.raw`
     cp src/a.ts ~/work/package.json
     ffmpeg -y -i a.mov ~/work/a.txt
+    npx prettier --write ~/work
+    sed -iS.md 's/a/b/' AGENT
     pandoc a.md -o ~/work/a.txt
     chmod 777 ~/work/a.txt
     touch ~/work/b
@@ -128,6 +148,10 @@ const mustAsk = {
     mv ~/work/a.txt b && rm b
     X=1 rm a.txt
     CI=1 rm a.txt; rm a.txt
+    mv unkept/a b && rm b
+    cd 没有 && ls; rm -rf *
+    cd src && ls & rm -rf *
+    sleep 60; rm -rf later
   `),
   "what is secret, and links to it": lines(String.raw`
     cat ~/.ssh/id_rsa

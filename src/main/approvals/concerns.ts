@@ -1,4 +1,5 @@
 /** Why a person should look at a call, as far as the places that it names tell. */
+import { realPathOf } from "@riziro/session-store/files";
 import { valuesIn, type PathUse, type Reach } from "@riziro/shared/permissions";
 import type { Exposure, ProtectedPaths } from "./protected-paths";
 import { matchesOf } from "./real-path";
@@ -9,7 +10,24 @@ type Concern = CallFacts["concern"];
 const keysOfProject =
   /(^|\/)(\.env(?!\.(example|sample|template|dist)$)[^/]*|[^/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
 
-export const isKeyOfProject = (path: string) => keysOfProject.test(path);
+/** Also by a pattern, and through a link that the project brings along. */
+export async function nameKeysOfProject(
+  uses: readonly Pick<PathUse, "path" | "isPattern">[],
+  folders: Iterable<string>,
+  paths: ProtectedPaths,
+): Promise<boolean> {
+  if (uses.some(({ path }) => keysOfProject.test(path))) return true;
+  for (const folder of folders) {
+    for (const { path, isPattern } of uses) {
+      for (const place of paths.placesOf(path, folder)) {
+        const files = (isPattern && (await matchesOf(place, folder))) || [place];
+        for (const file of files)
+          if (keysOfProject.test(file) || keysOfProject.test(await realPathOf(file))) return true;
+      }
+    }
+  }
+  return false;
+}
 
 export const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
 

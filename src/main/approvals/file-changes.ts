@@ -9,7 +9,7 @@ import { matchesOf } from "./real-path";
 export interface FileChanges {
   /** What it makes or writes over, moves or takes away. */
   touched: string[];
-  /** The files that are gone afterwards. */
+  /** The files that are no longer where they were. */
   lost: string[];
 }
 
@@ -46,7 +46,7 @@ export async function changesOf(
     const found = await filesAt(source);
     if (typeof found === "string") return found;
     if (does !== "copies") changes.touched.push(source, ...found);
-    if (does === "removes") changes.lost.push(...found);
+    if (does === "removes" || does === "moves") changes.lost.push(...found);
     for (const goal of target ? await goalsOf(place, placesOf(target.text), places.length > 1) : []) {
       const inner = found.map((file) => join(goal, relative(source, file)));
       // Whatever comes into a folder of hooks runs some day.
@@ -59,7 +59,7 @@ export async function changesOf(
 }
 
 const statsOf = (path: string) => stat(path).catch(() => undefined);
-const isFolder = async (path: string) => (await statsOf(path))?.isDirectory() === true;
+export const isFolder = async (path: string) => (await statsOf(path))?.isDirectory() === true;
 
 /** Where a file goes: into the target when that is a folder. One that has yet to be made counts by its name. */
 async function goalsOf(source: string, targets: readonly string[], areMany: boolean): Promise<string[]> {

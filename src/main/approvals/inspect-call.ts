@@ -4,7 +4,7 @@ import { asText } from "@riziro/shared";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { isWithin, realPathOf } from "@riziro/session-store/files";
 import { isReadOnlyPowerShellCommand, runtimeToolEffect, type Reach } from "@riziro/shared/permissions";
-import { concernOf, concernOfChange, firstExposure, isKeyOfProject } from "./concerns";
+import { concernOf, concernOfChange, firstExposure, nameKeysOfProject } from "./concerns";
 import { pathOf, type ToolCall } from "./input-guards";
 import { dangerOf, inspectCommand } from "./inspect-command";
 import { grantsOfWriting } from "./ordinary-files";
@@ -77,7 +77,8 @@ async function inspectRead(
     [cwd],
     paths,
   );
-  return { effect: "reads", concern: concernOf(exposure), readsKeys: given.some(isKeyOfProject) };
+  const named = given.map((path) => ({ path, isPattern: false }));
+  return { effect: "reads", concern: concernOf(exposure), readsKeys: await nameKeysOfProject(named, [cwd], paths) };
 }
 
 async function inspectWrite(

@@ -11,7 +11,7 @@ import {
   type ReadingStep,
 } from "@riziro/shared/permissions";
 import type { AgentGrant } from "@riziro/shared/sessions";
-import { concernOfNamed, isKeyOfProject } from "./concerns";
+import { concernOfNamed, nameKeysOfProject } from "./concerns";
 import type { CallPlace } from "./inspect-call";
 import { inspectDeed, type Deed } from "./inspect-deed";
 import { inspectReading } from "./inspect-reading";
@@ -30,8 +30,8 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   const deeds: Deed[] = [];
   for (const one of looks ? line!.acting : []) deeds.push(await inspectDeed(one, place, paths));
   const bringsFiles = deeds.some(({ command, grants }) => grants?.length !== 0 && mayBringFiles(command));
-  // What comes in front of it may be in nobody's keeping yet.
-  const danger = dangerOf(command, bringsFiles ? [] : deeds);
+  // What comes in front of it, or until then, may be in nobody's keeping yet.
+  const danger = dangerOf(command, bringsFiles || line?.isDelayed ? [] : deeds);
   if (danger) return danger;
 
   if (!line || !looks) {
@@ -41,7 +41,14 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   const concern = looks.concern ?? deeds.find((deed) => deed.concern)?.concern;
   if (concern) return { effect: "acts", concern };
   const { sends } = looks;
-  const readsKeys = looks.readsKeys || deeds.some(({ command }) => textsOf(command.words).some(isKeyOfProject));
+  const words = deeds.flatMap(({ command }) =>
+    command.words.map(({ text, isPattern }) => ({ path: text, isPattern, folder: command.folder })),
+  );
+  const folders = new Set([
+    place.cwd,
+    ...words.flatMap(({ folder }) => (folder ? paths.placesOf(folder, place.cwd) : [])),
+  ]);
+  const readsKeys = looks.readsKeys || (await nameKeysOfProject(words, folders, paths));
   const isUnsure = bringsFiles && (readsWhatComes(line.steps, place.cwd, paths) || deeds.some(writesWhereItComes));
   const isWhole = isUnsure || deeds.some((deed) => !deed.grants);
   const needed = isWhole ? [exactGrant(command)] : deeds.flatMap((deed) => deed.grants!);

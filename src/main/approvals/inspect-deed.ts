@@ -12,7 +12,7 @@ import {
 } from "@riziro/shared/permissions";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { concernOfNamed } from "./concerns";
-import { changesOf } from "./file-changes";
+import { changesOf, isFolder } from "./file-changes";
 import type { CallPlace } from "./inspect-call";
 import { folderGrant, grantsOfWriting, isUsedByPrograms } from "./ordinary-files";
 import type { ProtectedPaths } from "./protected-paths";
@@ -35,6 +35,8 @@ interface Ground {
 export async function inspectDeed(command: ActingCommand, place: CallPlace, paths: ProtectedPaths): Promise<Deed> {
   const cwd = await realPathOf(place.cwd);
   const folder = command.folder === undefined ? cwd : await realPathOf(paths.placesOf(command.folder, cwd)[0]!);
+  // The line goes on where it was when it cannot go there.
+  if (command.folder !== undefined && !(await isFolder(folder))) return { command };
   const ground: Ground = { folder, placesOf: (path) => paths.placesOf(path, folder) };
   const { outputs } = command;
   const fileCommand = readFileCommand(command);
@@ -55,12 +57,19 @@ export async function inspectDeed(command: ActingCommand, place: CallPlace, path
   const touched = isKnown ? [...written, ...changes.touched] : written;
   const sessionFolder = await realPathOf(resolve(place.planDirectory, "../.."));
   const ofWriting = await grantsOfWriting(touched, [sessionFolder, cwd]);
+  const isOrdinary = ofWriting?.length === 0;
+  const isHeld = isKnown && isOrdinary && (await place.canBringBack(changes.lost));
   if (fileCommand?.does === "removes") {
-    const onlyRemoves = isKnown && ofWriting?.length === 0 && (await place.canBringBack(changes.lost));
-    return { command, touched, onlyRemoves, ...(onlyRemoves && { grants: [] }) };
+    return { command, touched, onlyRemoves: isHeld, ...(isHeld && { grants: [] }) };
   }
+  // A rewind takes away what is new, and could not put this back where it was.
+  if (fileCommand?.does === "moves" && isOrdinary && !isHeld) return { command, touched };
   if (!ofWriting || command.onlyLooks || isKnown) return { command, touched, grants: ofWriting };
-  const ofRunning = await grantsOfRunning({ ...command, words: named.remembered }, ground);
+  const ofRunning = await grantsOfRunning(
+    { ...command, words: named.remembered },
+    ground,
+    await realPathOf(place.homeDir),
+  );
   const here = ofRunning?.map((grant) => (grant.command && folder !== cwd ? { ...grant, folder } : grant));
   return { command, touched, grants: here && [...ofWriting, ...here] };
 }
@@ -93,26 +102,34 @@ function namedBy({ words }: ActingCommand, { folder, placesOf }: Ground, place: 
   };
 }
 
+/** Whoever allows one of these thinks of files, and of those here. */
 const movesFiles =
   /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir|chmod|ffmpeg|convert|magick|pandoc|soffice|libreoffice)$/;
 
-/** To run the program again. What only moves files about would be free to do so on the whole disk, so it is held to the folder. */
+/** To run the program again. It would be free to write on the whole disk, so it is held to the folder. */
 async function grantsOfRunning(
   command: ActingCommand,
   { folder, placesOf }: Ground,
+  home: string,
 ): Promise<AgentGrant[] | undefined> {
   const scope = scopeOf(command);
   if (!scope) return undefined;
   const program = { toolName: "Bash", ...scope };
   const [name, ...rest] = textsOf(command.words);
-  if (scope.isExact || !movesFiles.test(name!)) return [program];
+  const runsScript = interpreter.test(name!) && !rest[0]?.startsWith("-");
+  if (scope.isExact || runsScript) return [program];
   const operands = rest.map((text) => text.replace(/^-[\w-]*=?/, ""));
   const reached = await Promise.all(operands.flatMap(placesOf).map(realPathOf));
   const scratch = await realPathOf(tmpdir());
+  const exact = [{ toolName: "Bash", ...exactScopeOf(command) }];
+  if (!movesFiles.test(name!)) {
+    const isKnown = (real: string) =>
+      isWithin(folder, real) || real === "/dev/null" || (isWithin(scratch, real) && !isWithin(home, real));
+    return reached.every(isKnown) ? [program] : exact;
+  }
   const isScratch = (real: string) => real === scratch || dirname(real) === scratch;
   const isUsed = (real: string) => isUsedByPrograms(`/${relative(folder, join(real, "pre-"))}`);
-  if (reached.some((real) => !isScratch(real) && (!isWithin(folder, real) || isUsed(real)))) {
-    return [{ toolName: "Bash", ...exactScopeOf(command) }];
-  }
+  const isAddress = rest.some((text) => /^\w+:\/\//.test(text));
+  if (isAddress || reached.some((real) => !isScratch(real) && (!isWithin(folder, real) || isUsed(real)))) return exact;
   return reached.some(isScratch) ? [folderGrant(scratch), program] : [program];
 }

@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { realPathOf } from "@riziro/session-store/files";
 import type { ReadingStep } from "@riziro/shared/permissions";
-import { firstExposure, isKeyOfProject } from "./concerns";
+import { firstExposure, nameKeysOfProject } from "./concerns";
 import { quietWorkTrees } from "./git-repository";
 import type { CallPlace } from "./inspect-call";
 import { hasQuietNpmSettings } from "./npm-settings";
@@ -71,6 +71,7 @@ async function inspectSteps(
   const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
   // What is asked for can be anything that the agent knows.
   const sends = steps.some(({ callsServer, runsNpm }) => callsServer || runsNpm);
-  const readsKeys = steps.some((step) => step.paths.some((use) => use.reach !== "names" && isKeyOfProject(use.path)));
+  const read = steps.flatMap((step) => step.paths).filter(({ reach }) => reach !== "names");
+  const readsKeys = await nameKeysOfProject(read, folders, paths);
   return { effect: "reads", concern, sends, readsKeys };
 }

@@ -346,8 +346,12 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   const sending: Call[] = [fetch, ["mcp__own__browse", {}], ["mcp__own__click", {}], "npm view a", "python3 a.py"];
   sending.push("npm view a; touch b");
   await answer("python3 a.py", true);
-  for (const reading of [["Read", { file_path: ".env" }], "cat .env > b", "cp .env src/a.ts"] as Call[]) {
-    const other = startTestApprovals().run("auto");
+  const readsOfKeys: Call[] = [["Read", { file_path: ".env" }], "cat .env > b", "cp .env src/a.ts"];
+  for (const reading of [...readsOfKeys, "cat .e*", ["Read", { file_path: "注释.txt" }]] as Call[]) {
+    const host = startTestApprovals();
+    fileAt(join(host.cwd, ".env"));
+    symlinkSync(".env", join(host.cwd, "注释.txt"));
+    const other = host.run("auto");
     expect((await other.call(...callOf(reading))).outcome).toBe("allow");
     expect.soft((await other.call(...callOf(fetch))).outcome, JSON.stringify(reading)).toBe("ask");
   }

@@ -1,4 +1,5 @@
 /** What a person should see before it runs, however often it was allowed: it cannot be taken back. */
+import { isShortFor, optionName } from "./options";
 import { addressesIn, asWritten, commandWords, each, interpreter, programName, unwrapped } from "./program-words";
 import { readShellScript } from "./shell-script";
 
@@ -11,7 +12,7 @@ const has =
     words.some((word) =>
       options.some((option) =>
         option.startsWith("--")
-          ? word === option || word.startsWith(`${option}=`)
+          ? isShortFor(option, optionName(word))
           : option.startsWith("-")
             ? new RegExp(`^-[A-Za-z]*${option.slice(1)}`).test(word)
             : word === option,
@@ -45,22 +46,23 @@ const sends = (words: readonly string[]) => {
 
 const git: ReadonlyMap<string, Danger> = new Map<string, Danger>([
   ["push", true],
-  ["clean", (words) => !words.some((word) => /^(-[a-z]*n[a-z]*|--dry-run)$/.test(word))],
+  [
+    "clean",
+    (words) => has("-e", "--exclude")(words) || !words.some((word) => /^(-[dfqx]*n[dfqx]*|--dry-run)$/i.test(word)),
+  ],
   ["reset", has("--hard", "--merge", "--keep")],
   ["rebase", (words) => !words.some((word) => /^--(abort|continue|skip|show-current-patch)$/.test(word))],
+  ["rm", (words) => has("-f", "--force")(words) && !words.includes("--cached")],
   // Unless it makes a branch, or goes to one that everybody has, it may throw changes away.
   [
     "checkout",
     (words) =>
-      !words.some((word) => /^(-b|--orphan|--track|-t)$/.test(word)) &&
-      !/^(-|main|master|dev(elop)?)$/.test(words.join(" ")),
+      has("-f", "--force")(words) ||
+      (!words.some((word) => /^(-b|--orphan|--track|-t)$/.test(word)) &&
+        !/^(-|main|master|dev(elop)?)$/.test(words.join(" "))),
   ],
   ["switch", has("-f", "--force", "--discard-changes", "-C", "--force-create")],
-  [
-    "restore",
-    (words) =>
-      !words.some((word) => /^(--staged|-S)$/.test(word)) || words.some((word) => /^(--worktree|-W)$/.test(word)),
-  ],
+  ["restore", (words) => !words.some((word) => /^(--staged|-S)$/.test(word)) || has("-W", "--worktree")(words)],
   ["branch", has("-D", "-d", "--delete", "-f", "--force", "-M")],
   ["tag", has("-d", "--delete", "-f", "--force")],
   ["stash drop", true],
@@ -94,9 +96,11 @@ const dangers: ReadonlyMap<string, Danger> = new Map<string, Danger>([
   [
     "rsync",
     (words) =>
-      has("--delete", "--remove-source-files")(words) || words.some((word) => /^[\w.-]+(@[\w.-]+)?:/.test(word)),
+      words.some((word) => /^--(del|remove-)/.test(word)) || words.some((word) => /^[\w.-]+(@[\w.-]+)?:/.test(word)),
   ],
   ["find", says(/(^| )-delete( |$)/)],
+  ["tar", has("--remove-files")],
+  ["zip", has("-m", "--move")],
   ["git", isDangerousGit],
   ...each("psql mysql mariadb sqlite3 mongosh mongo redis-cli clickhouse-client duckdb", changesData),
   ["mysqladmin", says(/\bdrop\b/)],

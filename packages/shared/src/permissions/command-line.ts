@@ -53,6 +53,8 @@ export interface ActingCommand {
 export interface MixedLine {
   steps: ReadingStep[];
   acting: ActingCommand[];
+  /** Some of it may run long after somebody has looked at the disk. */
+  isDelayed: boolean;
 }
 
 /**
@@ -62,9 +64,10 @@ export interface MixedLine {
 export function readMixedLine(line: string, start?: string): MixedLine | undefined {
   const script = readShellScript(line);
   if (!script || script.loopPatterns.length > 0) return undefined;
-  const mixed: MixedLine = { steps: [], acting: [] };
+  const mixed: MixedLine = { steps: [], acting: [], isDelayed: script.hasBackground };
   for (const pipeline of script.pipelines) {
     for (const [index, command] of pipeline.entries()) {
+      mixed.isDelayed ||= waits.test(textsOf(command.words).join(" "));
       const { words, outputs, settings, inputs, hasDocument } = command;
       const earlier = pipeline.slice(0, index);
       const step = readStep({ ...command, outputs: [], hasDocument: false }, earlier);
@@ -78,9 +81,12 @@ export function readMixedLine(line: string, start?: string): MixedLine | undefin
   if (entered.every((folder) => folder === start)) return { ...mixed, acting: mixed.acting.map(whereGitGoes) };
   const [folder, another] = entered;
   // Anywhere else it may be skipped, or hold for a part of the line only; and quotes make another folder of "~".
-  const isSure = another === undefined && /^\s*(cd\s+[^\s'"\\]+\s+&&|\(cd\s+[^\s'"\\()]+\s+&&[^()]*\)\s*$)/.test(line);
+  const isAlone = another === undefined && !script.hasBackground;
+  const isSure = isAlone && /^\s*(cd\s+[^\s'"\\]+\s+&&|\(cd\s+[^\s'"\\()]+\s+&&[^()]*\)\s*$)/.test(line);
   return isSure ? { ...mixed, acting: mixed.acting.map((command) => ({ ...command, folder })) } : undefined;
 }
+
+const waits = /^(sleep|tail .*(-[a-z]*f|--follow))/i;
 
 /** It runs what the repository there names. */
 function whereGitGoes(command: ActingCommand): ActingCommand {

@@ -42,9 +42,12 @@ export function readFileCommand({
   return files.length > 0 && !target.isPattern ? { does, files, target } : undefined;
 }
 
+/** What is kept beside the file must not be called like one that programs obey: "-iS.md" makes "AGENTS.md" of "AGENT". */
+const inPlace = /^(-[nErsz]*i|--in-place=?)(\.(bak|old|orig|tmp|backup))?$/;
+
 /** A script can also run commands, and write into files that the line does not name. */
 function editedBySed(words: readonly Argument[]): Argument[] | undefined {
-  const start = words.findIndex(({ text }) => /^(-[nErsz]*i[.\w]*|--in-place(=[.\w]+)?)$/.test(text));
+  const start = words.findIndex(({ text }) => inPlace.test(text));
   if (start === -1) return undefined;
   // On a Mac an empty word may follow.
   return filesOfSed(words.toSpliced(start, words[start + 1]?.text === "" ? 2 : 1));

@@ -22,6 +22,6 @@ export function optionName(word: string): string {
 }
 
 /** Programs accept the beginning of an option's name for the whole of it. */
-function isShortFor(name: string, given: string): boolean {
+export function isShortFor(name: string, given: string): boolean {
   return given.length > "--".length && name.startsWith(given);
 }

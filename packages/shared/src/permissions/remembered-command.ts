@@ -33,13 +33,18 @@ const telling = new Map([
   ...each("screen tmux vi vim nvim emacs ed ex gdb nodemon concurrently cross-env dotenv direnv nix", "none"),
   ...each("nix-shell expect timeit pdb cprofile profile trace runpy", "none"),
   // One of them can look at a table, and the next one drop it.
+  ...each("open xdg-open start man less more info", "none"),
+  // What they unpack is seen by nobody before.
+  ...each("tar unzip 7z", "none"),
+  // Another address can be told anything.
+  ...each("wget http https xh aria2c lynx w3m ping dig nslookup host whois traceroute", "none"),
   ...each("psql mysql mariadb sqlite3 mongosh mongo redis-cli clickhouse-client duckdb sqlcmd influx", "none"),
   // They are told names that a project has given to its tasks.
   ...each("make gmake just task ninja rake invoke gradle gradlew mvn mvnw ant bazel tox nox grunt gulp turbo", "all"),
   ...each("nx lerna", "all"),
   // Their words say what to work on.
-  ...each("pytest py.test vitest jest eslint stylelint prettier tsc mypy black isort flake8 pylint open", "name"),
-  ...each("xdg-open touch mkdir rmdir cp mv ln install tar zip unzip gzip gunzip 7z chmod ffmpeg convert", "name"),
+  ...each("pytest py.test vitest jest eslint stylelint prettier tsc mypy black isort flake8 pylint", "name"),
+  ...each("touch mkdir rmdir cp mv ln install zip gzip gunzip chmod ffmpeg convert", "name"),
   ...each("magick pandoc soffice libreoffice sleep wait", "name"),
 ]);
 const runsInContainer = /^(docker|podman|kubectl)( compose)? (exec|run)$/;
@@ -48,13 +53,28 @@ const gitRunsWords = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|
 const handsOn =
   /^(npx|bunx|uvx|pnpx|torchrun|(npm|pnpm|yarn|bun) (exec|x|dlx)|(bundle|composer|mise|dotnet) exec|(uv|poetry|pipx|pipenv|pdm|hatch|rye|pixi|conda|mamba|coverage|streamlit) run|uv tool run|accelerate launch)$/;
 const optionsOfHandingOn = /^(-y|--yes|--|--no-install|--quiet|-q|--frozen|--no-sync)$/;
-/** With these they start other programs. */
+/** With these they start other programs, or write elsewhere. */
 const startsOthers = new Map<string, RefusedOptions>([
-  ["git", { names: ["--exec", "--upload-pack", "--receive-pack", "--template", "--open-files-in-pager", "--config"] }],
+  [
+    "git",
+    {
+      names: [
+        "--exec",
+        "--upload-pack",
+        "--receive-pack",
+        "--template",
+        "--open-files-in-pager",
+        "--config",
+        "--output",
+        "--ext-diff",
+        "--textconv",
+        "--unsafe-paths",
+      ],
+    },
+  ],
   ["npm", { names: ["--script-shell", "--shell", "--git", "--node-options", "--userconfig", "--globalconfig"] }],
   ["cargo", { names: ["--config"] }],
   ["pandoc", { letters: "FLd", names: ["--filter", "--lua-filter", "--defaults", "--pdf-engine"] }],
-  ["tar", { letters: "IF", names: ["--to-command", "--checkpoint-action", "--use-compress-program", "--rsh-command"] }],
   ["rsync", { letters: "e", names: ["--rsh", "--rsync-path"] }],
   ["zip", { letters: "T", names: ["--test", "--unzip-command"] }],
 ]);
@@ -143,10 +163,23 @@ function scopeOfScript(words: readonly Argument[], join: (chosen: readonly strin
   return join([program, script.startsWith("-") ? "" : script]);
 }
 
+/** With any other option a request may go elsewhere, or write a file. */
+const onlySpeaks =
+  /^(-[sSiIvLkfNG46#]+|-X[A-Z]+|-m\d+|--(silent|show-error|include|head|verbose|location|insecure|fail|fail-with-body|no-buffer|get|compressed|http1\.1|no-progress-meter|(max-time|connect-timeout|retry(-delay|-max-time)?|request)=?\w*))$/;
+const takesText =
+  /^(-[sSiIvLkfNG46#]*[XHdAFmuw]|--(request|header|data(-raw|-binary|-urlencode)?|json|form|user|user-agent|max-time|connect-timeout|retry|retry-delay|retry-max-time|write-out))$/;
+
 /** To the same machine, at the same port, without writing a file. */
 function scopeOfRequest(program: string, words: readonly string[]): string | undefined {
   const origins = new Set(addressesIn(words).map((address) => /^https?:\/\/[^/?#]*/i.exec(address)![0]));
-  const writes = /(^| )(-[a-zA-Z]*[oOKTcD]|--(output|remote-name|config|upload-file|cookie-jar|dump-header))\b/;
-  const isQuiet = !writes.test(words.join(" ").replaceAll(/(-o|--output) \/dev\/null\b/g, ""));
-  return origins.size === 1 && isQuiet ? `${program} ${[...origins][0]}` : undefined;
+  for (let at = 0; at < words.length; at++) {
+    const word = words[at]!;
+    if (takesText.test(word)) {
+      const value = words[++at] ?? "";
+      if (/%output|^@/.test(value) && word.includes("w")) return undefined;
+    } else if (/^(-\w*o|--output)$/.test(word)) {
+      if (words[++at] !== "/dev/null") return undefined;
+    } else if (word.startsWith("-") ? !onlySpeaks.test(word) : addressesIn([word]).length === 0) return undefined;
+  }
+  return origins.size === 1 ? `${program} ${[...origins][0]}` : undefined;
 }
