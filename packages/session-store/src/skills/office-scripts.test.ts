@@ -20,8 +20,8 @@ function run(script: string, ...details: string[]) {
 
 type Parts = Record<string, string>;
 
-function write(name: string, parts: Parts): string {
-  const packed = Object.entries(parts).map(([part, xml]) => [part, Buffer.from(xml)] as const);
+function write(name: string, parts: Record<string, string | Buffer>): string {
+  const packed = Object.entries(parts).map(([part, xml]) => [part, Buffer.from(xml as string)] as const);
   writeFileSync(join(folder, name), zipSync(Object.fromEntries(packed)));
   return name;
 }
@@ -131,11 +131,18 @@ test("a row that is inserted moves all that refers to those below it", () => {
       <row r="4">${cell("C4", "SUM(C1:C3)")}${cell("D4", "SUM(C1:C2)")}</row></sheetData>
       <mergeCells count="1"><mergeCell ref="A4:B4"/></mergeCells><drawing r:id="d"/>
       <extLst><x14:f><xm:f>汇总!$A$3:$A$4</xm:f></x14:f><xm:sqref>A2:A3</xm:sqref></extLst></worksheet>`,
-    "xl/worksheets/_rels/sheet1.xml.rels": relations({ d: ["drawing", "../drawings/drawing1.xml"] }),
+    "xl/worksheets/_rels/sheet1.xml.rels": relations({
+      d: ["drawing", "../drawings/drawing1.xml"],
+      n: ["vmlDrawing", "../drawings/notes.vml"],
+    }),
+    // As libraries name it, which know no usual prefixes.
+    "xl/drawings/notes.vml": `<xml xmlns:ns0="v"><ns0:shape><ns0:Row>3</ns0:Row></ns0:shape></xml>`,
     "xl/drawings/drawing1.xml": `<xdr:twoCellAnchor ${office}><xdr:from><xdr:row>1</xdr:row></xdr:from><xdr:to><xdr:row>3</xdr:row></xdr:to></xdr:twoCellAnchor>`,
     "xl/worksheets/sheet2.xml": `<worksheet><sheetData><row r="1">${cell("A1", "'明细'!C4&amp;&quot;C4&quot;")}${cell("B1", "C4+LOG10(明细!A:A)")}
       <c r="C1" t="str"><f>DISPIMG("ID_1",1)</f><v>图</v></c></row></sheetData></worksheet>`,
     "xl/cellimages.xml": "<seal/>",
+    // Where Excel keeps its queries.
+    "customXml/item1.xml": Buffer.from(`\ufeff<?xml version="1.0" encoding="utf-16"?><DataMashup/>`, "utf16le"),
   };
   const changes = plan([
     { sheet: "明细", insert: 3 },
@@ -156,6 +163,7 @@ test("a row that is inserted moves all that refers to those below it", () => {
   expect(sheet).toContain('<mergeCell ref="A5:B5"/>');
   expect(sheet).toContain("<xm:f>汇总!$A$3:$A$4</xm:f></x14:f><xm:sqref>A2:A4</xm:sqref>");
   expect(made["xl/drawings/drawing1.xml"]).toMatch(/<xdr:row>1<.*<xdr:row>4</);
+  expect(made["xl/drawings/notes.vml"]).toContain("<ns0:Row>4<");
   expect(made["xl/workbook.xml"]).toContain("明细!$C$5");
   expect(made["xl/worksheets/sheet2.xml"]).toContain(
     `<c r="A1"><f>'明细'!C5&amp;"C4"</f></c><c r="B1"><f>C4+LOG10(明细!A:A)</f></c>` +
@@ -231,6 +239,46 @@ test("a file that cannot be written to its end leaves the old one as it was", ()
   expect(stderr).toContain("无法读写");
   expect(readFileSync(join(folder, "稿.docx"))).toEqual(before);
   expect(readdirSync(folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+});
+
+test.each([
+  ["docx/scripts/outline.py"],
+  ["xlsx/scripts/check_workbook.py"],
+  ["pptx-template/scripts/template_deck.py", "list"],
+])("%s does not unpack what would fill the memory", (script, ...command) => {
+  const parts = { "word/document.xml": "<w/>", "xl/workbook.xml": "<w/>", "ppt/presentation.xml": "<w/>" };
+  const entities = `<!DOCTYPE w [<!ENTITY a "${"a".repeat(99)}">]><w>&a;</w>`;
+  const multiplied = write("entities", Object.fromEntries(Object.keys(parts).map((part) => [part, entities])));
+  expect(run(script, ...command, multiplied).stderr).toContain("已损坏");
+
+  write("bomb", parts);
+  const bomb = readFileSync(join(folder, "bomb"));
+  // What the list at the end says of the first part's size.
+  bomb.writeUInt32LE(2 ** 31, bomb.indexOf("PK\x01\x02") + 24);
+  writeFileSync(join(folder, "bomb"), bomb);
+  expect(run(script, ...command, "bomb").stderr).toContain("解开后超过 1 GB");
+});
+
+test("calculating a workbook does not tell its sender where it is", () => {
+  const picture = `<Relationship Id="r1" Type="http://x/relationships/image" Target="http://127.0.0.1:9/seen.png" TargetMode="External"/>`;
+  const source = {
+    "[Content_Types].xml": types("spreadsheetml.sheet", "xl/workbook.xml"),
+    "xl/workbook.xml": `<workbook><sheets><sheet name="账" r:id="r1"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": relations({ r1: ["worksheet", "worksheets/sheet1.xml"] }),
+    "xl/worksheets/sheet1.xml": `<worksheet><sheetData/></worksheet>`,
+    "xl/drawings/_rels/drawing1.xml.rels": `<Relationships>${picture}</Relationships>`,
+  };
+  const program = `#!/bin/sh\nfor file; do :; done; cp "$file" "${folder}/given.xlsx"; exit 1`;
+  writeFileSync(join(folder, "soffice"), program, { mode: 0o755 });
+  const script = join(import.meta.dirname, "../../../../shipped/default-skills/xlsx/scripts/edit_workbook.py");
+  const change = plan([{ sheet: "账", set: { A1: 1 } }]);
+  spawnSync(python, ["-B", script, write("账.xlsx", source), "账2.xlsx", change], {
+    env: { PATH: `${folder}:/usr/bin:/bin` },
+    cwd: folder,
+  });
+  const linked = (name: string) => read(name)["xl/drawings/_rels/drawing1.xml.rels"];
+  expect(linked("given.xlsx")).toContain(`Target="none"`);
+  expect(linked("账2.xlsx")).toContain(picture);
 });
 
 test("a new deck has its own tables and notes, and nothing of the pages that were left out", () => {

@@ -14,6 +14,21 @@ MAIN_TYPES = {
     ".docm": b"application/vnd.ms-word.document.macroEnabled.main+xml",
     ".dotm": b"application/vnd.ms-word.template.macroEnabledTemplate.main+xml",
 }
+MOST_UNPACKED = 2**30
+
+
+def unpacked(package):
+    """每个部分的内容。别有用心的文件很小，解开却能占满内存；正常的 Office 文件也不用 DOCTYPE。"""
+    if sum(part.file_size for part in package.infolist()) > MOST_UNPACKED:
+        sys.exit("文件解开后超过 1 GB，没有打开。它可能有害；确实需要时，请用户在 Office 里打开，压缩图片或拆开后另存")
+    parts = {name: package.read(name) for name in package.namelist() if not name.endswith("/")}
+    if any(b"<!DOCTYPE" in data[:1000] for name, data in parts.items() if name.endswith((".xml", ".rels"))):
+        raise zipfile.BadZipFile
+    # 改动按 UTF-8 写回。
+    own = (data for name, data in parts.items() if name.startswith("word/") and name.endswith(".xml"))
+    if any(data[:2] in (b"\xff\xfe", b"\xfe\xff") for data in own):
+        raise zipfile.BadZipFile
+    return parts
 
 
 def read_parts(path):
@@ -22,7 +37,7 @@ def read_parts(path):
         if file.read(4) == b"\xd0\xcf\x11\xe0":
             sys.exit(f"{path} 是旧的 .doc 格式，或设有打开密码。请先在 Word 或 WPS 里去掉密码，另存为 .docx")
     with zipfile.ZipFile(path) as package:
-        parts = {name: package.read(name) for name in package.namelist()}
+        parts = unpacked(package)
     if "word/document.xml" not in parts:
         sys.exit(f"{path} 不是 Word 文档")
     return parts
@@ -88,5 +103,5 @@ def run(main, usage, least, most):
         sys.exit(f"无法读写 {error.filename2 or error.filename}：可能正在 Word 或 WPS 里打开，或者是只读的")
     except json.JSONDecodeError as error:
         sys.exit(f"JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
-    except (zipfile.BadZipFile, zlib.error, ExpatError, SyntaxError):
+    except (zipfile.BadZipFile, zlib.error, ExpatError, SyntaxError, RuntimeError):
         sys.exit(f"{arguments[0]} 已损坏，或不是 .docx、.docm、.dotx、.dotm 文件")

@@ -43,6 +43,7 @@ MAIN_TYPES = {
     ".potm": b"application/vnd.ms-powerpoint.template.macroEnabled.main+xml",
     ".ppsm": b"application/vnd.ms-powerpoint.slideshow.macroEnabled.main+xml",
 }
+MOST_UNPACKED = 2**30
 
 
 OTHERS = {
@@ -54,13 +55,23 @@ OTHERS = {
 }
 
 
+def unpacked(package):
+    """每个部分的内容。别有用心的文件很小，解开却能占满内存；正常的 Office 文件也不用 DOCTYPE。"""
+    if sum(part.file_size for part in package.infolist()) > MOST_UNPACKED:
+        sys.exit("文件解开后超过 1 GB，没有打开。它可能有害；确实需要时，请用户在 Office 里打开，压缩图片或拆开后另存")
+    parts = {name: package.read(name) for name in package.namelist() if not name.endswith("/")}
+    if any(b"<!DOCTYPE" in data[:1000] for name, data in parts.items() if name.endswith((".xml", ".rels"))):
+        raise zipfile.BadZipFile
+    return parts
+
+
 class Package:
     def __init__(self, path):
         with open(path, "rb") as file:
             if file.read(4) == b"\xd0\xcf\x11\xe0":
                 sys.exit(f"{path} 是旧的 .ppt 格式，或设有打开密码。请先在 PowerPoint 或 WPS 里去掉密码，另存为 .pptx")
         with zipfile.ZipFile(path) as file:
-            self.parts = {name: file.read(name) for name in file.namelist() if not name.endswith("/")}
+            self.parts = unpacked(file)
         if "ppt/presentation.xml" not in self.parts:
             sys.exit(f"{path} 不是 PowerPoint 文件")
 
@@ -543,5 +554,5 @@ if __name__ == "__main__":
         sys.exit(f"无法读写 {error.filename2 or error.filename}：可能正在 PowerPoint 或 WPS 里打开，或者是只读的")
     except json.JSONDecodeError as error:
         sys.exit(f"计划的 JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
-    except (zipfile.BadZipFile, zlib.error, ExpatError):
+    except (zipfile.BadZipFile, zlib.error, ExpatError, RuntimeError):
         sys.exit(f"{sys.argv[2]} 已损坏，或不是 .pptx、.potx 文件")

@@ -79,7 +79,7 @@ def main(source, target, plan_path):
             if (
                 isinstance(value, str)
                 and (is_number(value) or DATE.match(value))
-                and workbook.is_text(change["sheet"], reference)
+                and workbook.is_odd_text(change["sheet"], reference)
             ):
                 print("    注意，这一格存成了文本，不参加计算。数字不加引号；日期要填在日期格式的单元格里")
 
@@ -111,7 +111,7 @@ def calculate(workbook, extension):
     folder = tempfile.mkdtemp()
     try:
         path, profile = Path(folder, f"book{extension}"), Path(folder, "profile").as_uri()
-        workbook.save(str(path))
+        workbook.save(str(path), is_for_calculating=True)
         command = [program, f"-env:UserInstallation={profile}", "--headless", "--convert-to", "xlsx", "--outdir"]
         subprocess.run([*command, Path(folder, "out"), path], capture_output=True, timeout=180, check=True)
         return Workbook(str(Path(folder, "out", "book.xlsx")))

@@ -250,7 +250,7 @@ class Shift:
             text = match[0].replace(place[0], f"{place[1]}{new}") if place else match[0]
             return re.sub(r"(<(?:\w+:)?Anchor>)((?:[\s\d]+,){7}[\s\d]+)", anchor, text)
 
-        return re.sub(r"<v:shape\b.*?</v:shape>", shape, vml, flags=re.S)
+        return re.sub(r"<((?:\w+:)?shape)\b.*?</\1>", shape, vml, flags=re.S)
 
 
 def without_empty(xml):

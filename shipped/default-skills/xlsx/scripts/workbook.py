@@ -22,6 +22,7 @@ MAIN_TYPES = {
     ".xlsm": b"application/vnd.ms-excel.sheet.macroEnabled.main+xml",
     ".xltm": b"application/vnd.ms-excel.template.macroEnabled.main+xml",
 }
+MOST_UNPACKED = 2**30
 WORKBOOK = "xl/workbook.xml"
 ROW = re.compile(r"<((?:\w+:)?)row\b([^>]*?)(?:/>|>(.*?)</\1row>)", re.S)
 CELL = re.compile(r"<((?:\w+:)?)c\b([^>]*?)(?:/>|>(.*?)</\1c>)", re.S)
@@ -196,13 +197,27 @@ class Sheet:
         self.before = re.sub(r"<((?:\w+:)?cols)\b.*?</\1>", lambda _: columns, self.before, flags=re.S)
 
 
+def unpacked(package):
+    """每个部分的内容。别有用心的文件很小，解开却能占满内存；正常的 Office 文件也不用 DOCTYPE。"""
+    if sum(part.file_size for part in package.infolist()) > MOST_UNPACKED:
+        sys.exit("文件解开后超过 1 GB，没有打开。它可能有害；确实需要时，请用户在 Office 里打开，压缩图片或拆开后另存")
+    parts = {name: package.read(name) for name in package.namelist() if not name.endswith("/")}
+    if any(b"<!DOCTYPE" in data[:1000] for name, data in parts.items() if name.endswith((".xml", ".rels"))):
+        raise zipfile.BadZipFile
+    # 改动按 UTF-8 写回。
+    own = (data for name, data in parts.items() if name.startswith("xl/") and name.endswith(".xml"))
+    if any(data[:2] in (b"\xff\xfe", b"\xfe\xff") for data in own):
+        raise zipfile.BadZipFile
+    return parts
+
+
 class Workbook:
     def __init__(self, path):
         with open(path, "rb") as file:
             if file.read(4) == b"\xd0\xcf\x11\xe0":
                 sys.exit(f"{path} 是旧的 .xls 格式，或设有打开密码。请先在 Excel 或 WPS 里去掉密码，另存为 .xlsx")
         with zipfile.ZipFile(path) as package:
-            self.parts = {name: package.read(name) for name in package.namelist()}
+            self.parts = unpacked(package)
         check_xml(self.parts)
         if WORKBOOK not in self.parts:
             sys.exit(f"{path} 不是 .xlsx 文件")
@@ -279,7 +294,7 @@ class Workbook:
 
         own_parts = self.relations(sheet.part).values()
         for part in self.parts:
-            text = self.text(part) if part.endswith((".xml", ".vml")) else ""
+            text = self.text(part) if part.startswith("xl/") and part.endswith((".xml", ".vml")) else ""
             if part in own_parts and part.endswith(".vml"):
                 text = shift.notes_in(text)
             elif part in own_parts:
@@ -416,9 +431,15 @@ class Workbook:
             style = next((one.get("style") for first, last, one in sheet.columns() if first <= column <= last), None)
         cells[column] = self.content(sheet, column, value, style)
 
-    def is_text(self, name, reference):
-        column, row = re.fullmatch(r"([A-Z]+)(\d+)", reference).groups()
-        return self.sheet(name).cell(int(row), column_number(column))[0].get("t") == "inlineStr"
+    def is_odd_text(self, name, reference):
+        """存成了文本，而上一格不是。科目编码这样的列本来就该是文本。"""
+        letters, row = re.fullmatch(r"([A-Z]+)(\d+)", reference).groups()
+        sheet, row, column = self.sheet(name), int(row), column_number(letters)
+        above, inner = sheet.cell(row - 1, column)
+        is_like_above = not FORMULA.search(inner) and above.get("t") in ("s", "inlineStr")
+        if is_like_above and is_number(self.value(sheet, row - 1, column) or ""):
+            return False
+        return sheet.cell(row, column)[0].get("t") == "inlineStr"
 
     def content(self, sheet, column, value, style):
         """单元格的属性和内容。"""
@@ -510,7 +531,7 @@ class Workbook:
         text = re.sub(r"(<(?:\w+:)?calcPr\b)", r'\1 fullCalcOnLoad="1"', text)
         self.parts[WORKBOOK] = text.encode()
 
-    def save(self, path):
+    def save(self, path, is_for_calculating=False):
         wanted = MAIN_TYPES.get(os.path.splitext(path)[1].lower())
         if not wanted:
             sys.exit(f"新文件的名称应以 {'、'.join(MAIN_TYPES)} 之一结尾: {path}")
@@ -525,8 +546,17 @@ class Workbook:
             parts["[Content_Types].xml"] = parts["[Content_Types].xml"].replace(
                 b'"' + known + b'"', b'"' + wanted + b'"'
             )
+        if is_for_calculating:
+            # 图片可以链接到网上。计算不需要它们，下载却会告诉对方文件在谁手里。
+            for part in filter(re.compile(r".*\.rels").fullmatch, parts):
+                parts[part] = re.sub(rb"<Relationship\b[^>]*/image\"[^>]*>", without_address, parts[part])
         check_xml(parts)
         write_package(parts, path)
+
+
+def without_address(relation):
+    is_elsewhere = b'"External"' in relation[0]
+    return re.sub(rb'\sTarget="[^"]*"', b' Target="none"', relation[0]) if is_elsewhere else relation[0]
 
 
 def check_xml(parts):
@@ -596,5 +626,5 @@ def run(main, usage, count):
         sys.exit(f"无法读写 {error.filename2 or error.filename}：可能正在 Excel 或 WPS 里打开，或者是只读的")
     except json.JSONDecodeError as error:
         sys.exit(f"JSON 写法有误，第 {error.lineno} 行第 {error.colno} 个字附近")
-    except (zipfile.BadZipFile, zlib.error, expat.ExpatError):
+    except (zipfile.BadZipFile, zlib.error, expat.ExpatError, RuntimeError):
         sys.exit(f"{arguments[0]} 已损坏，或不是 .xlsx、.xlsm、.xltx、.xltm 文件")
