@@ -57,7 +57,9 @@ test("what is proposed and remarked in a contract is seen beside what is agreed"
       "document",
       `<w:body><w:p><w:del ${by}><w:r><w:delText>三十</w:delText></w:r></w:del><w:ins ${by}><w:r><w:t>六十</w:t></w:r></w:ins>
         <w:commentRangeStart w:id="0"/><w:r><w:t>日内付款</w:t></w:r><w:commentRangeEnd w:id="0"/>
-        <w:r><w:commentReference w:id="0"/></w:r></w:p></w:body>`,
+        <w:r><w:commentReference w:id="0"/></w:r></w:p>
+        <w:p><w:pPr><w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr></w:p>
+        <w:p><w:r><w:t>附件</w:t></w:r></w:p><w:sectPr><w:pgSz w:w="23811" w:h="16838"/></w:sectPr></w:body>`,
     ),
     "word/comments.xml": xml(
       "comments",
@@ -75,4 +77,10 @@ test("what is proposed and remarked in a contract is seen beside what is agreed"
   await askAgent(page, "看看");
   await messagesOf(page, "assistant").last().getByText("合同.docx").click();
   for (const words of ["三十", "六十", "这个期限太长"]) await page.getByText(words).first().waitFor();
+
+  // The wide sheet behind it does not make the contract small.
+  const scale = page.getByText(/^\d+%$/).last();
+  const before = await scale.textContent();
+  await page.getByRole("button", { name: "适合宽度" }).click();
+  expect(await scale.textContent()).toBe(before);
 });

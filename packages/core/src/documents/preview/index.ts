@@ -108,7 +108,14 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
   const bytes = await readFile(path);
   const extension = extname(path).toLowerCase();
   const format = formatOf(bytes, extension);
-  if (format === "page") return { html: decodePlainText(bytes), text: "" };
+  if (format === "page") {
+    // Shown with the room that a sheet has: on a page, figures would be broken into two lines.
+    const isSheet = formats.get(extension) === "workbook";
+    return {
+      html: decodePlainText(bytes) + (isSheet ? block("office-preview-spreadsheet web-sheet", "") : ""),
+      text: "",
+    };
+  }
   if (!format) throw new Error("这种文件还不能预览");
   try {
     const shown = await readers[format](bytes, title);

@@ -84,9 +84,10 @@ export function createOfficeReader(
       try {
         viewer = await loadOfficeViewer(kind, layer, source, {
           onScaleChange(scale) {
-            if (!isShown()) return;
+            if (isFitting || !viewer) return;
+            // Pages that are laid out later may be wider.
+            if (!isShown()) return applyScale(viewer);
             change({ scale });
-            if (isFitting) return;
             // Otherwise the viewer has seen a page of another size, and has its own idea of what fits.
             if (performance.now() - zoomedAt < zoomTakesMs) choose(scale);
             else applyScale();
