@@ -45,6 +45,7 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
     return inspectRead(named, "file", place.cwd, await protectedPaths());
   }
   if (own === "schedules") return { effect: "acts" };
+  if (own === "deletes") return { effect: "acts", concern: "final" };
   if (own === "browses" || own === "interacts") return { effect: own, sends: true, grants: [{ toolName }] };
   if (own !== "acts") return { effect: own };
   const { foreign, description } = tool ?? {};

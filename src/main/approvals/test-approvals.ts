@@ -30,6 +30,7 @@ const offered = [
   toolThat("delegates", "delegate"),
   toolThat("remembers", "remember"),
   toolThat("schedules", "schedule"),
+  toolThat("deletes", "delete"),
   toolThat("acts", "act"),
   toolThat(undefined, "say_nothing"),
 ];

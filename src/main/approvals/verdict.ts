@@ -12,7 +12,16 @@ export interface CallFacts {
   effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "edits" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
   concern?:
-    "secret" | "leak" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
+    | "secret"
+    | "leak"
+    | "unknown"
+    | "configuration"
+    | "startup"
+    | "dangerous"
+    | "final"
+    | "repository"
+    | "npm"
+    | undefined;
   /** What the agent has written goes to somebody else's machine. */
   sends?: boolean;
   /** It names a file in which projects keep their keys. To look there is usual work, and to send something afterwards is not. */

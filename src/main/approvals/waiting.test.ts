@@ -35,6 +35,14 @@ test("several calls wait at once, and the ledger runs again when the last is ans
   ]);
 });
 
+test("what a tool deletes for good is marked, and allowed once at a time", async () => {
+  const { run, approvals } = startTestApprovals();
+  const { ids, request } = await run("auto").call("mcp__own__delete", {});
+  expect(request).toMatchObject({ dangerLevel: "dangerous", warning: "删除后无法恢复。", alwaysAllows: undefined });
+  approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+  expect((await run("auto").call("mcp__own__delete", {})).outcome).toBe("ask");
+});
+
 test.each<[wanted: string, cap: PermissionMode | undefined, mode: PermissionMode, told: string | undefined]>([
   ["plan", undefined, "plan", "deny"],
   ["bypassPermissions", undefined, "bypassPermissions", "allow"],

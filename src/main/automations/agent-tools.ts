@@ -237,7 +237,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       server,
       name: "delete_automation",
       subjectOf: nameOf,
-      effect: "schedules",
+      effect: "deletes",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       input: () => z.object({ id: text }),
       run: async ({ id }) =>

@@ -22,11 +22,12 @@ export interface ForeignTool {
  * - "interacts" with a page there,
  * - "delegates" to sessions that are judged by themselves,
  * - "remembers" what the person has said, and tells them,
- * - "acts" in any other way, or
- * - "schedules" what will run unattended with all rights, so that the person sees each such call.
+ * - "acts" in any other way, or, so that the person sees each such call,
+ * - "schedules" what will run unattended with all rights, or
+ * - "deletes" what nobody brings back.
  */
 export type ToolEffect =
-  "reads" | { reads: string } | "browses" | "interacts" | "delegates" | "remembers" | "acts" | "schedules";
+  "reads" | { reads: string } | "browses" | "interacts" | "delegates" | "remembers" | "acts" | "schedules" | "deletes";
 
 /** A tool that the host runs, defined once. Each runtime turns it into its own form. */
 export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {

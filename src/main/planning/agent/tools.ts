@@ -202,6 +202,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "delete_calendar_event",
+      effect: "deletes",
       subjectOf: eventOf,
       description: "删除当前 Riziro 工作区的本地日程。仅在用户明确要求删除时使用。",
       input: () => z.object({ id: idText }),
