@@ -6,7 +6,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { createCalculator, errorOf, placeOf, type Sheet, type Value } from "./calculate";
 
 const mostUnpacked = 128 * 1024 * 1024;
-const cells = /<c r="([A-Z]+)(\d+)"([^>]*?)(?:\/>|>(.*?)<\/c>)/gs;
+export const cells = /<c r="([A-Z]+)(\d+)"([^>]*?)(?:\/>|>(.*?)<\/c>)/gs;
 
 /** The workbook with all results, or undefined when none is missing. What cannot be calculated shows its formula. */
 export function fillResults(workbook: Uint8Array): Uint8Array<ArrayBuffer> | undefined {
@@ -92,7 +92,8 @@ function resultXml(value: Value, before: string): string {
 
 const columnOf = (letters: string) => [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
 
-const attribute = (tag: string, name: string) => decoded(new RegExp(`\\b${name}="([^"]*)"`).exec(tag)?.[1] ?? "");
+export const attribute = (tag: string, name: string) =>
+  decoded(new RegExp(`\\b${name}="([^"]*)"`).exec(tag)?.[1] ?? "");
 
 const plainText = (xml: string) =>
   [...xml.replaceAll(/<rPh .*?<\/rPh>/gs, "").matchAll(/<t(?: [^>]*)?>([^<]*)</g)]
@@ -104,4 +105,4 @@ const decoded = (text: string) =>
   text.replaceAll(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (all, hex, decimal, name) =>
     hex || decimal ? String.fromCodePoint(hex ? parseInt(hex, 16) : Number(decimal)) : (entities[name] ?? all),
   );
-const encoded = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+export const encoded = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");

@@ -1,6 +1,7 @@
 import { XlsxSheetViewer, XlsxWorkbook, type XlsxSelectionContext } from "@silurus/ooxml/xlsx";
 import { columnName } from "@riziro/shared";
 import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
+import { hasChineseFormats } from "../formulas/chinese-formats";
 import { withResults } from "../formulas/with-results";
 import { isCalculated, lend, loadingFor, megabyte, withSpare } from "./loading";
 
@@ -24,7 +25,7 @@ function activeCellIn(context: XlsxSelectionContext | null): string {
 }
 
 export const openXlsx: OpenViewer = async (container, given, { onScaleChange, onError, onVisiblePartChange }) => {
-  const bytes = isCalculated(given) ? given : await withResults(given);
+  const bytes = isCalculated(given) && !hasChineseFormats(new Uint8Array(given)) ? given : await withResults(given);
   const options = { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits };
   const workbook = await XlsxWorkbook.load(lend(bytes, options), options);
   const drawer = withSpare(
