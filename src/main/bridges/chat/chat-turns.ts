@@ -324,6 +324,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       const isIdle = !owner || owner.isStopping;
       const before = [...turns].flatMap(([id, turn]) => (turn.chatId === chatId && isIdle ? id : []));
       const stopped = new Set([...before, ...(isOurs ? [sessionId] : [])]);
+      if (stopped.size > 0) requests.stopped(chatId);
       for (const id of stopped) {
         turns.get(id)?.reply.stopped();
         person.stop(id).catch((error: unknown) => log(`停止 Agent 失败: ${String(error)}`));

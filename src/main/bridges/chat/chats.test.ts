@@ -215,6 +215,19 @@ test("who is shut out while a message waits takes nothing along that others have
   await expect.poll(() => asked).toEqual(["session-1: 写报告"]);
 });
 
+test("who is shut out while their command waits for the network commands nothing", async () => {
+  const { write, said, allowedUserIds, setNetwork } = startLife();
+  const { promise, resolve: bringBack } = Promise.withResolvers<void>();
+  setNetwork(promise);
+  write(["/help", "/new"], "乙");
+  await expect.poll(() => said).toHaveLength(1);
+  allowedUserIds.pop();
+  bringBack();
+  write(["/help"]);
+  await expect.poll(() => said).toHaveLength(2);
+  expect(sessionsMade).toBe(0);
+});
+
 test("what waits for a session that is deleted begins another one", async () => {
   const { write, asked, said, occupy, release } = startLife();
   write(["/new"]);

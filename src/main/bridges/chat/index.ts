@@ -185,6 +185,7 @@ export function createChats(parts: ChatsParts) {
     void queue.run(chatId, () => {
       // Behind a command whose answer had to wait for the network.
       if (!isOpen) return putBack([id]);
+      if (!isAllowed(message)) return done([id]);
       if (isCommand(text)) {
         gathering.handNow(chatId);
         return carefully(message, [id], () => command(message));

@@ -11,9 +11,14 @@ import { answerIn, optionsIn, textOfRequest, verdictIn } from "./words";
 
 /** For who walks away from the computer, and for a chat that is still being made. */
 const LOOK_AGAIN_MS = 5000;
+/** Whatever ends one request, a stop or another mode, mostly ends those beside it. */
+const SETTLED_MS = 100;
 /** So long a word may be meant for what was answered elsewhere. */
 const LATE_MS = 10 * 60_000;
-const ANSWERED_ELSEWHERE = "这个请求已经在别处处理过了，这句话没有转告 Agent。";
+const IS_OVER = "这个请求已经在别处处理过，或者已经停止。这句话没有转告 Agent。";
+const TOO_EARLY = "⚠️ 你的回复比上面的请求先到，没有算作回答。请看过请求后再回复一次。";
+const NOT_SHOWN =
+  "⏸️ Agent 有一个请求在等你，但它的内容发不到这里。请到电脑或手机上的 Riziro 里处理，或发送 /stop 停止。";
 
 /** The chat in which somebody follows a session. */
 export interface SeenIn {
@@ -37,6 +42,12 @@ interface Told {
   title: string | undefined;
   /** To its questions, in their order. */
   answers: string[];
+  /** The chat has it before its eyes. What came earlier was said about something else. */
+  isShown: boolean;
+  /** What was said in the chat is on its way. */
+  isInHand?: boolean;
+  /** The agent has read what was said in place of a verdict. */
+  isHeard?: boolean;
 }
 
 export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatRequestsParts) {
@@ -50,33 +61,51 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   const speak = (chatId: string, text: string) =>
     void say(chatId, text).catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
 
+  function show(chatId: string, asked: Told): void {
+    const { request, title, answers } = asked;
+    asked.isShown = false;
+    say(chatId, textOfRequest(request, title, answers.length)).then(
+      () => void (asked.isShown = true),
+      (error: unknown) => {
+        log(`发送消息失败: ${messageOf(error)}`);
+        if (told.get(chatId) !== asked) return;
+        // Nobody has seen it, and nobody will unless it is said again.
+        told.delete(chatId);
+        if (!(error instanceof PlatformRefusal)) return;
+        open.delete(request.requestId);
+        speak(chatId, NOT_SHOWN);
+        look();
+      },
+    );
+  }
+
   function look(): void {
     clearTimeout(nextLook);
     for (const request of open.values()) {
       const { chatId, title, isAtDesk } = seenIn(request.sessionId) ?? {};
       if (chatId === undefined || told.has(chatId) || (isAtDesk && isLookedAt())) continue;
+      if (runs.ownerOf(request.sessionId)?.isStopping) continue;
       missed.delete(chatId);
-      const asked: Told = { request, title, answers: [] };
+      const asked: Told = { request, title, answers: [], isShown: false };
       told.set(chatId, asked);
-      say(chatId, textOfRequest(request, title)).catch((error: unknown) => {
-        log(`发送消息失败: ${messageOf(error)}`);
-        // Nobody has seen it, and nobody will unless it is said again.
-        if (!(error instanceof PlatformRefusal) && told.get(chatId) === asked) told.delete(chatId);
-      });
+      show(chatId, asked);
     }
-    if (open.size > 0) nextLook = setTimeout(look, LOOK_AGAIN_MS).unref();
+    lookIn(LOOK_AGAIN_MS);
+  }
+  function lookIn(ms: number): void {
+    clearTimeout(nextLook);
+    if (open.size > 0) nextLook = setTimeout(look, ms).unref();
   }
 
   function ended(requestId: string): void {
-    // What a chat answers now is no news there.
-    if (!open.delete(requestId)) return;
-    for (const [chatId, { request }] of told) {
-      if (request.requestId !== requestId) continue;
+    open.delete(requestId);
+    for (const [chatId, { request, isInHand }] of told) {
+      // What a chat answers now is no news there.
+      if (request.requestId !== requestId || isInHand) continue;
       told.delete(chatId);
-      const isStopped = runs.ownerOf(request.sessionId)?.isStopping ?? true;
-      if (!isStopped) missed.set(chatId, { request, at: Date.now() });
+      missed.set(chatId, { request, at: Date.now() });
     }
-    look();
+    lookIn(SETTLED_MS);
   }
 
   const release = approvals.follow((_, event) => {
@@ -87,10 +116,8 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   });
 
   /** What the chat is told. `isForAgent`: the agent has not read yet what else was said. */
-  async function settle(
-    { request, answers }: Told,
-    message: HeardMessage,
-  ): Promise<{ reply: string; isForAgent?: boolean }> {
+  async function settle(asked: Told, message: HeardMessage): Promise<{ reply: string; isForAgent?: boolean }> {
+    const { request, answers } = asked;
     const { text } = message;
     const { requestId, sessionId, runId } = request;
     const response = { requestId, sessionId, runId };
@@ -103,10 +130,13 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     const isAllowed = verdict === "allow" || verdict === "always";
     if ("toolName" in request) {
       // What to do instead is there before the agent goes on.
-      const isForAgent = !verdict && !(await tellAgent(sessionId, message));
+      asked.isHeard = !verdict && (await tellAgent(sessionId, message));
       const alwaysAllow = verdict === "always" && request.alwaysAllows !== undefined;
       await person.answerPermission({ ...response, behavior: isAllowed ? "allow" : "deny", alwaysAllow });
-      return { reply: `${isAllowed ? "✅ 已允许" : "🚫 已拒绝"}：${request.description}`, isForAgent };
+      return {
+        reply: `${isAllowed ? "✅ 已允许" : "🚫 已拒绝"}：${request.description}`,
+        isForAgent: !verdict && !asked.isHeard,
+      };
     }
     const action = isAllowed ? "approve_edit" : verdict ? "deny" : "feedback";
     await person.answerPlan({ ...response, action, feedback: text });
@@ -116,23 +146,24 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
 
   async function answerTold(asked: Told, message: HeardMessage): Promise<boolean> {
     const { chatId, text } = message;
-    const { request, title, answers } = asked;
+    const { request, answers } = asked;
     if ("questions" in request) {
       answers.push(answerIn(request.questions[answers.length]!, text));
       if (answers.length < request.questions.length) {
-        speak(chatId, textOfRequest(request, title, answers.length));
+        show(chatId, asked);
         return true;
       }
     }
-    open.delete(request.requestId);
+    asked.isInHand = true;
     try {
       const { reply, isForAgent = false } = await settle(asked, message);
+      open.delete(request.requestId);
       speak(chatId, reply);
       return !isForAgent;
     } catch (error) {
+      // Somebody was faster. Otherwise it is asked again.
+      if (!open.has(request.requestId)) return asked.isHeard || isTooLate(request, message);
       speak(chatId, `❌ ${messageOf(error)}`);
-      // Then it is asked again.
-      open.set(request.requestId, request);
       return true;
     } finally {
       told.delete(chatId);
@@ -145,6 +176,11 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     "questions" in request
       ? request.questions.some((question) => optionsIn(question, text).length > 0)
       : verdictIn(text) !== undefined;
+  function isTooLate(request: PersonRequest, { chatId, text }: HeardMessage): boolean {
+    const isLate = isOnlyAnswer(request, text);
+    if (isLate) speak(chatId, IS_OVER);
+    return isLate;
+  }
 
   return {
     /** False when the agent itself is to read the message. */
@@ -152,12 +188,20 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       const { chatId, text, files } = message;
       if (files.length > 0) return false;
       const asked = told.get(chatId);
-      if (asked) return answerTold(asked, message);
+      if (asked?.isShown) return answerTold(asked, message);
+      if (asked) {
+        const isEarly = isOnlyAnswer(asked.request, text);
+        if (isEarly) speak(chatId, TOO_EARLY);
+        return isEarly;
+      }
       const { request, at } = missed.get(chatId) ?? { at: 0 };
       missed.delete(chatId);
-      const isLate = request !== undefined && Date.now() - at < LATE_MS && isOnlyAnswer(request, text);
-      if (isLate) speak(chatId, ANSWERED_ELSEWHERE);
-      return isLate;
+      return request !== undefined && Date.now() - at < LATE_MS && isTooLate(request, message);
+    },
+    /** The chat has stopped what asks there. What it says next is about something else. */
+    stopped(chatId: string): void {
+      told.delete(chatId);
+      missed.delete(chatId);
     },
     /** Somebody follows a session from now on. */
     look,
