@@ -13,7 +13,9 @@ const SEARCH_DEPTH = 3;
 const SEARCHED_FOLDERS = 500;
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined);
-const isRoot = async (folder: string) => (await entryAt(join(folder, ".git"))) !== undefined;
+/** What a project keeps of its conversations only looks like a repository, for `git clean` to pass over it. */
+const isOurs = (folder: string) => /[\\/]\.riziro[\\/](sessions|blobs)$/.test(folder);
+const isRoot = async (folder: string) => !isOurs(folder) && (await entryAt(join(folder, ".git"))) !== undefined;
 
 export function createRepositories(findGit: () => Promise<Git | undefined>) {
   /** Undefined on a machine without git. */

@@ -48,7 +48,9 @@ async function openProject(prepare: (project: string, outside: string) => void) 
     read: (name: string) => readFileSync(join(project, name), "utf8"),
     revert: (filePath: string, gitRoot?: string) => page.call("git:revert-file", fileOf(filePath, gitRoot)),
     async changes() {
-      const found = await page.call("git:get-unstaged-changes", project, undefined, undefined, [], sessionId);
+      // As the page asks: what Riziro itself keeps there of the session is not a change.
+      const own = join(project, ".riziro/sessions", sessionId);
+      const found = await page.call("git:get-unstaged-changes", project, undefined, undefined, [own], sessionId);
       expect(found.failures).toBeUndefined();
       return [
         ...found.files.map((f) => `${basename(f.gitRoot)}:${f.filePath} ${f.status} +${f.additions} -${f.deletions}`),
