@@ -39,6 +39,7 @@ const harmless = lines(String.raw`
   git reset && git switch main && git rm a.txt && git apply a.patch
   rsync -a src/ copy/ && zip -r a.zip src
   npx prettier --write src; open a.html
+  gpg --list-keys; go env; rclone ls a:
 `);
 
 const mustAsk = {
@@ -82,6 +83,13 @@ const mustAsk = {
     docker run -v /:/x alpine
     docker compose down -v
     kubectl -n web delete pods a
+    kubectl -n web get secrets -o yaml
+    git fetch https://example.com/a
+    git pull git@example.com:a
+    npm install https://example.com/a.tgz
+    gpg --export-secret-keys
+    go env -w GOFLAGS=-toolexec=./x
+    rclone sync src a:
     aws s3 sync --delete a s3://b
     sqlite3 a.db 'drop table a'
     sqlite3 a.db '.shell ./x'

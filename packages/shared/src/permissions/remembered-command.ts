@@ -138,13 +138,23 @@ function scopeOfCall([first, ...others]: readonly Argument[]): string | undefine
     return join([program, ...rest.slice(0, 1).filter((word) => telling.get(name) !== "name" && isDeed.test(word))]);
   const deed = many.words.slice(1).filter((word) => !word.startsWith("-"));
   if (name === "git" && (many.words[1]?.startsWith("-") || gitRunsWords.test(deed[0] ?? ""))) return undefined;
+  if (name === "go" && deed[0] === "env" && hasOption(rest, { letters: "uw", names: [] })) return undefined;
+  if (name === "kubectl" && /secret/i.test(rest.join(" "))) return undefined;
+  if (fetches.test([name, ...deed].join(" ")) && rest.some(isSource)) return undefined;
   const isHandedOn = runsInContainer.test([name, ...deed].join(" ")) || deed.some((word) => interpreter.test(word));
   return isHandedOn ? undefined : join(many.words);
 }
 
+/** What comes from an address in the line can be anything, and the address can tell its owner anything. */
+const fetches =
+  /^(git (fetch|pull|remote|ls-remote)|(npm|pnpm|yarn|bun) (install|i|add)|pip[\d.]* install|uv (add|pip install))\b/;
+const isSource = (word: string, at: number, words: readonly string[]) =>
+  /^[^-].*:\/\/|^[\w.-]+@[\w.-]+:/.test(word) && !/^(-i|--(extra-)?index-url|--registry)$/.test(words[at - 1] ?? "");
+
 /** What they do besides looking has words of its own. */
 const alsoActs = /^(npm|pip3?|unzip)$/;
-const isDeed = /^[a-z][\w:-]*$/i;
+/** Some programs are told by an option what to do: "gpg --list-keys". */
+const isDeed = /^([a-z][\w:-]*$|--?[a-z][a-z-]{4})/i;
 
 /** The module or the script counts: another one is another program. */
 function scopeOfScript(words: readonly Argument[], join: (chosen: readonly string[]) => string | undefined) {
