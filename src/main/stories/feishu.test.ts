@@ -434,6 +434,11 @@ test("an automation reports to a group, whose agent can look back", async () => 
   await feishu.write({ chatId, text: "李二", mentions: [BOT_OPEN_ID] });
   await answered("发好了", chatId);
   expect(host.asked().at(-1)).toMatch(/发给谁[^]*李二/);
+  host.provider.play({ steps: [{ call: "AskUserQuestion", with: { questions } }] });
+  await host.page.call("automation:run-now", created.id);
+  await until(() => answersIn(chatId).filter((text) => text.includes("发给谁？")).length === 2);
+  await feishu.write({ chatId, text: "/stop", mentions: [BOT_OPEN_ID] });
+  await until(async () => (await host.page.call("agent:get-pending-requests")).askUsers.length === 0);
 
   // One that broke off with the host is told too.
   host.provider.play({ steps: ["silence"] });

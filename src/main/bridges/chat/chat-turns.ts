@@ -323,8 +323,8 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       const isOurs = !isOnCore || turns.has(sessionId) || (source === SESSION_MIRROR && owner !== undefined);
       const isIdle = !owner || owner.isStopping;
       const before = [...turns].flatMap(([id, turn]) => (turn.chatId === chatId && isIdle ? id : []));
-      const stopped = new Set([...before, ...(isOurs ? [sessionId] : [])]);
-      if (stopped.size > 0) requests.stopped(chatId);
+      const asking = requests.stopIn(chatId);
+      const stopped = new Set([...before, ...(isOurs ? [sessionId] : []), ...(asking === undefined ? [] : [asking])]);
       for (const id of stopped) {
         turns.get(id)?.reply.stopped();
         person.stop(id).catch((error: unknown) => log(`停止 Agent 失败: ${String(error)}`));

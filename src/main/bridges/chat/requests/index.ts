@@ -198,10 +198,12 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       missed.delete(chatId);
       return request !== undefined && Date.now() - at < LATE_MS && isTooLate(request, message);
     },
-    /** The chat has stopped what asks there. What it says next is about something else. */
-    stopped(chatId: string): void {
+    /** The chat stops what asks there, also for an automation: gives its session. What it says next is about something else. */
+    stopIn(chatId: string): string | undefined {
+      const sessionId = told.get(chatId)?.request.sessionId;
       told.delete(chatId);
       missed.delete(chatId);
+      return sessionId;
     },
     /** Somebody follows a session from now on. */
     look,
