@@ -362,16 +362,22 @@ test("work at the computer is shown to nobody who may no longer use the bot", as
   host.provider.play({ steps: [{ say: "一" }] });
   await host.turn("改一下");
   await until(() => peopleOf().length === 1);
+  host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
+  const { end } = await host.send("查工资");
+  await answered("处理中", [...feishu.groups.keys()][0]);
   const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
   await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_1"] });
   await until(async () => (await host.page.call("feishu:get-multi-status")).bots[id]?.status === "connected");
+  await end();
+  await answered("Agent 已中断", [...feishu.groups.keys()][0]);
   host.provider.play({ steps: [{ say: "二" }] });
   await host.turn("再改一下");
   await until(() => peopleOf().length === 2);
   expect(peopleOf()).toEqual([["ou_2"], ["ou_1"]]);
   const [first, second] = [...feishu.groups.keys()];
   await answered("二", second);
-  expect(answersIn(first)).toHaveLength(1);
+  expect(answersIn(first)).toHaveLength(2);
+  expect(answersIn(first).join()).not.toContain("机密");
 });
 
 test("an agent reads back in the group that it works for, and a refusal is no silence", async () => {

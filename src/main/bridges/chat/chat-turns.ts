@@ -17,6 +17,7 @@ import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import { createModelChoice } from "./model-choice";
 import { replyOnceOpen } from "./reply-once-open";
+import { replyWhileAllowed } from "./reply-while-allowed";
 import { createChatRequests, type SeenIn } from "./requests";
 import { createTextReply } from "./text-reply";
 
@@ -176,15 +177,8 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
     });
   }
 
-  /** Who is shut out while the agent works for them hears nothing more of it. */
-  async function beginReply({ message, binding, mayHear }: TurnOrder): Promise<TurnReply> {
-    const reply = await openReply(message, binding);
-    return {
-      ...reply,
-      hear: (payload) => mayHear() && reply.hear(payload),
-      end: async (completion) => (mayHear() ? reply.end(completion) : reply.stopped()),
-    };
-  }
+  const beginReply = async ({ message, binding, mayHear }: TurnOrder): Promise<TurnReply> =>
+    replyWhileAllowed(mayHear, await openReply(message, binding));
 
   async function requestFor({ message, binding }: TurnOrder, words: Words): Promise<RunRequest> {
     const { sessionId } = binding;

@@ -3,7 +3,7 @@
  * person and a bot, and each of its turns a card there. What they write in the group goes on with the session.
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
-import type { AgentStreamPayload } from "@riziro/shared/messages";
+import type { AgentStreamPayload, ImChatBinding } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { textIn } from "../read-record";
 import type { TurnListener, TurnSession } from "../../runs";
@@ -11,6 +11,7 @@ import type { Bots } from "../bots";
 import { SESSION_MIRROR } from "../bots/bindings";
 import { ownIdOf } from "../chat/answers";
 import { replyOnceOpen } from "../chat/reply-once-open";
+import { replyWhileAllowed } from "../chat/reply-while-allowed";
 import { deskOf } from "../desk";
 import type { TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
@@ -49,12 +50,15 @@ export function createSessionMirrors(parts: MirrorParts) {
     return undefined;
   }
 
+  const mayFollow = (botId: string, { userId }: Pick<ImChatBinding, "userId">) =>
+    bots.store.find(botId) !== undefined && bots.mayCommand(botId, userId);
+
   /** A group whose person may no longer use the bot is left behind. */
   function isSeen(sessionId: string): boolean {
     const found = chatOf(sessionId);
     if (!found) return false;
     const { botId, binding } = found;
-    if (binding.source !== SESSION_MIRROR || bots.mayCommand(botId, binding.userId)) return true;
+    if (binding.source !== SESSION_MIRROR || mayFollow(botId, binding)) return true;
     bots.bindingsOf(botId).remove(binding.chatId);
     return false;
   }
@@ -115,7 +119,8 @@ export function createSessionMirrors(parts: MirrorParts) {
     const place = botId && bots.placeOf(botId);
     if (!place || binding?.source !== SESSION_MIRROR) return undefined;
     const heading = () => nameOfGroup(sessions.getSession(session.id) ?? session);
-    return place.openReply({ chatId: binding.chatId, heading }, "在群里发送 `/stop` 可终止当前任务");
+    const reply = await place.openReply({ chatId: binding.chatId, heading }, "在群里发送 `/stop` 可终止当前任务");
+    return replyWhileAllowed(() => mayFollow(botId, binding), reply);
   }
 
   function followTitle(sessionId: string, title: string): void {
@@ -179,8 +184,8 @@ export function createSessionMirrors(parts: MirrorParts) {
     ensureGroup,
     shownIn(sessionId: string): { chatId: string; title: string } | undefined {
       const session = shown.get(sessionId);
-      const { binding } = (session && chatOf(sessionId)) ?? {};
-      return session && binding?.source === SESSION_MIRROR
+      const { botId = "", binding } = (session && chatOf(sessionId)) ?? {};
+      return session && binding?.source === SESSION_MIRROR && mayFollow(botId, binding)
         ? { chatId: binding.chatId, title: session.title }
         : undefined;
     },
