@@ -436,7 +436,7 @@ test("an automation reports to a group, whose agent can look back", async () => 
   const questions = [{ question: "发给谁？", header: "收件人", options: [{ label: "王一" }, { label: "李二" }] }];
   host.provider.play({ steps: [{ call: "AskUserQuestion", with: { questions } }] }, { steps: [{ say: "发好了" }] });
   await host.page.call("automation:run-now", created.id);
-  await answered("发给谁？", chatId);
+  expect(await answered("发给谁？", chatId)).toContain("在群里请先 @ 我");
   await feishu.write({ chatId, text: "李二", mentions: [BOT_OPEN_ID] });
   await answered("发好了", chatId);
   expect(host.asked().at(-1)).toMatch(/发给谁[^]*李二/);

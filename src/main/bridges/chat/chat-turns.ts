@@ -107,8 +107,11 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
     tellAgent,
     log,
     seenIn(sessionId) {
-      const chatId = held.get(sessionId);
-      return shownIn(sessionId) ?? (chatId === undefined ? undefined : { chatId, title: titleOf(sessionId) });
+      const waiting = held.get(sessionId);
+      const seen = shownIn(sessionId) ?? (waiting ? { chatId: waiting, title: titleOf(sessionId) } : undefined);
+      const { chatType, source } = (seen && chatSessions.bindingOf(seen.chatId)) ?? {};
+      // In a group that shows a session nobody else is.
+      return seen && { ...seen, isInGroup: chatType === "group" && source !== SESSION_MIRROR };
     },
   });
 

@@ -28,18 +28,21 @@ export interface SeenIn {
   isAtDesk?: boolean;
 }
 
+interface AskedIn extends SeenIn {
+  isInGroup: boolean;
+}
+
 interface ChatRequestsParts {
   ports: Pick<BridgesPorts, "approvals" | "person" | "runs" | "isLookedAt">;
-  seenIn(sessionId: string): SeenIn | undefined;
+  seenIn(sessionId: string): AskedIn | undefined;
   say(chatId: string, text: string): Promise<void>;
   /** False when the session takes nothing now. */
   tellAgent(sessionId: string, message: HeardMessage): Promise<boolean>;
   log(text: string): void;
 }
 
-interface Told {
+interface Told extends Pick<AskedIn, "title" | "isInGroup"> {
   request: PersonRequest;
-  title: string | undefined;
   /** To its questions, in their order. */
   answers: string[];
   /** The chat has it before its eyes. What came earlier was said about something else. */
@@ -62,9 +65,9 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     void say(chatId, text).catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
 
   function show(chatId: string, asked: Told): void {
-    const { request, title, answers } = asked;
+    const { request, title, answers, isInGroup } = asked;
     asked.isShown = false;
-    say(chatId, textOfRequest(request, title, answers.length)).then(
+    say(chatId, textOfRequest(request, title, { place: answers.length, isInGroup })).then(
       () => void (asked.isShown = true),
       (error: unknown) => {
         log(`发送消息失败: ${messageOf(error)}`);
@@ -82,11 +85,12 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   function look(): void {
     clearTimeout(nextLook);
     for (const request of open.values()) {
-      const { chatId, title, isAtDesk } = seenIn(request.sessionId) ?? {};
-      if (chatId === undefined || told.has(chatId) || (isAtDesk && isLookedAt())) continue;
+      const seen = seenIn(request.sessionId);
+      if (!seen || told.has(seen.chatId) || (seen.isAtDesk && isLookedAt())) continue;
       if (runs.ownerOf(request.sessionId)?.isStopping) continue;
+      const { chatId, title, isInGroup } = seen;
       missed.delete(chatId);
-      const asked: Told = { request, title, answers: [], isShown: false };
+      const asked: Told = { request, title, isInGroup, answers: [], isShown: false };
       told.set(chatId, asked);
       show(chatId, asked);
     }

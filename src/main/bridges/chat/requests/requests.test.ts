@@ -29,7 +29,7 @@ function startChat() {
       runs: { ownerOf: () => ({ isStopping: chat.isStopping }) },
       isLookedAt: () => false,
     } as unknown as BridgesPorts,
-    seenIn: () => ({ chatId: "chat", title: "整理" }),
+    seenIn: () => ({ chatId: "chat", title: "整理", isInGroup: false }),
     async say(_, text) {
       said.push(text);
       await chat.deliver(text);

@@ -43,11 +43,22 @@ export function answerIn(question: UserQuestion, text: string): string {
   return answerToQuestion(question, selected, selected.length > 0 ? "" : text);
 }
 
-/** `place`: which of its questions is asked now. */
-export function textOfRequest(request: PersonRequest, sessionTitle: string | undefined, place = 0): string {
+interface Telling {
+  /** Which of its questions is asked now. */
+  place?: number;
+  /** Several people talk there, and only who calls the bot is heard. */
+  isInGroup?: boolean | undefined;
+}
+
+export function textOfRequest(
+  request: PersonRequest,
+  sessionTitle: string | undefined,
+  { place = 0, isInGroup = false }: Telling = {},
+): string {
   const question = "questions" in request ? request.questions[place]! : undefined;
   const { title, body } = noticeOfRequest(question ? { ...request, questions: [question] } : request, sessionTitle);
-  return [`⏸️ ${title}：${body}`, ...linesOf(request, question), "发送 /stop 停止。"].join("\n");
+  const last = `发送 /stop 停止。${isInGroup ? "在群里请先 @ 我。" : ""}`;
+  return [`⏸️ ${title}：${body}`, ...linesOf(request, question), last].join("\n");
 }
 
 function linesOf(request: PersonRequest, question: UserQuestion | undefined): string[] {
