@@ -95,6 +95,29 @@ test("a file that two sessions show has one text: what an agent has added since 
   await expect.poll(onDisk).toBe("第一行甲乙\nAgent 加的\n");
 });
 
+test("the file panel that is opened in one session covers no document of another", async ({ startAgent }) => {
+  const { page, cwd, sessionId } = await startAgent({ project: true });
+  writeFiles(cwd, { "notes.txt": "第一行\n" });
+  const text = page.getByRole("textbox", { name: "notes.txt" }).filter({ visible: true });
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  const togglePanel = () => page.keyboard.press("ControlOrMeta+Shift+B");
+  await askAgent(page, "一号");
+  await togglePanel();
+  await panel.getByRole("button", { name: "项目", exact: true }).click();
+  await panel.getByRole("treeitem", { name: "notes.txt", exact: true }).click();
+  await text.waitFor();
+
+  await page.keyboard.press("ControlOrMeta+n");
+  await text.waitFor({ state: "detached" });
+  await panel.waitFor();
+  await togglePanel();
+  await panel.waitFor({ state: "detached" });
+  await togglePanel();
+  await panel.waitFor();
+  await page.locator(`[data-tab-id="${sessionId}"]`).click();
+  await text.waitFor();
+});
+
 test("a file that is renamed or moved stays the one that is shown, changed and mentioned", async ({ startAgent }) => {
   const { page, provider, cwd } = await startAgent({ project: true });
   await page.setViewportSize({ width: 1900, height: 900 });

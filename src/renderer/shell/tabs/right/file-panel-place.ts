@@ -2,8 +2,10 @@ import { atom } from "jotai";
 import { filePanelOpenAtom, filePanelPlaceAtom } from "../../../conversation/agent";
 import { mruKeyOf, selectedRightTabAtom, tabMruAtom, tabsAtom, touchMru, type Store } from "../../../state";
 
-/** Under which the file panel stands in the list of tabs used last. */
 export const filePanelKey = "__files__";
+
+/** Under which the panel stands in the list of tabs used last. What one session has in front covers no other's work. */
+const mruKeyIn = (sessionId: string) => `${filePanelKey}:${sessionId}`;
 
 export const isFilePanelAmongTabsAtom = atom((get) => {
   const isAgent = get(tabsAtom).some(({ id, type }) => type === "agent" && id === get(selectedRightTabAtom)?.sessionId);
@@ -13,7 +15,8 @@ export const isFilePanelAmongTabsAtom = atom((get) => {
 export const isFilePanelInFrontAtom = atom((get) => {
   const selected = get(selectedRightTabAtom);
   if (!selected || !get(isFilePanelAmongTabsAtom)) return false;
-  return get(tabMruAtom).find((key) => key === filePanelKey || key === mruKeyOf(selected)) === filePanelKey;
+  const panel = mruKeyIn(selected.sessionId);
+  return get(tabMruAtom).find((key) => key === panel || key === mruKeyOf(selected)) === panel;
 });
 
 export const isFilePanelSeenAtom = atom((get) =>
@@ -22,7 +25,8 @@ export const isFilePanelSeenAtom = atom((get) =>
 
 export function showFilePanel(store: Store): void {
   store.set(filePanelOpenAtom, true);
-  touchMru(store, filePanelKey);
+  const selected = store.get(selectedRightTabAtom);
+  if (selected) touchMru(store, mruKeyIn(selected.sessionId));
 }
 
 export const closeFilePanel = (store: Store) => store.set(filePanelOpenAtom, false);
