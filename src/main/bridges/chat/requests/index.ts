@@ -17,6 +17,7 @@ const SETTLED_MS = 100;
 const LATE_MS = 10 * 60_000;
 const IS_OVER = "这个请求已经在别处处理过，或者已经停止。这句话没有转告 Agent。";
 const TOO_EARLY = "⚠️ 你的回复比上面的请求先到，没有算作回答。请看过请求后再回复一次。";
+const IN_WORDS = "⏸️ 上面的请求还在等你，请用文字回答。";
 const NOT_SHOWN =
   "⏸️ Agent 有一个请求在等你，但它的内容发不到这里。请到电脑或手机上的 Riziro 里处理，或发送 /stop 停止。";
 
@@ -190,8 +191,11 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     /** False when the agent itself is to read the message. */
     async answer(message: HeardMessage): Promise<boolean> {
       const { chatId, text, files } = message;
-      if (files.length > 0) return false;
       const asked = told.get(chatId);
+      if (files.length > 0) {
+        if (asked?.isShown) speak(chatId, IN_WORDS);
+        return false;
+      }
       if (asked?.isShown) return answerTold(asked, message);
       if (asked) {
         const isEarly = isOnlyAnswer(asked.request, text);

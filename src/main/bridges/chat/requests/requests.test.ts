@@ -18,8 +18,8 @@ function startChat() {
     /** What is said now waits for this. */
     deliver: async (_text: string): Promise<void> => {},
     tellAgent: async (): Promise<boolean> => true,
-    write: (text: string) =>
-      requests.answer({ id: randomUUID(), chatId: "chat", text, files: [] } as unknown as HeardMessage),
+    write: (text: string, files: object[] = []) =>
+      requests.answer({ id: randomUUID(), chatId: "chat", text, files } as unknown as HeardMessage),
   };
   const { answerPermission, answerPlan, answerQuestions } = approvals;
   const requests = createChatRequests({
@@ -67,11 +67,13 @@ test("a word that comes before its request can be read allows nothing", async ()
   expect(chat.approvals.pendingRequests().permissions).toHaveLength(1);
   network.resolve();
   await shown();
+  expect(await chat.write("", [{ kind: "image" }])).toBe(false);
   await chat.write("好的");
   expect((await decision).behavior).toBe("allow");
   expect(chat.said).toEqual([
     expect.stringContaining("gzip a"),
     expect.stringContaining("没有算作回答"),
+    expect.stringContaining("请用文字回答"),
     expect.stringContaining("已允许"),
   ]);
 });
