@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
+import { askedCommand } from "../tools/testing/asked-command";
 import { startNoticeService } from "../tools/testing/notice-service";
 import { bannerOf, nameOnDisk, sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
@@ -29,7 +30,7 @@ function answer({ text, toolNames, results }: Question): Script | undefined {
       steps: [{ say: "我先等着。" }, { call: "bash", with: { command: "until [ -e go ]; do sleep 0.1; done" } }],
     };
   }
-  if (text.includes("写一个文件")) return { steps: [{ call: "bash", with: { command: "touch a.txt" } }] };
+  if (text.includes("写一个文件")) return { steps: [{ call: "bash", with: { command: askedCommand("a.txt") } }] };
   return { steps: [{ say: "写到一半的回答" }, "silence"] };
 }
 

@@ -62,10 +62,9 @@ test("a channel with unsaved changes is not left without a word", async ({ start
   await page.getByRole("button", { name: "自定义（OpenAI 兼容）" }).click();
   await key.fill("sk-unfinished");
 
-  // A notice lies over the dialog; to close it is not to leave the dialog.
+  // What is missing stands in the form.
   await key.press("Enter");
-  await page.getByRole("button", { name: "关闭通知" }).click();
-  await page.getByText("请填写服务端点").waitFor({ state: "detached" });
+  await page.getByText("请填写服务端点").waitFor();
   expect(await guard.isVisible()).toBe(false);
 
   await page.getByRole("option", { name: "外观" }).click();
