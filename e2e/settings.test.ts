@@ -82,6 +82,15 @@ test("a channel with unsaved changes is not left without a word", async ({ start
   expect(await page.evaluate(() => window.desktopAPI.listChannels())).toEqual([]);
 });
 
+test("a notice lies over the settings, and to close it is not to leave them", async ({ startRiziro }) => {
+  const page = await (await startRiziro()).mainWindow();
+  await openSettings(page, "输入工具栏");
+  await page.getByRole("button", { name: "恢复默认" }).click();
+  await page.getByRole("button", { name: "关闭通知" }).click();
+  await page.getByText("工具栏设置已保存").waitFor({ state: "detached" });
+  expect(await page.getByRole("button", { name: "恢复默认" }).isVisible()).toBe(true);
+});
+
 test("the proxy is off, the system's or one's own, and stays so", async ({ startRiziro }) => {
   let riziro = await startRiziro({ environment: { http_proxy: "http://127.0.0.1:8118" } });
   const reopen = async () => {
