@@ -1,7 +1,7 @@
 import { defineConfig } from "vitest/config";
 
 /** Pure rules, which keep nothing between two tests. A process for each file would take longer than all of them. */
-const ruleTests = ["packages/{shared,session-core,project-core,model-client}/src/**/*.test.ts"];
+const ruleTests = ["packages/{shared,project-core,model-client}/src/**/*.test.ts"];
 const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/{bridge,page-visitor}/**/*.test.ts"];
 
 /** No test may fail because the machine is busy. What a test waits for has limits of its own, which say what was missing. */

@@ -5,7 +5,7 @@ import type { Measurement } from "./measurement";
 import { workWith } from "./work-with";
 
 const runs = 7;
-const SERVER = path.resolve(import.meta.dirname, "../src/main/mcp-servers/testing/server-program.mjs");
+const SERVER = path.resolve(import.meta.dirname, "../src/main/agents/mcp-servers/testing/server-program.mjs");
 const numbers = (count: number) => Array.from({ length: count }, (_, place) => place + 1);
 
 /** What lies in the home folder of a person who has taught their agents a lot. */

@@ -1,7 +1,7 @@
 import { appendFileSync } from "node:fs";
 import path from "node:path";
 import { findProgram } from "@riziro/desktop/processes";
-import { startShadowThread } from "@riziro/session-store/shadow-git";
+import { startShadowThread } from "@riziro/storage/shadow-git";
 import { askAgent, reply, startAgent, type Agent } from "../e2e/frame/agent";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { fileOf, withLargeProject } from "./large-project";

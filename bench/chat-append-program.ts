@@ -1,8 +1,8 @@
 /** Creates a chat (`<root> create <messages>`), or adds one message to it as the first thing it does (`<root> append`). */
 import path from "node:path";
-import { createConversationStore } from "@riziro/session-store/conversations";
-import { createLineLog } from "@riziro/session-store/files";
-import { layoutOf } from "@riziro/session-store/root";
+import { createConversationStore } from "@riziro/storage/conversations";
+import { createLineLog } from "@riziro/storage/files";
+import { layoutOf } from "@riziro/storage/root";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 
 const [root = "", kind, count] = process.argv.slice(2);

@@ -1,6 +1,6 @@
 /** Reads the last page of a session that goes on growing: `<root> <session>`. */
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createMessageStore } from "@riziro/session-store/sessions";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createMessageStore } from "@riziro/storage/sessions";
 
 const [root = "", session = ""] = process.argv.slice(2);
 const samples = 40;

@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createMessageStore } from "@riziro/session-store/sessions";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createMessageStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { prepareProgram } from "./fresh-process";
 import type { Measurement } from "./measurement";

@@ -2,8 +2,8 @@ import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createMessageStore } from "@riziro/session-store/sessions";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createMessageStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { Measurement, Times } from "./measurement";
 

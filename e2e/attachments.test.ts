@@ -11,7 +11,7 @@ import {
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
-import { previewDir } from "../src/main/housekeeping/categories";
+import { previewDir } from "../src/main/application/housekeeping/categories";
 import type { ModelProvider } from "../tools/model-provider";
 import { pdfWith } from "../tools/sample-files/pdf";
 import { pngOf } from "../tools/sample-files/png";

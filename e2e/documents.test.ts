@@ -19,7 +19,7 @@ test("a PDF, an older Word document, a font and a model are looked at beside the
   startAgent,
 }) => {
   const { page, provider, cwd } = await startAgent();
-  const fixtures = path.join(projectFolder, "packages/core/src/documents/fixtures");
+  const fixtures = path.join(projectFolder, "packages/documents/src/fixtures");
   writeFileSync(path.join(cwd, "制度.pdf"), pdfWith("第一页", "第二页", "第三页"));
   writeFileSync(path.join(cwd, "表格.doc"), gunzipSync(readFileSync(path.join(fixtures, "table-and-list.doc.gz"))));
   const font = path.join(projectFolder, "node_modules/katex/dist/fonts/KaTeX_AMS-Regular.ttf");

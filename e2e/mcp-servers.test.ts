@@ -5,7 +5,7 @@ import { askAgent, reply } from "./frame/agent";
 import { composerOf, lastAsked } from "./frame/chat";
 import { test } from "./frame/test";
 
-const PROGRAM = path.join(projectFolder, "src/main/mcp-servers/testing/server-program.mjs");
+const PROGRAM = path.join(projectFolder, "src/main/agents/mcp-servers/testing/server-program.mjs");
 
 test("a server that a person adds brings their agent its tools, until they switch it off", async ({ startAgent }) => {
   const { page, provider } = await startAgent();

@@ -1,7 +1,7 @@
 /**
  * `npm test`: everything that can run side by side first, then the real application, as soon as there is room for it.
  * Words after it choose a part:
- * `npm test -- types lint`, `npm test -- unit src/main/chat`, `npm test -- e2e sidebar`.
+ * `npm test -- types lint`, `npm test -- unit src/main/models/chat`, `npm test -- e2e sidebar`.
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";

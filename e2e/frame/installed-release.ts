@@ -1,7 +1,7 @@
 import { generateKeyPairSync } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { openInstallation, type Installation } from "@riziro/session-store/installation";
+import { openInstallation, type Installation } from "@riziro/storage/installation";
 import type { Release } from "@riziro/shared/release-feed";
 import { version as ownVersion } from "../../package.json";
 import { publicKeyOf, writeFeed } from "../../tools/release/feed";

@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { createLineLog } from "@riziro/session-store/files";
-import { layoutOf } from "@riziro/session-store/root";
+import { createLineLog } from "@riziro/storage/files";
+import { layoutOf } from "@riziro/storage/root";
 import type { ConversationMessage, ConversationMeta } from "@riziro/shared/conversations";
 import type { SavedTabState } from "@riziro/shared/settings";
 

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { createPlanningStore } from "@riziro/session-store/planning";
-import { layoutOf } from "@riziro/session-store/root";
+import { createPlanningStore } from "@riziro/storage/planning";
+import { layoutOf } from "@riziro/storage/root";
 import type { Automation } from "@riziro/shared/messages";
 
 const HOUR_MS = 3_600_000;

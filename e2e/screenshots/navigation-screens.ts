@@ -1,6 +1,6 @@
 import path from "node:path";
-import { createConversationStore } from "@riziro/session-store/conversations";
-import { layoutOf } from "@riziro/session-store/root";
+import { createConversationStore } from "@riziro/storage/conversations";
+import { layoutOf } from "@riziro/storage/root";
 import type { Page } from "playwright-core";
 import { homeWithOpenConversations } from "../frame/stored-conversations";
 import type { Screen } from "./screen";

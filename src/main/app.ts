@@ -1,14 +1,14 @@
 /** The host at a glance: its areas, the features that join them, and what happens in which order at start and at quit. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
-import type { Account } from "./account";
-import type { ToolServer } from "./agent-setup";
-import { shareWork } from "./core/shared-work";
+import type { Account } from "./models/account";
+import type { ToolServer } from "./agents/agent-setup";
+import { shareWork } from "./outside/core/shared-work";
 import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
-import type { PersonActions } from "./runs";
-import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
-import { enterDegradedStart } from "./shell/startup/degraded-start";
-import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
+import type { PersonActions } from "./agents/runs";
+import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./application/shell/quit/quit-passes";
+import { enterDegradedStart } from "./application/shell/startup/degraded-start";
+import { runStartupSteps, type StartupStep } from "./application/shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
 import { wireAgents } from "./wiring/agents";
 import type { Areas } from "./wiring/areas";

@@ -14,9 +14,9 @@ import {
   moveFormerRoot,
   type ConfigLayout,
   type RootOwnership,
-} from "@riziro/session-store/root";
-import { parseCoreDescriptor } from "./core/descriptor";
-import { startLogFile } from "./shell/log/log-file";
+} from "@riziro/storage/root";
+import { parseCoreDescriptor } from "./outside/core/descriptor";
+import { startLogFile } from "./application/shell/log/log-file";
 
 export interface Ground {
   layout: ConfigLayout;

@@ -7,7 +7,7 @@ import {
   startChromiumDesktop,
   type ChromiumDesktopOptions,
 } from "@riziro/desktop/chromium";
-import { diskReason } from "@riziro/session-store/files";
+import { diskReason } from "@riziro/storage/files";
 import {
   type Installation,
   installationOf,
@@ -16,12 +16,12 @@ import {
   tellStarter,
   wayBack,
   WINDOWLESS_PROGRAM,
-} from "@riziro/session-store/installation";
+} from "@riziro/storage/installation";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { noteOwnPort } from "./own-ports";
 import { prepareProcess, quitOnSignals } from "./process";
-import { tellTerminal } from "./shell/log/log-file";
+import { tellTerminal } from "./application/shell/log/log-file";
 
 type DesktopManners = Pick<ChromiumDesktopOptions, "platform">;
 
@@ -52,7 +52,7 @@ export async function run(adjust: (host: Host) => void = () => {}, manners: Desk
 /** Whatever is wrong with the installation, the person reads why there is no window. */
 async function offerFormerVersion(text: string): Promise<void> {
   const installation = ownInstallation();
-  const updates = installation && (await import("./updates/former-version").catch(() => undefined));
+  const updates = installation && (await import("./application/updates/former-version").catch(() => undefined));
   const former = updates?.formerVersion(installation!);
   const wayOut = former && {
     label: `换回 v${former}`,

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../tools/testing/remove-folder";
-import { openKeyRelay } from "./runtimes/claude/key-relay";
-import { startDebugChannel } from "./shell/debug-channel";
-import { startTaskServer } from "./task-service/http/server";
+import { openKeyRelay } from "./agents/runtimes/claude/key-relay";
+import { startDebugChannel } from "./application/shell/debug-channel";
+import { startTaskServer } from "./outside/task-service/http/server";
 
 /** Each answers its port. */
 const listeners: Record<string, () => Promise<string | number>> = {

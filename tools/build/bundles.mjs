@@ -45,7 +45,7 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
  * others are large and seldom needed, and would make every start of the program slower.
  */
 export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } = {}) => ({
-  ...hostBundle({ entry: "packages/core/src/documents/reader-program.ts", outputFile }),
+  ...hostBundle({ entry: "packages/documents/src/reader-program.ts", outputFile }),
   external: ["pdfjs-dist", "mammoth", "@e965/xlsx", "heic-decode", "ag-psd", "jxl-oxide-wasm"],
 });
 
@@ -61,7 +61,7 @@ export const terminalRuntimeBundle = ({ outputFile = "dist/terminal-runtime.js" 
 
 /** What runs in the thread of a workspace's shadow repository. */
 export const shadowThreadBundle = ({ outputFile = "dist/shadow-thread.js" } = {}) =>
-  hostBundle({ entry: "packages/session-store/src/shadow-git/thread-program.ts", outputFile });
+  hostBundle({ entry: "packages/storage/src/shadow-git/thread-program.ts", outputFile });
 
 /** What the system starts of an installed release. It lies beside the versions, and chooses one. */
 export const starterBundle = ({ outputFile = "dist/starter.mjs" } = {}) => ({
@@ -71,7 +71,7 @@ export const starterBundle = ({ outputFile = "dist/starter.mjs" } = {}) => ({
 
 /** What runs in the threads that pack a backup. */
 export const packingBundle = ({ outputFile = "dist/packing-thread.js" } = {}) =>
-  hostBundle({ entry: "packages/session-store/src/archives/packing-program.ts", outputFile });
+  hostBundle({ entry: "packages/storage/src/archives/packing-program.ts", outputFile });
 
 /** A classic script, since it must have run before the first module of a page does. */
 export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) =>

@@ -1,6 +1,6 @@
 /** The team account that the Core keeps, for the desktop of its owner. */
 import type { MemoryPage } from "@riziro/desktop/memory";
-import type { AccountSession } from "../../src/main/account";
+import type { AccountSession } from "../../src/main/models/account";
 
 export function createAccountOperations(page: MemoryPage, session: () => Promise<AccountSession | undefined>) {
   const capabilities = (isRenewed: boolean) => page.call("channel:get-account-capabilities", isRenewed);

@@ -6,7 +6,7 @@ import { textOutcome, type ToolOutcome } from "@riziro/agent-core/contract";
 import type { MemoryPage } from "@riziro/desktop/memory";
 import type { CoreRun, FrameFromCore, HostRequest, HostResponse } from "@riziro/shared/core";
 import type { PreviewEvent } from "@riziro/shared/messages";
-import type { ToolServer } from "../../src/main/agent-setup";
+import type { ToolServer } from "../../src/main/agents/agent-setup";
 
 type Send = (frame: FrameFromCore) => void;
 

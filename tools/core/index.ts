@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import type { DesktopRuntime, SecureStorage } from "@riziro/desktop";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
-import { createRootOwnership } from "@riziro/session-store/root";
+import { createRootOwnership } from "@riziro/storage/root";
 import {
   CORE_PROTOCOL_VERSION,
   REFUSES_CHAT,
@@ -21,7 +21,7 @@ import {
 import type { AgentSendRequest, RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer, type WebSocket } from "ws";
 import { createHost } from "../../src/main/app";
-import type { RunRequest } from "../../src/main/runs";
+import type { RunRequest } from "../../src/main/agents/runs";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createChatRemains } from "./chat-remains";
 import { trialGround } from "../testing/trial-ground";

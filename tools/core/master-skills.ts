@@ -1,7 +1,7 @@
 /** An older Core still lets people change the Skills that it brought along, and keeps what each was before. */
 import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import type { ConfigLayout } from "@riziro/session-store/root";
+import type { ConfigLayout } from "@riziro/storage/root";
 
 export function createMasterSkills({ defaultSkillsDir, defaultSkillsHistoryDir }: ConfigLayout) {
   const folderOf = (slug: string) => path.join(defaultSkillsDir, slug);

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { MemoryDesktop, MemoryPage } from "@riziro/desktop/memory";
 import type { DroppedFile } from "@riziro/shared/messages";
-import { saveFiles } from "../../src/main/sessions/file-drop";
+import { saveFiles } from "../../src/main/workplace/sessions/file-drop";
 
 export function createPersonFiles(page: MemoryPage, { dialogs }: Pick<MemoryDesktop, "dialogs">) {
   async function inFolder<Answer>(work: (folder: string) => Promise<Answer>): Promise<Answer> {

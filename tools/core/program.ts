@@ -9,7 +9,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { claimInstance } from "@riziro/desktop/instance";
 import { createSystemServices } from "@riziro/desktop/system";
-import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
+import { createRootOwnership, layoutOf } from "@riziro/storage/root";
 import { GIVE_DATA_ARGUMENT } from "../../src/main/ground";
 import { startCore, type CoreOptions } from ".";
 

@@ -2,7 +2,7 @@
  * The houses of the project and who may import whom. Imports point one way, so that each house can be read, tested
  * and replaced without the ones above it:
  *
- *   packages/* <- src/main/<feature> <- src/main/wiring, src/main/app.ts
+ *   packages/* <- src/main/<area>/<feature> <- src/main/wiring, src/main/app.ts
  *   packages/shared <- src/bridge <- src/renderer
  *
  * Packages and the rooms of the pages have floors of their own, below.
@@ -11,13 +11,12 @@ import path from "node:path";
 
 /** The house of a file or folder, from its path within the project. */
 export function houseOf(projectPath) {
-  const [first, second, third, ...rest] = projectPath.split("/");
+  const [first, second, third, fourth = ""] = projectPath.split("/");
   if (first === "packages" && second) return { kind: lowest.includes(second) ? second : "package", name: second };
   if (first !== "src") return { kind: first, name: first };
   if (second !== "main") return { kind: second, name: second };
-  const isTopFile =
-    ["app", "wiring", "stories"].includes(third) || (rest.length === 0 && path.extname(third ?? "") !== "");
-  return third && !isTopFile ? { kind: "feature", name: third } : { kind: "composition", name: "main" };
+  const isFeature = third && !["app", "wiring", "stories"].includes(third) && path.extname(third) === "";
+  return isFeature ? { kind: "feature", name: fourth, area: third } : { kind: "composition", name: "main" };
 }
 
 /** These two stand below pages as well. */
@@ -28,9 +27,9 @@ const isPackage = ({ kind }) => kind === "package" || lowest.includes(kind);
 const packageFloors = [
   ["plugin-api"],
   ["shared"],
-  ["desktop", "session-core", "project-core"],
-  ["session-store", "agent-core", "model-client"],
-  ["core", "agent-provider-pi"],
+  ["desktop", "project-core"],
+  ["storage", "agent-core", "model-client"],
+  ["documents", "agent-provider-pi"],
 ];
 const packageFloorOf = ({ name }) => packageFloors.findIndex((names) => names.includes(name));
 
@@ -49,8 +48,6 @@ const mayImport = {
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */
 export function importFault(from, to) {
   if (from.kind === to.kind && from.name === to.name) return undefined;
-  // Its rules are pure, and the timeline must group messages exactly as the host's outline does.
-  if (from.kind === "renderer" && to.kind === "package" && to.name === "session-core") return undefined;
   if (isPackage(from) && isPackage(to)) {
     if (packageFloorOf(to) < packageFloorOf(from)) return undefined;
     return `"${from.name}" does not stand above "${to.name}". Move the rule down, let the caller pass the value in, or give a new package its floor in this rule.`;
@@ -110,7 +107,7 @@ export const importDirection = {
       if (!to || (isTest && (to.kind === "tools" || (to.kind === "feature" && from.kind === "feature")))) return;
       const target = path.posix.join(path.posix.dirname(file), source.value);
       // A port may be typed with a piece of another feature's face.
-      const isFace = from.kind === "feature" && to.kind === "feature" && target === `src/main/${to.name}`;
+      const isFace = from.kind === "feature" && to.kind === "feature" && target === `src/main/${to.area}/${to.name}`;
       if (isFace && source.parent.importKind === "type") return;
       const isOtherPackage = isPackage(to) && to.name !== from.name;
       const fault =

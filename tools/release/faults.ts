@@ -1,7 +1,7 @@
 import { isOnThisMachine } from "@riziro/desktop/network";
 import { isForEverybody } from "@riziro/shared/releases";
 import { addressesSchema } from "../../src/main/addresses";
-import { buildUpdateSources } from "../../src/main/updates/sources";
+import { buildUpdateSources } from "../../src/main/application/updates/sources";
 import { publicKeyOf } from "./feed";
 
 interface Wanted {

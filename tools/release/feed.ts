@@ -6,7 +6,7 @@ import { existsSync } from "node:fs";
 import { mkdir, rename, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { tarProgram } from "@riziro/desktop/processes";
-import { hashFile } from "@riziro/session-store/files";
+import { hashFile } from "@riziro/storage/files";
 import { feedFileFor, type OfferedRelease, type Release, type ReleasePart } from "@riziro/shared/release-feed";
 
 /** The key of the installed versions, which know those after them by it. */

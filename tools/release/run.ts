@@ -5,7 +5,7 @@
 import { readFileSync } from "node:fs";
 import { rm, stat } from "node:fs/promises";
 import path from "node:path";
-import { openInstallation } from "@riziro/session-store/installation";
+import { openInstallation } from "@riziro/storage/installation";
 import { isForEverybody } from "@riziro/shared/releases";
 import changelog from "../../shipped/CHANGELOG.json";
 import { version } from "../../package.json";

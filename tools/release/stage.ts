@@ -2,13 +2,7 @@
 import { createHash } from "node:crypto";
 import { chmodSync, copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import {
-  linkOrCopy,
-  linkTree,
-  openInstallation,
-  STARTER_NAME,
-  WINDOWLESS_PROGRAM,
-} from "@riziro/session-store/installation";
+import { linkOrCopy, linkTree, openInstallation, STARTER_NAME, WINDOWLESS_PROGRAM } from "@riziro/storage/installation";
 import type { Release, ReleasePart } from "@riziro/shared/release-feed";
 import { DATA_FORMAT } from "@riziro/shared/releases";
 import { projectFolder } from "../setup/project.mjs";

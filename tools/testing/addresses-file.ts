@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
-import { atomicWriteFileSync } from "@riziro/session-store/files";
+import { atomicWriteFileSync } from "@riziro/storage/files";
 import type * as z from "zod";
 import type { addressesSchema } from "../../src/main/addresses";
 import { projectFolder } from "../setup/project.mjs";

@@ -1,4 +1,4 @@
-import { layoutOf, type RootOwnership } from "@riziro/session-store/root";
+import { layoutOf, type RootOwnership } from "@riziro/storage/root";
 import type { Ground } from "../../src/main/ground";
 
 const nobodyElse: RootOwnership = { isOurs: true, take() {}, giveUp() {}, otherOwner: () => undefined };

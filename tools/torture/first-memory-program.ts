@@ -1,5 +1,5 @@
 /** Looks into a global memory for the first time: `node program.js <folder> <changes until death>`. */
-import { createGlobalMemory } from "../../src/main/agent-setup/memory/global";
+import { createGlobalMemory } from "../../src/main/agents/agent-setup/memory/global";
 import { orderDeath, watchDiskChanges } from "./sudden-death";
 
 const [folder = "", afterCalls] = process.argv.slice(2);

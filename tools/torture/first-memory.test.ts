@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buildSync } from "esbuild";
 import { expect, onTestFinished, test } from "vitest";
-import { createGlobalMemory } from "../../src/main/agent-setup/memory/global";
-import { STARTER_FILES } from "../../src/main/agent-setup/memory/global/starter-files";
+import { createGlobalMemory } from "../../src/main/agents/agent-setup/memory/global";
+import { STARTER_FILES } from "../../src/main/agents/agent-setup/memory/global/starter-files";
 import { hostBundle } from "../build/bundles.mjs";
 
 test("a first memory that was cut off is whole at the next look", async () => {

@@ -5,8 +5,8 @@
 import { mkdirSync, readdirSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { layoutOf } from "@riziro/session-store/root";
-import { createPlugins, type PluginsPorts } from "../../src/main/plugins";
+import { layoutOf } from "@riziro/storage/root";
+import { createPlugins, type PluginsPorts } from "../../src/main/outside/plugins";
 import { orderDeath, watchDiskChanges } from "./sudden-death";
 
 const ID = "com.example.notes";

@@ -16,7 +16,7 @@ import {
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { layoutOf } from "@riziro/session-store/root";
+import { layoutOf } from "@riziro/storage/root";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { createHost } from "../../src/main/app";
 import { trialGround } from "../testing/trial-ground";

@@ -4,8 +4,8 @@
  */
 import { readFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
-import { createGit } from "@riziro/session-store/git";
-import { openShadowRepository, type TurnAttribution } from "@riziro/session-store/shadow-git";
+import { createGit } from "@riziro/storage/git";
+import { openShadowRepository, type TurnAttribution } from "@riziro/storage/shadow-git";
 import { orderDeath, watchDiskChanges } from "./sudden-death";
 
 const [folder = "", what, gitPath = "", afterCalls] = process.argv.slice(2);

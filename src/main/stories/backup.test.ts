@@ -2,10 +2,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { execFileSync } from "node:child_process";
-import { createZipWriter, openArchiveFile } from "@riziro/session-store/archives";
+import { createZipWriter, openArchiveFile } from "@riziro/storage/archives";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { openPackageFile } from "../backup/export/package-file";
-import { createExportProgress } from "../backup/export/progress";
+import { openPackageFile } from "../application/backup/export/package-file";
+import { createExportProgress } from "../application/backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
 import { endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 

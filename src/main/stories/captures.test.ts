@@ -7,12 +7,12 @@ import { join, relative } from "node:path";
 import { afterAll, beforeAll, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { Script } from "../../../tools/model-provider";
-import type { Captures } from "../captures";
+import type { Captures } from "../way-back/captures";
 import { startAgentHost, until } from "./test-agent-host";
 
 const { byRoot } = vi.hoisted(() => ({ byRoot: new Map<string, Captures>() }));
-vi.mock("../captures", async (original) => {
-  const { createCaptures } = await original<typeof import("../captures")>();
+vi.mock("../way-back/captures", async (original) => {
+  const { createCaptures } = await original<typeof import("../way-back/captures")>();
   const keeping: typeof createCaptures = (ports) => {
     const captures = createCaptures(ports);
     byRoot.set(ports.layout.configDir, captures);

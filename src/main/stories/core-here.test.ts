@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
+import { createRootOwnership, layoutOf } from "@riziro/storage/root";
 import { readInvitation } from "@riziro/shared/core";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { expect, onTestFinished, test, vi } from "vitest";

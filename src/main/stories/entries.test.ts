@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { KEY, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
-vi.mock("../runs", { spy: true });
+vi.mock("../agents/runs", { spy: true });
 
 let home: string;
 let host: AgentHost;

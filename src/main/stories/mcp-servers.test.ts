@@ -9,7 +9,7 @@ import { provideHome } from "./test-home";
 
 provideHome();
 
-const PROGRAM = join(import.meta.dirname, "../mcp-servers/testing/server-program.mjs");
+const PROGRAM = join(import.meta.dirname, "../agents/mcp-servers/testing/server-program.mjs");
 const call = (name: string, input: object = {}): Script => ({ steps: [{ call: name, with: input }] });
 
 function isAlive(pid: number): boolean {

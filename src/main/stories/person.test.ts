@@ -8,7 +8,7 @@ import { askedCommand } from "../../../tools/testing/asked-command";
 import { runsAtWork, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
-vi.mock("../runs", { spy: true });
+vi.mock("../agents/runs", { spy: true });
 provideHome();
 
 test("a turn is sent, reined in, answered and stopped from outside, and the first answer counts", async ({

@@ -7,14 +7,14 @@ import { join } from "node:path";
 import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
 import { test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import type { ConversationWriter } from "../forks";
+import type { ConversationWriter } from "../way-back/forks";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 /** What happens to a session between the rewind of its files and that of its conversation. */
 const beforeCut = vi.hoisted(() => new Map<string, () => unknown>());
-vi.mock("../forks", async (original) => {
-  const forks = await original<typeof import("../forks")>();
+vi.mock("../way-back/forks", async (original) => {
+  const forks = await original<typeof import("../way-back/forks")>();
   function createConversationWriter(sessions: never): ConversationWriter {
     const writer = forks.createConversationWriter(sessions);
     return {

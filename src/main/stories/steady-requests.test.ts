@@ -7,7 +7,7 @@ import type { Question, Script, ScriptStep } from "../../../tools/model-provider
 import { runsAtWork, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
-vi.mock("../runs", { spy: true });
+vi.mock("../agents/runs", { spy: true });
 provideHome();
 
 const calls = (...steps: ScriptStep[]): Script => ({ steps });

@@ -4,7 +4,7 @@ import { cpSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
-import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
+import { createRootOwnership, layoutOf } from "@riziro/storage/root";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AgentStreamPayload, type RequestName } from "@riziro/shared/messages";
 import type { RiziroEvent, RunCompletion } from "@riziro/shared/messages";
@@ -15,8 +15,8 @@ import { removeFolder } from "../../../tools/testing/remove-folder";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
 import { createHost } from "../app";
-import { buildShadowThread } from "../captures/test-thread";
-import { createRuns, type Runs } from "../runs";
+import { buildShadowThread } from "../way-back/captures/test-thread";
+import { createRuns, type Runs } from "../agents/runs";
 
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
-import type { RunLedgerFile } from "@riziro/session-store/run-ledger";
+import type { RunLedgerFile } from "@riziro/storage/run-ledger";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -32,8 +32,8 @@ vi.mock("@riziro/agent-provider-pi", async (original) => {
   const { createPiAdapter, ...others } = await original<typeof import("@riziro/agent-provider-pi")>();
   return { ...others, createPiAdapter: (ports: never) => hardOfHearing(createPiAdapter(ports)) };
 });
-vi.mock("../runtimes", async (original) => {
-  const { createClaudeAdapter } = await original<typeof import("../runtimes")>();
+vi.mock("../agents/runtimes", async (original) => {
+  const { createClaudeAdapter } = await original<typeof import("../agents/runtimes")>();
   return { createClaudeAdapter: (ports: never) => hardOfHearing(createClaudeAdapter(ports)) };
 });
 

@@ -1,14 +1,14 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { rootPlaces } from "@riziro/session-store/root";
-import { createLate } from "@riziro/session-store/work";
+import { rootPlaces } from "@riziro/storage/root";
+import { createLate } from "@riziro/storage/work";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import { createMemory } from "../agent-setup/memory";
-import { createPresets } from "../agent-setup/presets";
-import type { AutomationsPort } from "../agent-setup/presets/rebinding";
-import { createSkills } from "../agent-setup/skills";
-import { createUserProfile } from "../user-profile";
+import { createMemory } from "../agents/agent-setup/memory";
+import { createPresets } from "../agents/agent-setup/presets";
+import type { AutomationsPort } from "../agents/agent-setup/presets/rebinding";
+import { createSkills } from "../agents/agent-setup/skills";
+import { createUserProfile } from "../application/user-profile";
 import type { With } from "./areas";
 
 /** What shapes an agent before it runs. */

@@ -1,7 +1,7 @@
-import { rootPlaces } from "@riziro/session-store/root";
+import { rootPlaces } from "@riziro/storage/root";
 import { waitingSessions } from "@riziro/shared/permissions";
-import { createAutomations } from "../automations";
-import type { Delegations } from "../delegation";
+import { createAutomations } from "../plans/automations";
+import type { Delegations } from "../agents/delegation";
 import type { Areas } from "./areas";
 
 export function wireAutomations(areas: Areas, delegation: Delegations) {

@@ -2,12 +2,12 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { startPackingThreads } from "@riziro/session-store/archives";
-import { rootPlaces } from "@riziro/session-store/root";
-import { STARTER_FILES } from "../agent-setup/memory/global/starter-files";
-import { createBackup } from "../backup";
-import { joinSettings, replacedSettings } from "../backup/settings";
-import { findTranscript, plant, readTranscript } from "../forks/conversation/runtime-memory";
+import { startPackingThreads } from "@riziro/storage/archives";
+import { rootPlaces } from "@riziro/storage/root";
+import { STARTER_FILES } from "../agents/agent-setup/memory/global/starter-files";
+import { createBackup } from "../application/backup";
+import { joinSettings, replacedSettings } from "../application/backup/settings";
+import { findTranscript, plant, readTranscript } from "../way-back/forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
 
 /** The others are for whoever works meanwhile. */

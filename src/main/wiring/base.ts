@@ -1,20 +1,20 @@
 import { join } from "node:path";
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
-import { createSecretBox } from "@riziro/session-store/secrets";
-import { createSettingsStore } from "@riziro/session-store/settings";
+import { createSecretBox } from "@riziro/storage/secrets";
+import { createSettingsStore } from "@riziro/storage/settings";
 import { readAddresses } from "../addresses";
-import type { Carried } from "../backup/interface";
-import { createCore } from "../core";
-import { registerCoreHandlers } from "../core/handlers";
+import type { Carried } from "../application/backup/interface";
+import { createCore } from "../outside/core";
+import { registerCoreHandlers } from "../outside/core/handlers";
 import type { Ground } from "../ground";
-import type { SentPicture } from "../pictures/agent";
-import { createCatalogNotices } from "../shell/catalog-notices";
-import { createListRecovery } from "../shell/list-recovery";
-import { recordEvent } from "../shell/log/events";
-import { createQuitPasses, type QuitTable } from "../shell/quit/quit-passes";
-import { createUnsavedWork } from "../shell/quit/unsaved-work";
-import type { StartupStep } from "../shell/startup/steps";
+import type { SentPicture } from "../models/pictures/agent";
+import { createCatalogNotices } from "../application/shell/catalog-notices";
+import { createListRecovery } from "../application/shell/list-recovery";
+import { recordEvent } from "../application/shell/log/events";
+import { createQuitPasses, type QuitTable } from "../application/shell/quit/quit-passes";
+import { createUnsavedWork } from "../application/shell/quit/unsaved-work";
+import type { StartupStep } from "../application/shell/startup/steps";
 
 export type Base = ReturnType<typeof wireBase>;
 

@@ -1,8 +1,8 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
-import type { Automations } from "../automations";
-import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS, WECHAT_ADDRESS } from "../bridges";
-import { withCoresElsewhere } from "../core/elsewhere";
-import type { SharedWork } from "../core/shared-work";
+import type { Automations } from "../plans/automations";
+import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS, WECHAT_ADDRESS } from "../outside/bridges";
+import { withCoresElsewhere } from "../outside/core/elsewhere";
+import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
 
 interface BridgesNeeds {

@@ -1,10 +1,10 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { rootPlaces } from "@riziro/session-store/root";
+import { rootPlaces } from "@riziro/storage/root";
 import { parseCoreSessionId } from "@riziro/shared/core-target";
-import { createBrowser } from "../browser";
-import { stagedFilesDir } from "../core/files/staged-files";
-import { openOrReveal } from "../files/opening";
+import { createBrowser } from "../viewing/browser";
+import { stagedFilesDir } from "../outside/core/files/staged-files";
+import { openOrReveal } from "../workplace/files/opening";
 import { isOwnPort } from "../own-ports";
 import type { Areas } from "./areas";
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { createCaptures } from "../captures";
-import { createRepositoryWayBack } from "../git";
+import { createCaptures } from "../way-back/captures";
+import { createRepositoryWayBack } from "../workplace/git";
 import type { Areas } from "./areas";
 
 /** What agents' turns do to files, kept so that it can be taken back. */

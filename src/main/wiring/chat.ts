@@ -1,12 +1,12 @@
-import { rootPlaces } from "@riziro/session-store/root";
+import { rootPlaces } from "@riziro/storage/root";
 import type { ConversationChange } from "@riziro/shared/messages";
-import { registerAttachmentHandlers } from "../attachments/handlers";
-import { withoutToolKeys } from "../backup/secrets";
-import { createChat } from "../chat";
-import { markSelection } from "../core/selection";
-import { previewDir } from "../housekeeping/categories";
-import { createPictures, type Pictures } from "../pictures";
-import { createWebSearch, type WebSearch } from "../web-search";
+import { registerAttachmentHandlers } from "../models/attachments/handlers";
+import { withoutToolKeys } from "../application/backup/secrets";
+import { createChat } from "../models/chat";
+import { markSelection } from "../outside/core/selection";
+import { previewDir } from "../application/housekeeping/categories";
+import { createPictures, type Pictures } from "../models/pictures";
+import { createWebSearch, type WebSearch } from "../models/web-search";
 import type { With } from "./areas";
 
 export function wireChat(areas: With<"services">) {

@@ -1,17 +1,17 @@
 import { join, resolve } from "node:path";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import { version } from "../../../package.json";
-import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
-import { discoverCore } from "../core/discovery";
-import { createEnvironments } from "../core/environments";
-import { registerEnvironmentHandlers } from "../core/environments/handlers";
-import { createPairingLinks } from "../core/pairing/links";
-import { bringCoreTo } from "../core/ssh";
-import { findArtifacts } from "../core/ssh/deploy";
-import { createCoreNotices } from "../core/notices";
-import { noticeOfReminders } from "../planning/reminder-notice";
-import { createRunStream } from "../runs/stream";
-import { exportMarkdown } from "../sessions/markdown-export";
+import { createClipboardTool } from "../agents/agent-setup/tool-servers/clipboard";
+import { discoverCore } from "../outside/core/discovery";
+import { createEnvironments } from "../outside/core/environments";
+import { registerEnvironmentHandlers } from "../outside/core/environments/handlers";
+import { createPairingLinks } from "../outside/core/pairing/links";
+import { bringCoreTo } from "../outside/core/ssh";
+import { findArtifacts } from "../outside/core/ssh/deploy";
+import { createCoreNotices } from "../outside/core/notices";
+import { noticeOfReminders } from "../plans/planning/reminder-notice";
+import { createRunStream } from "../agents/runs/stream";
+import { exportMarkdown } from "../workplace/sessions/markdown-export";
 import type { Areas } from "./areas";
 import { windowsOfTarget } from "./windows-of-target";
 

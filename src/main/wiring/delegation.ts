@@ -1,9 +1,9 @@
-import { createDelegations } from "../delegation";
-import { createTaskGraphs } from "../task-graphs";
-import { createTaskGraphTools } from "../task-graphs/agent-tools";
-import { createCallFollower } from "../task-graphs/follow-calls";
-import { registerTaskGraphHandlers } from "../task-graphs/handlers";
-import { createPlanReminders } from "../task-graphs/reminders";
+import { createDelegations } from "../agents/delegation";
+import { createTaskGraphs } from "../agents/task-graphs";
+import { createTaskGraphTools } from "../agents/task-graphs/agent-tools";
+import { createCallFollower } from "../agents/task-graphs/follow-calls";
+import { registerTaskGraphHandlers } from "../agents/task-graphs/handlers";
+import { createPlanReminders } from "../agents/task-graphs/reminders";
 import type { Areas } from "./areas";
 
 /** Work that agents share, and the graph in which the person sees who does what. */

@@ -1,7 +1,7 @@
-import { findTranscript } from "../forks/conversation/runtime-memory";
-import { startDebugChannel, type DebugChannel } from "../shell/debug-channel";
-import type { AgentRoutePorts } from "../shell/debug-channel/agent-routes";
-import { auditAgentTranscripts } from "../transcript-audit";
+import { findTranscript } from "../way-back/forks/conversation/runtime-memory";
+import { startDebugChannel, type DebugChannel } from "../application/shell/debug-channel";
+import type { AgentRoutePorts } from "../application/shell/debug-channel/agent-routes";
+import { auditAgentTranscripts } from "../way-back/transcript-audit";
 import type { Areas } from "./areas";
 
 /** What only developers see: the debug channel, and checks that write to the log. */
@@ -13,7 +13,7 @@ export function wireDiagnosis(
   return {
     async startDebugChannel(): Promise<void> {
       if (isPackaged) return;
-      const { createAgentRoutes } = await import("../shell/debug-channel/agent-routes");
+      const { createAgentRoutes } = await import("../application/shell/debug-channel/agent-routes");
       debugChannel = await startDebugChannel({
         configDir: layout.configDir,
         routes: createAgentRoutes({ sessions, runs, captures, rewind }),

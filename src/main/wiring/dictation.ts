@@ -1,4 +1,4 @@
-import { createDictation, SPEECH_ADDRESS } from "../dictation";
+import { createDictation, SPEECH_ADDRESS } from "../application/dictation";
 import type { Areas } from "./areas";
 
 export function wireDictation({ addresses, desktop, settings, startup, quit, shell, services }: Areas) {

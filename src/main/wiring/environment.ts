@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { createProcessGuard, endLeftRunning } from "@riziro/agent-core/processes";
-import { createEnvironment } from "../environment";
-import { registerEnvironmentHandlers } from "../environment/handlers";
-import { createInstallers } from "../installers";
+import { createEnvironment } from "../workplace/environment";
+import { registerEnvironmentHandlers } from "../workplace/environment/handlers";
+import { createInstallers } from "../workplace/installers";
 import type { With } from "./areas";
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */

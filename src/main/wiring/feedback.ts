@@ -1,4 +1,4 @@
-import { sendFeedback } from "../feedback";
+import { sendFeedback } from "../application/feedback";
 import type { Areas } from "./areas";
 
 export function wireFeedback({ desktop, addresses, services }: Areas): void {

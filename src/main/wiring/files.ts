@@ -1,9 +1,9 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { createFiles } from "../files";
-import { createGitChanges } from "../git";
-import { createPreviews } from "../previews";
-import { createScreenshots } from "../previews/screenshots";
+import { createFiles } from "../workplace/files";
+import { createGitChanges } from "../workplace/git";
+import { createPreviews } from "../viewing/previews";
+import { createScreenshots } from "../viewing/previews/screenshots";
 import type { With } from "./areas";
 
 /** The person's files and repositories as sessions and pages reach them. */

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
-import { createForks, type ForksPorts } from "../forks";
+import { createForks, type ForksPorts } from "../way-back/forks";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 async function start(root?: string) {

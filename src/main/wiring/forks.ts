@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createForks } from "../forks";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createForks } from "../way-back/forks";
 import type { Areas } from "./areas";
 
 export function wireForks({ layout, desktop, services, sessions, runs }: Areas): void {

@@ -1,7 +1,7 @@
-import { rootPlaces } from "@riziro/session-store/root";
-import type { Delegations } from "../delegation";
-import { createGoals } from "../goals";
-import type { Planning } from "../planning";
+import { rootPlaces } from "@riziro/storage/root";
+import type { Delegations } from "../agents/delegation";
+import { createGoals } from "../plans/goals";
+import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
 
 export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {

@@ -1,6 +1,6 @@
-import { createGovernor } from "../governor";
-import { createRetrospective } from "../retrospective";
-import type { TaskGraphs } from "../task-graphs";
+import { createGovernor } from "../agents/governor";
+import { createRetrospective } from "../agents/retrospective";
+import type { TaskGraphs } from "../agents/task-graphs";
 import type { Areas } from "./areas";
 
 /** What keeps long work in view: its tasks, and what its turns have proven. */

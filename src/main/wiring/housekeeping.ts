@@ -1,5 +1,5 @@
-import { createHousekeeping } from "../housekeeping";
-import type { createCaptures } from "../captures";
+import { createHousekeeping } from "../application/housekeeping";
+import type { createCaptures } from "../way-back/captures";
 import type { Areas } from "./areas";
 
 export function wireHousekeeping(areas: Areas, captures: ReturnType<typeof createCaptures>): void {

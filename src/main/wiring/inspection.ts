@@ -1,5 +1,5 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
-import { createInspection } from "../previews/inspection";
+import { createInspection } from "../viewing/previews/inspection";
 import type { Areas } from "./areas";
 
 /** Agents look at what they have made. */

@@ -1,10 +1,10 @@
 import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { rootPlaces } from "@riziro/session-store/root";
-import { eachRecord, withoutServerKeys } from "../backup/secrets";
-import { createLark } from "../lark";
-import { createMcpServers, type McpServers } from "../mcp-servers";
+import { rootPlaces } from "@riziro/storage/root";
+import { eachRecord, withoutServerKeys } from "../application/backup/secrets";
+import { createLark } from "../agents/lark";
+import { createMcpServers, type McpServers } from "../agents/mcp-servers";
 import type { Areas } from "./areas";
 
 /** The folder of their login shell's snapshot, as each session has one. */

@@ -1,5 +1,5 @@
-import type { SharedWork } from "../core/shared-work";
-import { createPhone } from "../phone";
+import type { SharedWork } from "../outside/core/shared-work";
+import { createPhone } from "../outside/phone";
 import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */

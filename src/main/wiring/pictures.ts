@@ -1,5 +1,5 @@
 import { callIdsOf } from "@riziro/shared/agent-messages";
-import { createAgentPictures } from "../pictures/agent";
+import { createAgentPictures } from "../models/pictures/agent";
 import type { Areas } from "./areas";
 
 /** Agents order pictures of the service that the person has set up for Chat. */

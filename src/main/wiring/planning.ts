@@ -1,5 +1,5 @@
-import { rootPlaces } from "@riziro/session-store/root";
-import { createPlanning } from "../planning";
+import { rootPlaces } from "@riziro/storage/root";
+import { createPlanning } from "../plans/planning";
 import type { Areas } from "./areas";
 
 export function wirePlanning({ carried, layout, core, coreHasData, desktop, shell, sessions, runs }: Areas) {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { escapeMarkup } from "@riziro/agent-core/markup";
 import { generateText, openModel } from "@riziro/model-client";
-import { rootPlaces } from "@riziro/session-store/root";
+import { rootPlaces } from "@riziro/storage/root";
 import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import { waitingSessions } from "@riziro/shared/permissions";
@@ -9,10 +9,10 @@ import { presetReferenceTo } from "@riziro/shared/presets";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { version } from "../../../package.json";
-import type { AskForWindow } from "../core/ask-core";
-import { readWholeMessages } from "../core/export-markdown";
-import type { SharedWork } from "../core/shared-work";
-import { createPlugins, type HostPorts } from "../plugins";
+import type { AskForWindow } from "../outside/core/ask-core";
+import { readWholeMessages } from "../outside/core/export-markdown";
+import type { SharedWork } from "../outside/core/shared-work";
+import { createPlugins, type HostPorts } from "../outside/plugins";
 import type { Areas } from "./areas";
 
 interface PluginsNeeds {

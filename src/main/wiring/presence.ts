@@ -1,13 +1,13 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
 import { globalShortcutIds, isGlobalShortcutWanted, sharesKeysWithTerminal } from "@riziro/shared/global-shortcuts";
 import { noticeOfRequest } from "@riziro/shared/permissions";
-import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
-import { maintainLauncher } from "../shell/presence/launcher";
-import { createQuickTask } from "../shell/presence/quick-task";
-import { askToQuit } from "../shell/windows/ask-to-stop";
-import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/presence/tray-menu";
-import type { SharedWork } from "../core/shared-work";
-import type { Dictation } from "../dictation";
+import { createGlobalShortcuts } from "../application/shell/presence/global-shortcuts";
+import { maintainLauncher } from "../application/shell/presence/launcher";
+import { createQuickTask } from "../application/shell/presence/quick-task";
+import { askToQuit } from "../application/shell/windows/ask-to-stop";
+import { buildTrayMenu, groupTraySessions, type TrayActions } from "../application/shell/presence/tray-menu";
+import type { SharedWork } from "../outside/core/shared-work";
+import type { Dictation } from "../application/dictation";
 import type { Areas } from "./areas";
 
 const TRAY_DELAY_MS = 500;

@@ -9,8 +9,8 @@ import { fileAt, startTestSessions } from "./test-sessions";
 
 /** The end of the path that the disk takes no more writes for. */
 const disk = vi.hoisted(() => ({ refuses: "" }));
-vi.mock("@riziro/session-store/files", async (original) => {
-  const files = await original<typeof import("@riziro/session-store/files")>();
+vi.mock("@riziro/storage/files", async (original) => {
+  const files = await original<typeof import("@riziro/storage/files")>();
   return {
     ...files,
     atomicWriteFileSync(...write: Parameters<typeof files.atomicWriteFileSync>) {

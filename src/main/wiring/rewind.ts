@@ -1,7 +1,7 @@
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createConversationWriter } from "../forks";
-import { createRepositoryWayBack } from "../git";
-import { createNoticeCompanion, createRewind, registerRewindHandlers, type RewindPorts } from "../rewind";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createConversationWriter } from "../way-back/forks";
+import { createRepositoryWayBack } from "../workplace/git";
+import { createNoticeCompanion, createRewind, registerRewindHandlers, type RewindPorts } from "../way-back/rewind";
 import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */

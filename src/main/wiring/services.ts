@@ -1,15 +1,15 @@
 import { join } from "node:path";
-import { createDocumentReader } from "@riziro/core/documents";
-import { rootPlaces } from "@riziro/session-store/root";
-import { createLate } from "@riziro/session-store/work";
+import { createDocumentReader } from "@riziro/documents";
+import { rootPlaces } from "@riziro/storage/root";
+import { createLate } from "@riziro/storage/work";
 import { isAgentCapableChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
-import { createAccount, type Account } from "../account";
-import { createAttachments } from "../attachments";
-import { stagedFilesDir } from "../core/files/staged-files";
-import { withoutChannelKeys, withoutTeamChannels } from "../backup/secrets";
-import { createChannels } from "../channels";
-import type { StoredChannel } from "../channels/store/stored-channel";
+import { createAccount, type Account } from "../models/account";
+import { createAttachments } from "../models/attachments";
+import { stagedFilesDir } from "../outside/core/files/staged-files";
+import { withoutChannelKeys, withoutTeamChannels } from "../application/backup/secrets";
+import { createChannels } from "../models/channels";
+import type { StoredChannel } from "../models/channels/store/stored-channel";
 import type { Base } from "./base";
 
 interface SessionFolders {

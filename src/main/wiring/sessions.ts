@@ -1,7 +1,7 @@
-import { createLate } from "@riziro/session-store/work";
-import type { Presets } from "../agent-setup/presets";
-import { createSessions } from "../sessions";
-import { QUIT_FLUSH_BUDGET_MS } from "../shell/quit/quit-passes";
+import { createLate } from "@riziro/storage/work";
+import type { Presets } from "../agents/agent-setup/presets";
+import { createSessions } from "../workplace/sessions";
+import { QUIT_FLUSH_BUDGET_MS } from "../application/shell/quit/quit-passes";
 import type { With } from "./areas";
 
 export function wireSessions(areas: With<"services" | "chat">) {

@@ -3,14 +3,14 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
-import { blobPathForHash, writeBlob } from "@riziro/session-store/blobs";
-import { openableCopy } from "@riziro/session-store/files";
+import { blobPathForHash, writeBlob } from "@riziro/storage/blobs";
+import { openableCopy } from "@riziro/storage/files";
 import type { StorageOverview } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import { createHousekeeping } from "../housekeeping";
-import { previewDir } from "../housekeeping/categories";
+import { createHousekeeping } from "../application/housekeeping";
+import { previewDir } from "../application/housekeeping/categories";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 const histories = {

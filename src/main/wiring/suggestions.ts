@@ -1,4 +1,4 @@
-import { createSuggestions } from "../suggestions";
+import { createSuggestions } from "../agents/suggestions";
 import type { Areas } from "./areas";
 
 export function wireSuggestions({ layout, settings, desktop, shell, services, sessions, runs }: Areas): void {

@@ -1,6 +1,6 @@
 import { version } from "../../../package.json";
-import { createTaskService } from "../task-service";
-import type { SharedWork } from "../core/shared-work";
+import { createTaskService } from "../outside/task-service";
+import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
 
 export function wireTaskService(areas: Areas, { shared }: { shared: SharedWork }): void {

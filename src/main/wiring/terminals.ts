@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
-import { createTerminals } from "../terminals";
-import { registerTerminalHandlers } from "../terminals/handlers";
+import { createTerminals } from "../viewing/terminals";
+import { registerTerminalHandlers } from "../viewing/terminals/handlers";
 import type { Areas } from "./areas";
 
 export function wireTerminals(areas: Areas): void {

@@ -1,9 +1,9 @@
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { RunInitiator } from "@riziro/shared/messages";
-import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
-import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
-import { createWebTools } from "../agent-setup/tool-servers/web";
-import { createWindowsShellTool, findShellInstaller } from "../installers/windows-shell-tool";
+import { createClipboardTool } from "../agents/agent-setup/tool-servers/clipboard";
+import { createPptTools } from "../agents/agent-setup/tool-servers/ppt-delivery";
+import { createWebTools } from "../agents/agent-setup/tool-servers/web";
+import { createWindowsShellTool, findShellInstaller } from "../workplace/installers/windows-shell-tool";
 import type { Areas } from "./areas";
 
 /** Tools for what is there without agents too. */

@@ -1,9 +1,9 @@
-import { installationOf } from "@riziro/session-store/installation";
-import { markDataFormat } from "@riziro/session-store/root";
+import { installationOf } from "@riziro/storage/installation";
+import { markDataFormat } from "@riziro/storage/root";
 import { version } from "../../../package.json";
-import { recordEvent } from "../shell/log/events";
-import { askToStop } from "../shell/windows/ask-to-stop";
-import { createUpdates } from "../updates";
+import { recordEvent } from "../application/shell/log/events";
+import { askToStop } from "../application/shell/windows/ask-to-stop";
+import { createUpdates } from "../application/updates";
 import type { Areas } from "./areas";
 
 /** What the person is waiting for at the start comes first. */

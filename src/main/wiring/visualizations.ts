@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { createVisualizations } from "../visualizations";
+import { createVisualizations } from "../viewing/visualizations";
 import type { Areas } from "./areas";
 
 /** Agents answer with charts and pages. */

@@ -1,4 +1,4 @@
-import type { RunsPorts } from "../runs";
+import type { RunsPorts } from "../agents/runs";
 import type { With } from "./areas";
 
 /** The windows that work with one target, this desktop or a Core, for those who tell of its sessions. */

@@ -12,7 +12,7 @@ import {
   WINDOWLESS_PROGRAM,
   type TrialNews,
   type VersionChoice,
-} from "@riziro/session-store/installation";
+} from "@riziro/storage/installation";
 
 /** By then the slowest machine has shown a window. */
 const TRIAL_MS = 90_000;

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { linkOrCopy, openInstallation, type TrialNews } from "@riziro/session-store/installation";
+import { linkOrCopy, openInstallation, type TrialNews } from "@riziro/storage/installation";
 import { build } from "esbuild";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";

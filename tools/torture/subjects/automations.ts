@@ -1,6 +1,6 @@
-import { layoutOf } from "@riziro/session-store/root";
-import { openAutomationIndex } from "../../../src/main/automations/index-file";
-import { createAutomationService } from "../../../src/main/automations/service";
+import { layoutOf } from "@riziro/storage/root";
+import { openAutomationIndex } from "../../../src/main/plans/automations/index-file";
+import { createAutomationService } from "../../../src/main/plans/automations/service";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createConversationStore } from "@riziro/session-store/conversations";
-import { layoutOf } from "@riziro/session-store/root";
+import { createConversationStore } from "@riziro/storage/conversations";
+import { layoutOf } from "@riziro/storage/root";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { OpenSubject } from "../subject";
 import { nameOf, textOf } from "../texts";

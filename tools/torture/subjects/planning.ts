@@ -1,5 +1,5 @@
-import { createPlanningStore } from "@riziro/session-store/planning";
-import { layoutOf } from "@riziro/session-store/root";
+import { createPlanningStore } from "@riziro/storage/planning";
+import { layoutOf } from "@riziro/storage/root";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
 

@@ -1,5 +1,5 @@
-import { layoutOf } from "@riziro/session-store/root";
-import { createRunLedgerStore, type RunLedgerFile } from "@riziro/session-store/run-ledger";
+import { layoutOf } from "@riziro/storage/root";
+import { createRunLedgerStore, type RunLedgerFile } from "@riziro/storage/run-ledger";
 import type { Subject } from "../subject";
 import { freshName } from "../texts";
 

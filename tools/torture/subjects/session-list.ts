@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { layoutOf } from "@riziro/session-store/root";
-import { createSessionIndexStore } from "@riziro/session-store/sessions";
+import { layoutOf } from "@riziro/storage/root";
+import { createSessionIndexStore } from "@riziro/storage/sessions";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
 

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { createAgentPayloadCodec, createBlobStore } from "@riziro/session-store/blobs";
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createMessageStore, createSessionFileStore } from "@riziro/session-store/sessions";
+import { createAgentPayloadCodec, createBlobStore } from "@riziro/storage/blobs";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createMessageStore, createSessionFileStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { Subject } from "../subject";
 import { fillingOf, freshName } from "../texts";

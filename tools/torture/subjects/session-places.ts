@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { atomicWriteFileSync } from "@riziro/session-store/files";
-import { layoutOf } from "@riziro/session-store/root";
+import { atomicWriteFileSync } from "@riziro/storage/files";
+import { layoutOf } from "@riziro/storage/root";
 import { promptTextOf } from "@riziro/shared/agent-messages";
-import { createSessions } from "../../../src/main/sessions";
+import { createSessions } from "../../../src/main/workplace/sessions";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
 

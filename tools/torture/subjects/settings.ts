@@ -1,6 +1,6 @@
-import { layoutOf } from "@riziro/session-store/root";
-import { createSecretBox } from "@riziro/session-store/secrets";
-import { createSettingsStore } from "@riziro/session-store/settings";
+import { layoutOf } from "@riziro/storage/root";
+import { createSecretBox } from "@riziro/storage/secrets";
+import { createSettingsStore } from "@riziro/storage/settings";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
 

@@ -3,8 +3,8 @@ import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createFileVersions, type FileVersions } from "@riziro/agent-core/shell";
-import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
-import { isProjectThere, ProjectMovedError } from "@riziro/session-store/workspaces";
+import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@riziro/storage/files";
+import { isProjectThere, ProjectMovedError } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
 

@@ -1,6 +1,6 @@
 /**
  * What a phone and a desktop say to each other on their line: one JSON object in each text frame. A phone proves itself
- * with its first frame, and then sends commands, which `src/main/phone/commands` lists.
+ * with its first frame, and then sends commands, which `src/main/outside/phone/commands` lists.
  */
 import type { ConnectionProfile } from "./endpoint";
 

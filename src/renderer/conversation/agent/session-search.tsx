@@ -1,4 +1,4 @@
-import { userMessageTitleText } from "@riziro/session-core";
+import { userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";

@@ -1,5 +1,5 @@
 /** A turn is computed from its log messages alone, so it reads the same live and after a restart. */
-import { isGoalNotice, isUserAuthoredMessage } from "@riziro/session-core";
+import { isGoalNotice, isUserAuthoredMessage } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";

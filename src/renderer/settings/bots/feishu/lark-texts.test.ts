@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { inChinese } from "./lark-texts";
 
 test("whatever the host says of Feishu's programs is said in Chinese", () => {
-  const folder = path.resolve("src/main/lark");
+  const folder = path.resolve("src/main/agents/lark");
   const sources = readdirSync(folder).filter((name) => !name.includes(".test."));
   const said = sources.flatMap((name) =>
     [...readFileSync(path.join(folder, name), "utf8").matchAll(/["`]([A-Z][\w-]* [\w ,;:-]{4,})(?=["`$(])/g)].map(

@@ -1,4 +1,4 @@
-import { unmarkedPromptText } from "@riziro/session-core";
+import { unmarkedPromptText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { parseQuotedFileBlocks, type ParsedQuote } from "@riziro/shared/quotes";
 import { stripContextBlocks } from "@riziro/shared/sessions";

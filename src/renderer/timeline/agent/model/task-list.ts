@@ -1,4 +1,4 @@
-import { isGoalNotice } from "@riziro/session-core";
+import { isGoalNotice } from "@riziro/shared/transcripts";
 import { isRecord, parseJson } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { recordsField, textField, type ToolCall } from "../../tools/tool-call";

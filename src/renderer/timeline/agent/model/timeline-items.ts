@@ -1,4 +1,4 @@
-import { groupSdkMessages, LABELLED_SUBTYPES, type AssistantTurn, type MessageGroup } from "@riziro/session-core";
+import { groupSdkMessages, LABELLED_SUBTYPES, type AssistantTurn, type MessageGroup } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 

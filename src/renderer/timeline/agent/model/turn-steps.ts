@@ -1,4 +1,4 @@
-import { splitThoughts, type AssistantTurn, type WrittenPart } from "@riziro/session-core";
+import { splitThoughts, type AssistantTurn, type WrittenPart } from "@riziro/shared/transcripts";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
 import { GOAL_STATUS_LABELS, type GoalStatus } from "@riziro/shared/goals";
 import type { ToolCall } from "../../tools/tool-call";

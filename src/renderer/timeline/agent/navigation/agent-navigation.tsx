@@ -1,4 +1,4 @@
-import { groupPreviewText } from "@riziro/session-core";
+import { groupPreviewText } from "@riziro/shared/transcripts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useMemo } from "react";
 import { failureText } from "../../../lib/failure-text";

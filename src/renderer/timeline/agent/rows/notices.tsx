@@ -1,4 +1,4 @@
-import { systemStatusLabel, userMessageTitleText } from "@riziro/session-core";
+import { systemStatusLabel, userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { isRecord } from "@riziro/shared";
 import type { TaskReturnReference } from "@riziro/shared/messages";

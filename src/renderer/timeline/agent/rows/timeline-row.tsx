@@ -1,4 +1,4 @@
-import { groupPreviewText } from "@riziro/session-core";
+import { groupPreviewText } from "@riziro/shared/transcripts";
 import { memo } from "react";
 import { MessageFrame } from "../../message/message-frame";
 import type { AgentActions } from "../agent-timeline-props";

@@ -1,0 +1,91 @@
+import { userMessageTitleText } from "@riziro/shared/transcripts";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { searchPattern, snippetAround } from "@riziro/shared/conversations";
+import type { AgentSessionSearchHit } from "@riziro/shared/messages";
+import type { PayloadCodec } from "../blobs";
+import { linesThatMayHold } from "../blobs/line-filter";
+import { createPacedReader } from "../files/paced-lines";
+import type { MessagePath } from "./session-files";
+import type { StoredAgentSession } from "./session-index";
+import { readStoredMessage } from "./stored-message";
+
+const MAX_HITS = 30;
+
+export interface SessionMatch extends Pick<AgentSessionSearchHit, "snippet" | "matchStart"> {
+  message: SDKMessage;
+  /** Where its line begins in the log. */
+  start: number;
+}
+
+/** The first match in a session. A log that cannot be read has none. */
+export type SessionSearch = (sessionId: string) => Promise<SessionMatch | undefined>;
+
+/** Looks at what was said: what tools were given and gave back is not searched. */
+export function createSessionSearch(
+  query: string,
+  messagePath: MessagePath,
+  codec: PayloadCodec<SDKMessage>,
+): SessionSearch {
+  const pattern = searchPattern(query);
+  const filter = linesThatMayHold(query);
+  const linesOf = createPacedReader();
+
+  return async (id) => {
+    if (query.length < 2) return undefined;
+    try {
+      for await (const { bytes, start } of linesOf(messagePath(id), filter)) {
+        const stored = readStoredMessage(codec, id, bytes.toString()).message;
+        if (!stored || !spokenText(stored)) continue;
+        const { message } = await codec.hydrate({ kind: "agent", id }, stored);
+        const text = spokenText(message);
+        const found = pattern.exec(text);
+        if (found) return { message, start, ...snippetAround(text, found.index, query.length) };
+      }
+    } catch (error) {
+      console.warn(`[Agent 会话] 无法搜索会话 (${id}):`, error);
+    }
+    return undefined;
+  };
+}
+
+export async function searchSessions(
+  query: string,
+  sessions: readonly StoredAgentSession[],
+  messagePath: MessagePath,
+  codec: PayloadCodec<SDKMessage>,
+): Promise<AgentSessionSearchHit[]> {
+  const hits: AgentSessionSearchHit[] = [];
+  const findIn = createSessionSearch(query, messagePath, codec);
+  for (const { id, title, archived = false } of sessions) {
+    const match = await findIn(id);
+    if (!match) continue;
+    const { message, start, ...place } = match;
+    hits.push({
+      sessionId: id,
+      sessionTitle: title,
+      messageId: message.uuid ?? "",
+      messageIndex: await linesBefore(messagePath(id), start),
+      role: message.type === "user" || message.type === "assistant" ? message.type : "status",
+      ...place,
+      matchLength: query.length,
+      archived,
+    });
+    if (hits.length === MAX_HITS) break;
+  }
+  return hits;
+}
+
+async function linesBefore(path: string, place: number): Promise<number> {
+  let count = 0;
+  for await (const { start } of createPacedReader()(path)) {
+    if (start >= place) break;
+    count++;
+  }
+  return count;
+}
+
+function spokenText(message: SDKMessage): string {
+  if (message.type === "system") return (message.subtype === "task_trigger" && message.message) || "";
+  if (message.type !== "assistant") return userMessageTitleText(message);
+  return message.message.content.flatMap((block) => (block?.type === "text" ? block.text : [])).join("\n");
+}

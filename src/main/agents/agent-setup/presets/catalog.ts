@@ -1,0 +1,98 @@
+/** The presets of all three scopes as one workspace sees them. Nothing is held: the files say what there is. */
+import {
+  buildAgentPresetPolicy,
+  presetReferenceTo,
+  PresetResolutionError,
+  presetScopeOf,
+  resolvePresetReference,
+  type AgentPreset,
+  type PresetReference,
+  type PresetScope,
+  type PresetStoreView,
+} from "@riziro/shared/presets";
+import type { Sessions } from "../../../workplace/sessions";
+import { allPresets, defaultPreset } from "./choice";
+import type { PresetBinding, PresetHolder } from "./interface";
+import { openGlobalPresetFile } from "./global-file";
+import { withApprovedPresets } from "./project-presets";
+import { holdsOnlyFiles, LEGACY_FILE } from "./workspace-files";
+import { createPresetFileStore } from "./workspace-store";
+
+export interface CatalogPorts {
+  globalPresetsPath: string;
+  sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir">;
+  coreHasData(): boolean;
+}
+
+export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
+
+export function createPresetCatalog({ globalPresetsPath, sessions, coreHasData }: CatalogPorts) {
+  const global = openGlobalPresetFile(globalPresetsPath, coreHasData);
+  const files = createPresetFileStore((slug) => {
+    const configDir = sessions.workspaceConfigDir(slug);
+    const isProject = sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);
+    // A project's folder comes from others. Through a link we would read, or write, what is not the project's.
+    return configDir && isProject && !holdsOnlyFiles(configDir) ? undefined : configDir;
+  });
+  const workspaces = withApprovedPresets(files, sessions);
+  const view: PresetStoreView = { readGlobal: global.read, readWorkspace: (slug) => workspaces.read(slug).config };
+
+  const listAll = (slug: string | undefined) => allPresets(slug, global.read(), workspaces.read(slug).config);
+  const resolve = (reference: PresetReference, slug: string | undefined) =>
+    resolvePresetReference(reference, slug, view);
+
+  return {
+    global,
+    workspaces,
+    view,
+    listAll,
+    resolve,
+    slugOf: ({ workspaceId }: PresetHolder) => (workspaceId ? sessions.getWorkspace(workspaceId)?.slug : undefined),
+    defaultOf: (slug: string | undefined) => defaultPreset(listAll(slug), workspaces.read(slug).config),
+
+    /**
+     * What a preset comes to, whether it is switched off or not even stored; or what another one comes to that is built
+     * on it. Throws when a base leads nowhere.
+     */
+    effectOf(
+      preset: AgentPreset,
+      slug: string | undefined,
+      reference = presetReferenceTo(preset, slug),
+    ): Readonly<AgentPreset> {
+      const scope = presetScopeOf(preset);
+      const withIt = (presets: readonly AgentPreset[], place: PresetScope) =>
+        place === scope ? [preset, ...presets] : presets;
+      return resolvePresetReference(reference, slug, {
+        readGlobal: () => ({ presets: withIt(global.read().presets, "user-global"), workspaceScopes: {} }),
+        readWorkspace: (named) => ({
+          presets: withIt(workspaces.read(named).config.presets, "workspace"),
+          disabledGlobalPresetIds: [],
+          disabledWorkspacePresetIds: [],
+        }),
+      });
+    },
+
+    /** Also one that is switched off, or whose base is broken: that is no reason to keep it. */
+    find(reference: PresetReference): AgentPreset {
+      const { presetId, presetScope, workspaceSlug } = reference;
+      const preset = listAll(workspaceSlug).find((one) => one.id === presetId && presetScopeOf(one) === presetScope);
+      if (preset) return preset;
+      throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在: ${presetScope}/${presetId}`);
+    },
+
+    bindingTo(presetReference: PresetReference, slug: string | undefined): PresetBinding {
+      const { preset, permissionMode } = buildAgentPresetPolicy(resolve(presetReference, slug), presetReference);
+      return { presetId: preset.id, presetReference, permissionMode, permissionModeSource: "preset" };
+    },
+
+    /** Why a preset may be missing although nobody deleted it. */
+    damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
+      const isWaiting = scope !== "user-global" && workspaces.read(slug).waiting.some(({ id }) => id === presetId);
+      if (isWaiting) return "它来自项目，内容还没有得到你的确认。请查看项目的请求，或改用其他预设";
+      const ownFiles = [`${presetId}.json`, LEGACY_FILE];
+      const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
+      if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;
+      return scope === "workspace" ? undefined : global.read().damage;
+    },
+  };
+}

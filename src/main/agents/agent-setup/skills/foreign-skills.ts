@@ -1,0 +1,112 @@
+/** Skills that come from another computer. An agent would do what they say, so they wait until the person wants them. */
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isDiskFull, removeFolder, replaceFolder } from "@riziro/storage/files";
+import {
+  buildGlobalSkillRecord,
+  copySkillDirectory,
+  GLOBAL_BOOKKEEPING,
+  GLOBAL_RECORD_FILE,
+  hashSkillDirectory,
+  isSkillFolder,
+  SOURCE_MARK_FILE,
+  writeSourceMark,
+} from "@riziro/storage/skills";
+import { isRecord } from "@riziro/shared";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import type { SkillStore } from "./store";
+
+const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING];
+
+/** Answers the slugs of those that are new or other now. `keep` gets the folder that is about to be replaced. */
+export async function joinWorkspaceSkills(
+  store: SkillStore,
+  workspaceSlug: string,
+  unpacked: string,
+  { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },
+): Promise<string[]> {
+  async function take({ name, path }: { name: string; path: string }): Promise<boolean> {
+    const slug = assertSafePathSegment(name, "导入 Skill slug");
+    const own = store.findFolder(workspaceSlug, slug);
+    if (own && (!overwrites || (await hashSkillDirectory(own.path)) === (await hashSkillDirectory(path)))) return false;
+    if (own) await keep(own.path);
+    const target = join(store.placesOf(workspaceSlug).inactive, own?.slug ?? slug);
+    await replaceFolder(target, async (folder) => {
+      await copySkillDirectory(path, folder, { exclude: NOT_COPIED });
+      writeSourceMark(folder, { scope: "workspace", workspaceSkillId: randomUUID() });
+    });
+    // It was in use until now.
+    if (own && own.path !== target) await removeFolder(own.path);
+    return true;
+  }
+
+  const taken: string[] = [];
+  for (const source of await skillFoldersIn(["active", "inactive"].map((name) => join(unpacked, name)))) {
+    try {
+      if (await take(source)) taken.push(source.name);
+    } catch (error) {
+      if (isDiskFull(error)) throw error;
+      warn(`没有导入 Skill「${source.name}」: ${(error as Error).message}`);
+    }
+  }
+  await joinSwitchedOff(store, workspaceSlug, join(unpacked, "skill-overrides.json"), overwrites);
+  return taken;
+}
+
+/** Skills of all workspaces that the person did not want in this one. None is switched on by a package. */
+async function joinSwitchedOff(
+  store: SkillStore,
+  workspaceSlug: string,
+  path: string,
+  overwrites: boolean,
+): Promise<void> {
+  const packed: unknown = await readFile(path, "utf8").then(JSON.parse, () => undefined);
+  const given =
+    isRecord(packed) && packed.schemaVersion === 1 && isRecord(packed.globalSkills) ? packed.globalSkills : {};
+  const own = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills;
+  for (const [skillId, override] of Object.entries(given)) {
+    const isOff = isRecord(override) && override.enabled === false && !override.replacementWorkspaceSkillSlug;
+    if (!isOff || own[skillId]?.enabled === false || (own[skillId] && !overwrites)) continue;
+    store.setOverride(workspaceSlug, skillId, { enabled: false, updatedAt: new Date().toISOString() });
+  }
+}
+
+/** Each is off in every workspace there is. */
+export async function joinGlobalSkills(store: SkillStore, unpacked: string): Promise<string[]> {
+  const { globals, workspaces } = store;
+  const taken: string[] = [];
+  const [known, slugs] = [new Set(globals.list().map(({ skillId }) => skillId)), workspaces.listSkillWorkspaceSlugs()];
+  for (const { name: skillId, path } of await skillFoldersIn([join(unpacked, "user")])) {
+    if (known.has(assertSafePathSegment(skillId, "导入 Skill"))) continue;
+    const slug = await slugIn(path);
+    try {
+      globals.assertSlugFree(slug);
+    } catch {
+      continue; // The person has one of that name.
+    }
+    const record = { ...buildGlobalSkillRecord(path, skillId, "user-global"), slug };
+    const updatedAt = new Date().toISOString();
+    for (const workspace of slugs) store.setOverride(workspace, skillId, { enabled: false, updatedAt });
+    await globals.put(record, (folder) => copySkillDirectory(path, folder, { exclude: NOT_COPIED }));
+    taken.push(slug);
+  }
+  return taken;
+}
+
+/** Its folder is named after its id. */
+async function slugIn(folder: string): Promise<string> {
+  const record: unknown = JSON.parse(await readFile(join(folder, GLOBAL_RECORD_FILE), "utf8"));
+  return assertSafePathSegment(isRecord(record) && record.slug, "导入 Skill slug");
+}
+
+async function skillFoldersIn(parents: readonly string[]): Promise<{ name: string; path: string }[]> {
+  const found = await Promise.all(
+    parents.map(async (parent) => {
+      const entries = existsSync(parent) ? await readdir(parent, { withFileTypes: true }) : [];
+      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: join(parent, name) }));
+    }),
+  );
+  return found.flat().filter(({ path }) => isSkillFolder(path));
+}

@@ -1,0 +1,106 @@
+/**
+ * Skills: folders with a SKILL.md. A workspace's own wins over a global one of the same name. Changes wait for each
+ * other in `store.ts`; reading never waits. Turns get copies that nobody changes, with a header of our own: a runtime
+ * runs commands that a foreign one names.
+ */
+import type { PageMessages } from "@riziro/desktop";
+import { isSkillMigrationNeeded, runSkillSystemMigration, seedDefaultSkills } from "@riziro/storage/skills";
+import { mergeSkillSets } from "@riziro/shared/skills";
+import { createCardReminders } from "./card-reminders";
+import type { Skills } from "./interface";
+import { registerSkillHandlers } from "./handlers";
+import { joinGlobalSkills, joinWorkspaceSkills } from "./foreign-skills";
+import { createSkillLists } from "./lists";
+import { registerMasterSkillHandlers } from "./master-skills";
+import { registerSkillFileHandlers } from "./skill-files";
+import { migrateRoutingSidecars } from "./offered/routing-migration";
+import { createSkillStore, type SkillsPorts } from "./store";
+
+export type * from "./interface";
+
+interface SkillsFeature extends Skills {
+  /** Brings the person's copies of the default Skills up to date, once. */
+  seedDefaults(): Promise<void>;
+  /** Resolves when no change is under way. */
+  settled(): Promise<void>;
+  registerHandlers(messages: PageMessages): void;
+  /** Skills that were unpacked from another computer's, for one workspace and for all. Answers what is new. */
+  join(workspaceSlug: string, unpacked: string, options: Parameters<typeof joinWorkspaceSkills>[3]): Promise<string[]>;
+  joinGlobal(unpacked: string): Promise<string[]>;
+}
+
+export function createSkills(ports: SkillsPorts): SkillsFeature {
+  const store = createSkillStore(ports);
+  const { workspaces, globals, approvals } = store;
+  const reminders = createCardReminders(ports.layout.dismissedSkillRemindersPath);
+  const lists = createSkillLists(store, reminders);
+
+  let seeded: Promise<void> | undefined;
+  const seedDefaults = () =>
+    (seeded ??= seedDefaultSkills({
+      builtinDirectory: ports.builtinDirectory,
+      directory: ports.layout.defaultSkillsDir,
+      historyDirectory: ports.layout.defaultSkillsHistoryDir,
+    }));
+
+  async function prepare(): Promise<void> {
+    await seedDefaults();
+    await store.settleReplacements();
+    await globals.syncBuiltinGlobalSkills(ports.builtinDirectory);
+    const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
+    const isProject = (slug: string) => store.workspaceOf(slug).storageMode === "project";
+    const { placesOf } = store;
+    if (isSkillMigrationNeeded(statePath)) {
+      await runSkillSystemMigration({ statePath, masterDirectory, globals, workspaces, placesOf, isProject });
+    }
+    // A project's files are changed by nobody but those who work on it.
+    const own = workspaces.listSkillWorkspaceSlugs().filter((slug) => !isProject(slug));
+    const ofUser = globals.list().filter(({ type }) => type === "user-global");
+    await migrateRoutingSidecars([...ofUser, ...own.flatMap(workspaces.skillFoldersOf)].map(({ path }) => path));
+  }
+  let ready: Promise<void> | undefined;
+  /** What is there already can be used after a failure too, and the next who needs it tries again. */
+  const ensureReady = () =>
+    (ready ??= store.change(prepare).catch((error: unknown) => {
+      console.error("[全局 Skill] 没能准备好全局 Skill，下次使用时再试:", error);
+      ready = undefined;
+    }));
+
+  return {
+    seedDefaults,
+    ensureReady,
+    // Half of the shipped ones would pass for the list, and the others for news.
+    async listWorkspaceSkills(workspaceSlug) {
+      await ensureReady();
+      return lists.listWorkspaceSkills(workspaceSlug);
+    },
+    runtimeFolderOf: (workspaceSlug) => store.placesOf(workspaceSlug).runtimeFolder,
+
+    async skillSetOf(workspaceSlug) {
+      await ensureReady();
+      const folders = store.foldersOf(workspaceSlug);
+      const allowed = await approvals.areAllowed(workspaceSlug, folders);
+      return mergeSkillSets({
+        overrides: workspaces.readWorkspaceSkillOverrides(workspaceSlug),
+        local: folders.flatMap(({ isActive, copy }, place) => (isActive && allowed[place] ? copy : [])),
+        localAll: folders.map(({ copy }) => copy),
+        globals: globals.list(),
+      });
+    },
+
+    settled: store.settled,
+    async join(workspaceSlug, unpacked, options) {
+      await ensureReady();
+      return store.change(() => joinWorkspaceSkills(store, workspaceSlug, unpacked, options));
+    },
+    async joinGlobal(unpacked) {
+      await ensureReady();
+      return store.change(() => joinGlobalSkills(store, unpacked));
+    },
+    registerHandlers(messages) {
+      registerSkillHandlers(messages, { store, lists, reminders, ensureReady });
+      registerSkillFileHandlers(messages, store);
+      registerMasterSkillHandlers(messages, store);
+    },
+  };
+}

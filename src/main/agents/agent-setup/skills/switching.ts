@@ -1,0 +1,72 @@
+/** Switches Skills on and off in one workspace. */
+import { join } from "node:path";
+import { ensureFolder, renamePatiently } from "@riziro/storage/files";
+import { identifySkill, type FoundSkillFolder } from "@riziro/storage/skills";
+import { toSlugKey } from "@riziro/shared/paths";
+import { isReplaced, isReplacementOf, type GlobalSkillOverride } from "@riziro/shared/skills";
+import type { SkillStore } from "./store";
+
+/** The workspace's copy is what agents get there. */
+export const replacedBy = (slug: string, id: string, before?: GlobalSkillOverride): GlobalSkillOverride => ({
+  ...(isReplaced(before)
+    ? before
+    : { disabledReason: "replaced-by-workspace-copy", updatedAt: new Date().toISOString() }),
+  enabled: false,
+  replacementWorkspaceSkillSlug: slug,
+  replacementWorkspaceSkillId: id,
+});
+
+/** In force again it takes the place of its copy, which may hold the person's work and only rests from then on. */
+export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skillId: string, enabled: boolean): void {
+  store.globals.find(skillId);
+  const before = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills[skillId];
+  if (enabled && isReplaced(before)) {
+    const copy = store.foldersOf(workspaceSlug).find((each) => isReplacementOf(skillId, before, each.copy));
+    if (copy?.isActive) moveSkill(store, workspaceSlug, copy, false);
+  }
+  store.setOverride(workspaceSlug, skillId, {
+    ...(!enabled && before),
+    enabled,
+    updatedAt: new Date().toISOString(),
+  });
+}
+
+/** Its own Skill with this name, or else the global one. */
+export function toggleSkill(
+  store: SkillStore,
+  [workspaceSlug, skillSlug, enabled, globalId]: [string, string, boolean, string?],
+): void {
+  if (globalId) return setGlobalEnabled(store, workspaceSlug, globalId, enabled);
+  const key = toSlugKey(skillSlug);
+  const found = store.workspaces.skillFoldersOf(workspaceSlug).filter(({ slug }) => toSlugKey(slug) === key);
+  const global = store.globals.list().find(({ slug }) => toSlugKey(slug) === key);
+  if (found.length === 0 && globalId === undefined && global) {
+    return setGlobalEnabled(store, workspaceSlug, global.skillId, enabled);
+  }
+  const folder = found.find(({ isActive }) => isActive !== enabled);
+  if (!folder) throw new Error(`工作区 Skill 不存在: ${skillSlug}`);
+  const { sourceSkillId, workspaceSkillId } = identifySkill(folder.path);
+  moveSkill(store, workspaceSlug, folder, enabled);
+  // Else both would be shown as on, and agents would go on with the global one.
+  if (enabled && sourceSkillId && store.globals.list().some(({ skillId }) => skillId === sourceSkillId)) {
+    store.setOverride(workspaceSlug, sourceSkillId, replacedBy(folder.slug, workspaceSkillId));
+  }
+}
+
+export function moveSkill(store: SkillStore, workspaceSlug: string, folder: FoundSkillFolder, enabled: boolean): void {
+  const { slug, path } = folder;
+  assertPlaceFree(store, workspaceSlug, slug, enabled);
+  const places = store.placesOf(workspaceSlug);
+  const target = enabled ? places.active : places.inactive;
+  ensureFolder(target);
+  renamePatiently(path, join(target, slug));
+  console.info(`[Agent 工作区] Skill ${enabled ? "启用" : "禁用"}: ${workspaceSlug}/${slug}`);
+}
+
+export function assertPlaceFree(store: SkillStore, workspaceSlug: string, slug: string, enabled: boolean): void {
+  const key = toSlugKey(slug);
+  const isTaken = store.workspaces
+    .skillFoldersOf(workspaceSlug)
+    .some((other) => other.isActive === enabled && toSlugKey(other.slug) === key);
+  if (isTaken) throw new Error(`目标目录已存在同名 Skill: ${slug}`);
+}

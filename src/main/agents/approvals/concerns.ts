@@ -1,0 +1,68 @@
+/** Why a person should look at a call, as far as the places that it names tell. */
+import { realPathOf } from "@riziro/storage/files";
+import { valuesIn, type PathUse, type Reach } from "@riziro/shared/permissions";
+import type { Exposure, ProtectedPaths } from "./protected-paths";
+import { matchesOf } from "./real-path";
+import type { CallFacts } from "./verdict";
+
+type Concern = CallFacts["concern"];
+
+const keysOfProject =
+  /(^|\/)(\.env(?!\.(example|sample|template|dist)$)[^/]*|[^/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
+
+/** Also by a pattern, and through a link that the project brings along. */
+export async function nameKeysOfProject(
+  uses: readonly Pick<PathUse, "path" | "isPattern">[],
+  folders: Iterable<string>,
+  paths: ProtectedPaths,
+): Promise<boolean> {
+  if (uses.some(({ path }) => keysOfProject.test(path))) return true;
+  for (const folder of folders) {
+    for (const { path, isPattern } of uses) {
+      for (const place of paths.placesOf(path, folder)) {
+        const files = (isPattern && (await matchesOf(place, folder))) || [place];
+        for (const file of files)
+          if (keysOfProject.test(file) || keysOfProject.test(await realPathOf(file))) return true;
+      }
+    }
+  }
+  return false;
+}
+
+export const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
+
+export async function firstExposure(uses: readonly PathUse[], folders: Iterable<string>, paths: ProtectedPaths) {
+  for (const folder of folders) {
+    const exposures = await Promise.all(uses.map((use) => paths.exposureOf(use, folder)));
+    const found = (["secret", "unknown"] as const).find((exposure) => exposures.includes(exposure));
+    if (found) return found;
+  }
+  return "none";
+}
+
+export async function concernOfChange(uses: readonly PathUse[], cwd: string, paths: ProtectedPaths): Promise<Concern> {
+  const exposure = await firstExposure(uses, [cwd], paths);
+  if (exposure !== "none") return exposure;
+  for (const { path, isPattern } of uses) {
+    for (const place of paths.placesOf(path, cwd)) {
+      const matches = (isPattern && (await matchesOf(place, cwd))) || [];
+      for (const match of [place, ...matches]) {
+        if (await paths.isConfiguration(match)) return "configuration";
+        if (await paths.startsPrograms(match)) return "startup";
+      }
+    }
+  }
+  return undefined;
+}
+
+/** What a program does with a word is not known, so any of them may be a folder that it goes through. */
+export async function concernOfNamed(
+  words: readonly string[],
+  cwd: string,
+  paths: ProtectedPaths,
+  reach: Reach = "tree",
+): Promise<Concern> {
+  const named = new Set(words.flatMap((word) => [word, word.replace(/^[^=]*=/, ""), ...valuesIn(word)]));
+  const uses = [...named].map((path): PathUse => ({ path, isPattern: reach === "tree" && /[*?[]/.test(path), reach }));
+  return concernOfChange(uses, cwd, paths);
+}

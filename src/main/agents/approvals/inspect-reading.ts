@@ -1,0 +1,77 @@
+/** What a command line that only reads comes to see, step by step. */
+import { resolve } from "node:path";
+import { realPathOf } from "@riziro/storage/files";
+import type { ReadingStep } from "@riziro/shared/permissions";
+import { firstExposure, nameKeysOfProject } from "./concerns";
+import { quietWorkTrees } from "./git-repository";
+import type { CallPlace } from "./inspect-call";
+import { hasQuietNpmSettings } from "./npm-settings";
+import type { Exposure, ProtectedPaths } from "./protected-paths";
+import { matchesOf } from "./real-path";
+import type { CallFacts } from "./verdict";
+
+const MAX_FOLDERS = 32;
+
+export async function inspectReading(steps: readonly ReadingStep[], place: CallPlace, paths: ProtectedPaths) {
+  const reading = await inspectSteps(steps, place, paths);
+  const showsSecret =
+    reading?.effect === "reads" &&
+    steps.some((step) => step.showsEnvironment) &&
+    (await place.environmentHoldsSecret());
+  return showsSecret ? { ...reading, concern: "secret" as const } : reading;
+}
+
+/** Undefined when what lies on the disk makes more of the line than reading. */
+async function inspectSteps(
+  steps: readonly ReadingStep[],
+  { cwd, homeDir }: CallPlace,
+  paths: ProtectedPaths,
+): Promise<CallFacts | undefined> {
+  // Any step may be skipped or fail, so the shell may be in any folder that it has been in.
+  const folders = new Set([cwd]);
+  const reachedBy = async (path: string) => {
+    const places = [...folders].flatMap((folder) => paths.placesOf(path, folder));
+    // A shell takes ".." off the name by which it came; the system takes it off the real folder.
+    return new Set([...places.map((place) => resolve(place)), ...(await Promise.all(places.map(realPathOf)))]);
+  };
+  const exposures = new Set<Exposure>();
+  const quietFolders = new Set<string>();
+
+  for (const { paths: uses, enters, gitFolder, callsServer, runsNpm, patterns } of steps) {
+    for (const folder of folders) {
+      for (const pattern of patterns) {
+        const beginnings = await matchesOf(pattern.split("/", 1)[0]!, folder);
+        if (!beginnings || beginnings.some((name) => name.startsWith("-"))) return undefined;
+      }
+    }
+    const places = gitFolder === undefined ? folders : await reachedBy(gitFolder);
+    exposures.add(await firstExposure(uses, places, paths));
+    if (gitFolder !== undefined) {
+      for (const folder of places) {
+        if (quietFolders.has(folder) && !callsServer) continue;
+        quietFolders.add(folder);
+        const workTrees = await quietWorkTrees(folder, callsServer);
+        if (!workTrees) return { effect: "acts", concern: "repository" };
+        exposures.add(
+          await firstExposure(
+            workTrees.map((path) => ({ path, isPattern: false, reach: "tree", passesOverServerKeys: true })),
+            [folder],
+            paths,
+          ),
+        );
+      }
+    }
+    if (runsNpm) {
+      const quiet = await Promise.all([...folders].map((folder) => hasQuietNpmSettings(folder, homeDir)));
+      if (quiet.includes(false)) return { effect: "acts", concern: "npm" };
+    }
+    if (enters !== undefined) for (const folder of await reachedBy(enters)) folders.add(folder);
+    if (folders.size > MAX_FOLDERS) return undefined;
+  }
+  const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
+  // What is asked for can be anything that the agent knows.
+  const sends = steps.some(({ callsServer, runsNpm }) => callsServer || runsNpm);
+  const read = steps.flatMap((step) => step.paths).filter(({ reach }) => reach !== "names");
+  const readsKeys = await nameKeysOfProject(read, folders, paths);
+  return { effect: "reads", concern, sends, readsKeys };
+}

@@ -1,0 +1,60 @@
+/** Pieces of work, which an agent writes unasked and a rewind takes back, and files that programs run or obey by themselves. */
+import { stat } from "node:fs/promises";
+import { delimiter, dirname, isAbsolute, relative, resolve, sep } from "node:path";
+import { isWithin } from "@riziro/storage/files";
+import { DEFAULT_LIMITS } from "@riziro/storage/shadow-git";
+import type { AgentGrant } from "@riziro/shared/sessions";
+
+/** Whichever tool or command does it. */
+const WRITES = "Write";
+export const folderGrant = (folder: string): AgentGrant => ({ toolName: WRITES, folder });
+
+/**
+ * Hidden ones are settings, tasks and hooks; the others are what agents are told, packages, and hooks once more. Of the
+ * last, the first make a repository or a cache of any folder, and no capture keeps what is in those; the others become
+ * options of a command that only reads `*`, and may have waited for them since it was allowed.
+ */
+const usedByPrograms = new RegExp(
+  [
+    String.raw`(^|/)(\.(?!context/|git(ignore|keep)$)|node_modules/|(agents|claude)\.md$)`,
+    String.raw`(^|/)[\w.-]*hooks/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$`,
+    String.raw`(^|/)(head|config(\.worktree)?|commondir|cachedir\.tag|pyvenv\.cfg)$`,
+    String.raw`(^|[/\s])-\S`,
+  ].join("|"),
+  "i",
+);
+
+/** What lies in a folder of ours is judged by its place there. */
+export const isUsedByPrograms = (real: string): boolean =>
+  isOnSearchPath(real) || usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
+
+/** A file called "ls" there would run for whoever looks around. People keep such folders among their projects. */
+const isOnSearchPath = (real: string): boolean =>
+  (process.env.PATH ?? "").split(delimiter).some((folder) => isAbsolute(folder) && resolve(folder) === dirname(real));
+
+/** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
+async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
+  const path = relative(folder, real).replaceAll(sep, "/");
+  if (!path || !isWithin(folder, real) || isOnSearchPath(real) || usedByPrograms.test(path)) return false;
+  const found = await stat(real).catch(() => undefined);
+  return !found || found.size <= DEFAULT_LIMITS.maxFileBytes;
+}
+
+/**
+ * What must have been allowed to write there: nothing for ordinary files of these folders, elsewhere the file's folder, and
+ * the file alone when programs run or obey it. Undefined when that cannot be allowed for more than once.
+ */
+export async function grantsOfWriting(
+  reals: readonly string[],
+  folders: readonly string[],
+): Promise<AgentGrant[] | undefined> {
+  const grants: AgentGrant[] = [];
+  for (const real of new Set(reals)) {
+    const ordinary = await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)));
+    if (ordinary.includes(true)) continue;
+    if (!isUsedByPrograms(real)) grants.push(folderGrant(dirname(real)));
+    else if (new Set(reals).size === 1) grants.push({ toolName: WRITES, file: real });
+    else return undefined;
+  }
+  return grants;
+}

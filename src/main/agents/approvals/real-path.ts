@@ -1,0 +1,44 @@
+/** Paths as a shell takes them, and which files a pattern stands for. */
+import { readdir } from "node:fs/promises";
+import { isAbsolute, sep } from "node:path";
+import { folded } from "@riziro/storage/files";
+
+const isWindows = process.platform === "win32";
+const MAX_MATCHES = 5000;
+
+/** Without tidying: behind a link, ".." is the parent of where the link leads. */
+export function joinAsWritten(folder: string, path: string): string {
+  // Git Bash and WSL have names of their own for drives.
+  const native = isWindows ? path.replace(/^(?:\/mnt)?\/([a-z])(?:\/|$)/i, "$1:/") : path;
+  return isAbsolute(native) ? native : folder + sep + native;
+}
+
+/** As a shell would write them, and rather too many than too few. Undefined when they are beyond counting. */
+export async function matchesOf(pattern: string, folder: string): Promise<string[] | undefined> {
+  let found = [""];
+  const segments = pattern.split("/");
+  for (const [index, segment] of segments.entries()) {
+    const end = index < segments.length - 1 ? "/" : "";
+    const next: string[] = [];
+    for (const start of found) {
+      const names = /[*?[]/.test(segment) ? await namesLike(segment, joinAsWritten(folder, start)) : [segment];
+      for (const name of names) next.push(start + name + end);
+      if (next.length > MAX_MATCHES) return undefined;
+    }
+    found = next;
+  }
+  return found;
+}
+
+async function namesLike(segment: string, folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => undefined);
+  // Only its fixed beginning and end are compared: no shell matches more than that.
+  const beginning = folded(/^[^*?[]*/.exec(segment)![0]);
+  const end = folded(segment.slice(Math.max(...[..."*?[]"].map((sign) => segment.lastIndexOf(sign))) + 1));
+  return (names ? [".", "..", ...names] : []).filter(
+    (name) =>
+      folded(name).startsWith(beginning) &&
+      folded(name).endsWith(end) &&
+      (!name.startsWith(".") || /^[.[]/.test(segment)),
+  );
+}

@@ -1,0 +1,232 @@
+/**
+ * An agent hands parts of its task to child sessions, which work on its files, and hears how they get on. What must
+ * outlive the host stands in the children's records. An idle parent is woken once for each question and once when all
+ * have ended. It can allow its child only what it may do itself unasked. Children on the Claude runtime are programs, so
+ * they stand in line.
+ */
+import { setTimeout as delay } from "node:timers/promises";
+import { paragraphs } from "@riziro/agent-core/markup";
+import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { ApprovalEvent } from "@riziro/shared/messages";
+import type { TurnCompanion } from "../runs";
+import { createCollaborationTools } from "./agent-tools";
+import { createDelegationRecords, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
+import { createPlan } from "./plan";
+import type { StoredAgentSession } from "../../workplace/sessions";
+import type { DelegationPorts } from "./ports";
+import { BROUGHT_BACK, buildCutOffNews, buildStoppedNews, interruptionNotice } from "./texts";
+import { createViews } from "./views";
+import { waitForDelegations } from "./waiting";
+import { createWakeUps } from "./wake-ups";
+import { createWorkers, isDelegated, messageOf } from "./workers";
+
+export type { DelegationPorts };
+export type Delegations = ReturnType<typeof createDelegations>;
+
+const LONGEST_END_MS = 60_000;
+const LOOK_MS = 1_000;
+const NEVER = new AbortController().signal;
+
+export function createDelegations(ports: DelegationPorts) {
+  const { sessions, runs } = ports;
+  const records = createDelegationRecords(sessions);
+  const plan = createPlan(ports);
+  const { wakeParent, spokenTo } = createWakeUps(ports, records);
+  let isClosed = false;
+  const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
+  const parts = { ...ports, records, workers, views: createViews(ports) };
+
+  /** By parent, the children of an earlier host of which its agent has not heard. */
+  const cutOff = new Map<string, StoredAgentSession[]>();
+  const subtasksOf = (parentId: string) => records.current(parentId).filter(({ isSubtask }) => isSubtask);
+
+  function stopChildren(parentId: string): void {
+    const running = subtasksOf(parentId).filter((each) => isRunning(each) && each.cancelRequested === undefined);
+    for (const delegation of running) workers.stop(delegation, "parent_cancel");
+    if (running.length > 0) console.info(`[协作] 已级联停止 ${running.length} 个协作子会话 (父会话: ${parentId})`);
+  }
+
+  function newsOfStopped(parentId: string): string {
+    const stopped = subtasksOf(parentId).filter(
+      ({ status, isKnown, isStoppedByPerson, cancelRequested }) =>
+        // One that was just done has something to tell.
+        !["running", "completed"].includes(status) &&
+        !isKnown &&
+        (isStoppedByPerson || cancelRequested === "parent_cancel"),
+    );
+    for (const delegation of stopped) delegation.isKnown = true;
+    return buildStoppedNews(
+      stopped.map(({ id: delegationId, childId, isStoppedByPerson }) => {
+        return { delegationId, isStoppedByPerson, title: sessions.getSession(childId)?.title ?? "" };
+      }),
+    );
+  }
+
+  const companion: TurnCompanion = {
+    name: "协作",
+    takeNews(parentId) {
+      const children = cutOff.get(parentId) ?? [];
+      cutOff.delete(parentId);
+      return paragraphs(children.length > 0 && buildCutOffNews(children), newsOfStopped(parentId));
+    },
+    callOff(sessionId) {
+      const delegation = records.ofChild(sessionId);
+      return delegation !== undefined && workers.callOff(delegation);
+    },
+    join({ session: { id }, request: { initiator, taskNotice }, stop }) {
+      if (initiator !== "delegation" && !taskNotice) spokenTo(id);
+      stop.addEventListener("abort", () => stopChildren(id), { once: true });
+      return {
+        answered: () => wakeParent(id),
+        end: () => void runs.ownerOf(id)?.released.then(() => wakeParent(id)),
+      };
+    },
+  };
+
+  async function bringBack(delegation: Delegation, { wasRunning, wasKnown }: NonNullable<Delegation["takenBack"]>) {
+    const { id, parentId, callId } = delegation;
+    if (!wasRunning) {
+      delegation.isKnown = wasKnown;
+      return wakeParent(parentId);
+    }
+    delegation.isReturning = true;
+    // It may still be on its way to the end.
+    await waitForDelegations(records, [delegation], { count: 1, timeoutMs: LONGEST_END_MS, signal: NEVER });
+    delegation.isReturning = false;
+    if (isClosed || delegation.takenBack) return;
+    try {
+      workers.continueWith(delegation, BROUGHT_BACK, callId!);
+    } catch (error) {
+      console.warn(`[协作] 恢复的对话派出的子会话未能继续: delegationId=${id}`, error);
+      const title = sessions.getSession(delegation.childId)?.title ?? id;
+      sessions.appendMessages(parentId, [interruptionNotice(`子会话“${title}”未能继续：${messageOf(error)}`)]);
+      wakeParent(parentId);
+    }
+  }
+
+  // What was ordered in a part of the conversation that is taken back is not wanted, until that part is there again.
+  function followHistory(parentId: string, messages: readonly SDKMessage[]): void {
+    const delegations = records.all(parentId).filter(({ isSubtask }) => isSubtask);
+    if (delegations.length === 0) return;
+    const kept = new Set(messages.flatMap(callIdsOf));
+    for (const delegation of delegations) {
+      const { callId, takenBack, isKnown: wasKnown, cancelRequested } = delegation;
+      if (callId === undefined) continue;
+      if (kept.has(callId)) {
+        delegation.takenBack = undefined;
+        if (!takenBack) continue;
+        if (takenBack.wasRunning) workers.note(delegation.childId, { delegationTakenBack: undefined });
+        void bringBack(delegation, takenBack);
+      } else if (!takenBack) {
+        const wasRunning = isRunning(delegation) && cancelRequested === undefined;
+        delegation.takenBack = { wasRunning, wasKnown };
+        if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
+        delegation.isKnown = true;
+        // The host may be another one by the time that the order is there again.
+        const { unread } = delegation;
+        if (wasRunning)
+          workers.note(delegation.childId, { delegationTakenBack: { callId, ...(unread && { unread }) } });
+      }
+    }
+  }
+
+  /** Those that stood on their own go on as the person's: without a parent nobody could say what they may do. */
+  async function releaseIndependent(parentId: string): Promise<void> {
+    for (const session of sessions.listSessions(true)) {
+      if (session.sourceSessionId !== parentId || session.parentSessionId) continue;
+      sessions.updateSession(session.id, NO_DELEGATION, { inPassing: true });
+    }
+  }
+  sessions.addSessionData({
+    kind: "委派",
+    onMove: "stays",
+    remove: ({ id }) => releaseIndependent(id),
+    onFork: "nothing",
+    onRewind: followHistory,
+  });
+
+  return {
+    companion,
+    stopChildren,
+    /** Its own task waits for what children of it do. */
+    isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
+    /** Until its children have ended, and it has made something of what they brought; at the deadline they are stopped. */
+    async childrenEnded(parentId: string, deadline: number): Promise<void> {
+      if (subtasksOf(parentId).length === 0) return;
+      // Between the end of the last child and the turn that hears of it there is a moment.
+      for (let calmLooks = 0; calmLooks < 2 && !isClosed; calmLooks++) {
+        if (subtasksOf(parentId).some(isRunning) || !runs.isReady(parentId)) calmLooks = -1;
+        if (Date.now() > deadline) return stopChildren(parentId);
+        await delay(LOOK_MS);
+      }
+    },
+    /** A child has none: what it cannot do alone goes back to its parent. */
+    toolsFor: ({ sessionId }: { sessionId: string }) =>
+      isDelegated(sessions.getSession(sessionId)) ? [] : createCollaborationTools(sessionId, parts),
+
+    /** What sessions ask of the person, and that it has been answered. */
+    hearRequest(sessionId: string, event: ApprovalEvent): void {
+      const delegation = records.ofChild(sessionId);
+      if (!delegation || !isRunning(delegation)) return;
+      if ("request" in event) {
+        records.block(delegation, blockedEventOf(event));
+        records.changed();
+        if (delegation.isSubtask) wakeParent(delegation.parentId);
+      } else if ("requestId" in event) {
+        const answered = delegation.blockedEvents.find(({ id }) => id === event.requestId);
+        if (answered) answered.resolvedAt ??= Date.now();
+      }
+    },
+
+    /** At the quit: nobody is woken, and nothing begins. */
+    close(): void {
+      isClosed = true;
+      workers.close();
+    },
+
+    /** An earlier host has ended before its children. Nobody goes on, and both the person and the agent are told. */
+    settleInterrupted(): void {
+      for (const session of sessions.listSessions(true)) {
+        const { id, delegationStatus, sourceDelegationId } = session;
+        if (delegationStatus !== "running" || records.ofChild(id)) continue;
+        sessions.updateSession(id, { delegationStatus: "interrupted" }, { inPassing: true });
+        const parentId = parentOf(session);
+        if (!sourceDelegationId || !parentId) continue;
+        plan.changed(parentId, sourceDelegationId, "interrupted");
+        if (session.parentSessionId && !session.delegationTakenBack)
+          cutOff.set(parentId, [...(cutOff.get(parentId) ?? []), session]);
+      }
+      for (const [parentId, children] of cutOff) {
+        if (!sessions.getSession(parentId)) continue;
+        const message = `${children.length} 个子会话因 Riziro 退出而中断；发送消息即可继续`;
+        sessions.appendMessages(parentId, [interruptionNotice(message)]);
+        sessions.updateSession(parentId, { completedButUnconfirmed: true }, { inPassing: true });
+      }
+    },
+  };
+}
+
+const NO_DELEGATION = {
+  sourceSessionId: undefined,
+  sourceRunId: undefined,
+  rootSessionId: undefined,
+  sourceDelegationId: undefined,
+  delegationRelation: undefined,
+  delegationStatus: undefined,
+  delegationDepth: undefined,
+};
+
+function blockedEventOf(event: Extract<ApprovalEvent, { request: unknown }>): BlockedEvent {
+  const { requestId: id, runId } = event.request;
+  const common = { id, runId, createdAt: Date.now() };
+  switch (event.type) {
+    case "ask_user_request":
+      return { ...common, kind: "ask_user", questions: event.request.questions };
+    case "permission_request": {
+      const { toolName, command, description } = event.request;
+      return { ...common, kind: "permission", toolName, call: command ?? description };
+    }
+    case "exit_plan_mode_request":
+      return { ...common, kind: "plan", plan: event.request.plan };
+  }
+}

@@ -1,0 +1,27 @@
+import type { Channel } from "@riziro/shared/messages";
+import type { Presets } from "../agent-setup";
+import type { Approvals } from "../approvals";
+import type { Runs } from "../runs";
+import type { Sessions } from "../../workplace/sessions";
+import type { TaskGraphs } from "../task-graphs";
+
+export interface DelegationPorts {
+  sessions: Pick<
+    Sessions,
+    | "getSession"
+    | "listSessions"
+    | "createSession"
+    | "updateSession"
+    | "getWorkspace"
+    | "foldersOf"
+    | "permissionCapOf"
+    | "readPage"
+    | "appendMessages"
+    | "addSessionData"
+  >;
+  runs: Pick<Runs, "deliver" | "ownerOf" | "isReady" | "isAtLimit">;
+  presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;
+  findChannel(id: string): Pick<Channel, "name" | "provider" | "enabled" | "agentRuntimes" | "models"> | undefined;
+  answerAsParent: Approvals["answerAsParent"];
+  graphs: Pick<TaskGraphs, "load" | "append">;
+}

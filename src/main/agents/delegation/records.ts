@@ -1,0 +1,134 @@
+/** Who works for whom. What must outlive the host stands in the children's records; the rest of it is held here. */
+import type { UserQuestion } from "@riziro/shared/messages";
+import type { DelegationStatus } from "@riziro/shared/sessions";
+import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
+
+export type CancelReason = "parent_cancel" | "delegation_cancel";
+
+/** A child has asked the person something, and waits. Its parent may answer too. */
+export interface BlockedEvent {
+  /** That of the request. */
+  id: string;
+  runId: string;
+  kind: "ask_user" | "permission" | "plan";
+  questions?: UserQuestion[];
+  plan?: string | undefined;
+  toolName?: string;
+  /** What would be allowed. */
+  call?: string;
+  createdAt: number;
+  /** The parent has heard of it, and is not told again. */
+  toldAt?: number;
+  resolvedAt?: number;
+}
+
+export interface Delegation {
+  readonly id: string;
+  readonly parentId: string;
+  readonly childId: string;
+  /** Otherwise it stands on its own: it neither ends with its parent nor wakes it. */
+  readonly isSubtask: boolean;
+  status: DelegationStatus;
+  /** That one has taken its turn along, and it has not gone on since. */
+  isOfEarlierHost?: boolean;
+  /** That of the child's current turn for its parent. */
+  triggerId?: string;
+  sourceRunId?: string | undefined;
+  /** The parent's call that ordered it. */
+  callId?: string | undefined;
+  startedAt: number;
+  completedAt?: number | undefined;
+  error?: string | undefined;
+  resultSummary?: string | undefined;
+  cancelRequested?: CancelReason | undefined;
+  /** Nobody goes on with it unless the person asks for that. */
+  isStoppedByPerson?: boolean;
+  /** The parent knows how it has ended. */
+  isKnown: boolean;
+  /** How it stood when the conversation that ordered it was taken back. */
+  takenBack?: { wasRunning: boolean; wasKnown: boolean } | undefined;
+  /** It is about to go on, and its parent waits for that. */
+  isReturning?: boolean;
+  /** Its task, which it has not read: it was stopped while it stood in line. */
+  unread?: string | undefined;
+  blockedEvents: BlockedEvent[];
+}
+
+export type DelegationRecords = ReturnType<typeof createDelegationRecords>;
+
+const MOST_ANSWERED = 200;
+
+export const isOpen = ({ resolvedAt }: BlockedEvent) => resolvedAt === undefined;
+export const isRunning = ({ status }: Delegation) => status === "running";
+export const parentOf = ({ sourceSessionId, parentSessionId }: StoredAgentSession) =>
+  sourceSessionId ?? parentSessionId ?? undefined;
+
+export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | "listSessions">) {
+  const delegations = new Map<string, Delegation>();
+  const listeners = new Set<() => void>();
+
+  /** Whatever its record says, an earlier host has taken its turn along. */
+  function restored(session: StoredAgentSession, id: string, parentId: string): Delegation {
+    const { delegationStatus, delegationRelation, delegationResult, sourceRunId, createdAt, updatedAt } = session;
+    const { callId, unread } = session.delegationTakenBack ?? {};
+    const hasEnded = delegationStatus && delegationStatus !== "running";
+    return {
+      id,
+      parentId,
+      childId: session.id,
+      isSubtask: delegationRelation !== "independent",
+      status: hasEnded ? (delegationStatus as DelegationStatus) : "interrupted",
+      sourceRunId: sourceRunId ?? undefined,
+      startedAt: createdAt,
+      completedAt: updatedAt,
+      resultSummary: delegationResult?.summary,
+      isKnown: true,
+      isOfEarlierHost: true,
+      ...(callId !== undefined && { callId, unread, takenBack: { wasRunning: true, wasKnown: false } }),
+      blockedEvents: [],
+    };
+  }
+
+  /** Of this host's life. It costs nothing, so every turn's end may ask. */
+  const current = (parentId: string) =>
+    [...delegations.values()].filter(
+      ({ parentId: id, childId }) => id === parentId && sessions.getSession(childId) !== undefined,
+    );
+
+  return {
+    current,
+    /** Those of earlier hosts too. */
+    all(parentId: string): Delegation[] {
+      for (const session of sessions.listSessions(true)) {
+        const id = session.sourceDelegationId;
+        if (id && !delegations.has(id) && parentOf(session) === parentId) {
+          delegations.set(id, restored(session, id, parentId));
+        }
+      }
+      return current(parentId);
+    },
+    running: () => [...delegations.values()].filter(isRunning),
+    ofChild: (childId: string) => [...delegations.values()].find((each) => each.childId === childId),
+    find: (id: string) => delegations.get(id),
+    findBlocked(eventId: string) {
+      for (const delegation of delegations.values()) {
+        const event = delegation.blockedEvents.find(({ id }) => id === eventId);
+        if (event) return { delegation, event };
+      }
+      return undefined;
+    },
+    add: (delegation: Delegation) => void delegations.set(delegation.id, delegation),
+
+    block(delegation: Delegation, event: BlockedEvent): void {
+      if (delegation.blockedEvents.some(({ id }) => id === event.id)) return;
+      const answered = delegation.blockedEvents.filter((each) => !isOpen(each)).slice(-MOST_ANSWERED);
+      delegation.blockedEvents = [...answered, ...delegation.blockedEvents.filter(isOpen), event];
+    },
+    /** Something that a parent may wait for. */
+    changed: () => [...listeners].forEach((listener) => listener()),
+    onChange(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}

@@ -1,0 +1,193 @@
+/** An idle parent goes on when all its children have ended, or when one of them waits for an answer. Once for each. */
+import { randomUUID } from "node:crypto";
+import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
+import type { RunCompletion, TaskReturnReference } from "@riziro/shared/messages";
+import type { StoredAgentSession } from "../../workplace/sessions";
+import { isOpen, isRunning, type Delegation, type DelegationRecords } from "./records";
+import type { DelegationPorts } from "./ports";
+import {
+  buildBlockedMessage,
+  buildDelegationsFinishedMessage,
+  formatBlockedEventBlock,
+  interruptionNotice,
+  NO_SUMMARY,
+} from "./texts";
+import { messageOf } from "./workers";
+
+interface News {
+  message: string;
+  about: Delegation;
+  taskReturnReferences?: TaskReturnReference[];
+  /** Whether the parent has heard of it. */
+  mark(isHeard: boolean): void;
+}
+
+/** Each time it may hand out new work, and so be woken again. */
+const MOST_IN_A_ROW = 50;
+const REST = `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`;
+const LIMIT = "已达到运行上限，子会话的结果先放在这里；发送消息即可继续";
+const LOCKED_WAIT_MS = 1000;
+
+export function createWakeUps(
+  { sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">,
+  records: DelegationRecords,
+) {
+  /** By parent, how often it was woken since somebody else has spoken to it. */
+  const inARow = new Map<string, number>();
+  /** By parent, how often its provider did not answer when it was woken, and whether it still rests from that. */
+  const rests = new Map<string, { attempt: number; isOver: boolean }>();
+  /** Parents whose person was told why they rest. */
+  const atLimit = new Set<string>();
+  const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
+
+  function newsFor(parentId: string): News | undefined {
+    const subtasks = records.current(parentId).filter(({ isSubtask }) => isSubtask);
+    if (subtasks.some(({ isReturning }) => isReturning)) return undefined;
+    const running = subtasks.filter(isRunning);
+    if (running.length === 0) return newsOfEnds(subtasks);
+    const waiting = running.flatMap((delegation) =>
+      delegation.blockedEvents
+        .filter((event) => isOpen(event) && event.toldAt === undefined)
+        .map((event) => ({ delegation, event })),
+    );
+    if (waiting.length === 0) return undefined;
+    return {
+      about: waiting[0]!.delegation,
+      message: buildBlockedMessage(
+        waiting
+          .sort((one, other) => one.event.createdAt - other.event.createdAt)
+          .map(({ delegation, event }) => formatBlockedEventBlock(event, delegation.id, titleOf(delegation))),
+      ),
+      taskReturnReferences: waiting.map(({ delegation, event: { questions, toolName, call, plan } }) => ({
+        sessionId: delegation.childId,
+        title: titleOf(delegation),
+        status: "running",
+        summary:
+          questions?.map(({ question }) => question).join("\n") ?? plan ?? [toolName, call].filter(Boolean).join("："),
+      })),
+      mark: (isHeard) => waiting.forEach(({ event }) => (event.toldAt = isHeard ? Date.now() : undefined)),
+    };
+  }
+
+  function newsOfEnds(subtasks: Delegation[]): News | undefined {
+    const unknown = subtasks.filter(({ isKnown, status }) => !isKnown && status !== "cancelled");
+    // Who has stopped them all knows of it, and wants nobody to go on.
+    if (unknown.every(({ isStoppedByPerson }) => isStoppedByPerson)) return undefined;
+    const ended = unknown.map((delegation) => ({
+      delegationId: delegation.id,
+      title: titleOf(delegation),
+      status: delegation.status,
+      ...(delegation.isStoppedByPerson && { isStoppedByPerson: true }),
+      sessionId: delegation.childId,
+      summary:
+        delegation.status === "failed"
+          ? (delegation.error ?? "子会话执行失败。")
+          : (delegation.resultSummary ?? NO_SUMMARY),
+    }));
+    return {
+      about: unknown[0]!,
+      message: buildDelegationsFinishedMessage(ended),
+      taskReturnReferences: ended.map(({ sessionId, title, status, summary }) => ({
+        sessionId,
+        title,
+        status,
+        summary,
+      })),
+      mark: (isHeard) => unknown.forEach((delegation) => (delegation.isKnown = isHeard)),
+    };
+  }
+
+  const reasonToWait = ({ id, channelId, stoppedByUser }: StoredAgentSession) =>
+    !channelId
+      ? "parent_channel_missing"
+      : stoppedByUser
+        ? "parent_stopped"
+        : !(runs.ownerOf(id)?.isWaiting ?? true)
+          ? "parent_active"
+          : undefined;
+
+  function heard(
+    parentId: string,
+    news: News,
+    { backgroundTasksPending, outcomeStatus, messages }: RunCompletion,
+  ): void {
+    if (backgroundTasksPending) return;
+    const attempt = (rests.get(parentId)?.attempt ?? 0) + 1;
+    rests.delete(parentId);
+    const rest = outcomeStatus === "failed" && hasFailedForNow(messages) && restBeforeAttempt(attempt);
+    if (!rest) return;
+    news.mark(false);
+    const resting = { attempt, isOver: false };
+    rests.set(parentId, resting);
+    setTimeout(() => {
+      resting.isOver = true;
+      wakeParent(parentId);
+    }, rest).unref();
+    const message = `约 ${Math.round(rest / 60_000)} 分钟后自动再试，也可以发送消息继续`;
+    sessions.appendMessages(parentId, [interruptionNotice(message)]);
+  }
+
+  const failed = (parentId: string, error: unknown): void =>
+    console.error(`[协作] 父会话未能续跑: parentSessionId=${parentId}; ${messageOf(error)}`);
+
+  /** The parent hears of its children at the end of the turn that the person's next message begins. */
+  function tellOfLimit(parentId: string): void {
+    if (atLimit.has(parentId)) return;
+    atLimit.add(parentId);
+    sessions.appendMessages(parentId, [interruptionNotice(LIMIT)]);
+  }
+
+  /** Nobody waits for it who could be told that the sessions cannot be read. */
+  function wakeParent(parentId: string): void {
+    try {
+      wake(parentId);
+    } catch (error) {
+      failed(parentId, error);
+    }
+  }
+
+  /** Whatever cannot be said now is said when the parent's turn has ended. */
+  function wake(parentId: string): void {
+    const parent = sessions.getSession(parentId);
+    const news = parent && newsFor(parentId);
+    if (!news) return;
+    const reason = reasonToWait(parent);
+    if (reason) return console.info(`[协作] 父会话暂不续跑: ${JSON.stringify({ parentSessionId: parentId, reason })}`);
+    // A rewind, a fork or a move has the session, and no turn's end will follow.
+    if (!runs.isReady(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
+    if (rests.get(parentId)?.isOver === false) return;
+    if (runs.isAtLimit(parentId)) return tellOfLimit(parentId);
+    const count = (inARow.get(parentId) ?? 0) + 1;
+    if (count > MOST_IN_A_ROW + 1) return;
+    inARow.set(parentId, count);
+    if (count > MOST_IN_A_ROW) return sessions.appendMessages(parentId, [interruptionNotice(REST)]);
+    const { message: userMessage, about, taskReturnReferences } = news;
+    news.mark(true);
+    runs
+      .deliver(
+        {
+          sessionId: parentId,
+          userMessage,
+          triggerId: randomUUID(),
+          initiator: "delegation",
+          messageAuthor: { type: "system" },
+          taskReturnReferences,
+          taskOrigin: { actor: { type: "system" }, source: { type: "task", id: about.id } },
+          taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
+        },
+        { source: "delegation", onComplete: (completion) => heard(parentId, news, completion) },
+      )
+      .catch((error: unknown) => {
+        news.mark(false);
+        failed(parentId, error);
+      });
+  }
+  return {
+    wakeParent,
+    spokenTo(parentId: string): void {
+      inARow.delete(parentId);
+      atLimit.delete(parentId);
+      rests.delete(parentId);
+    },
+  };
+}

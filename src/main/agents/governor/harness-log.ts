@@ -1,0 +1,61 @@
+import { randomUUID } from "node:crypto";
+import { createLineLog } from "@riziro/storage/files";
+import { parseHarnessLine, type Happening, type HarnessDiagnostic, type PiHarnessEvent } from "./events";
+import { foldPiHarnessEvents } from "./snapshot";
+
+export type HarnessLogs = ReturnType<typeof createHarnessLogs>;
+
+export function createHarnessLogs(pathOf: (sessionId: string) => string) {
+  const logOf = (sessionId: string) => createLineLog(pathOf(sessionId));
+
+  async function read(sessionId: string) {
+    const events: PiHarnessEvent[] = [];
+    const diagnostics: HarnessDiagnostic[] = [];
+    let line = 0;
+    for await (const lines of logOf(sessionId).readAll()) {
+      for (const parsed of lines.map(parseHarnessLine)) {
+        line++;
+        if (parsed && "version" in parsed) events.push(parsed);
+        else if (parsed) diagnostics.push({ line, ...parsed });
+      }
+    }
+    return { events, diagnostics };
+  }
+
+  return {
+    /** All of them are stored, or none. */
+    append(sessionId: string, goalId: string, ...happenings: Happening[]): void {
+      const heading = () => ({ version: 1, eventId: randomUUID(), timestamp: Date.now(), sessionId, goalId });
+      logOf(sessionId).append(happenings.map((happening) => JSON.stringify({ ...heading(), ...happening })));
+    },
+
+    async load(sessionId: string) {
+      const { events, diagnostics } = await read(sessionId);
+      return foldPiHarnessEvents(sessionId, events, diagnostics);
+    },
+
+    /** A fork inherits the goals that were settled by then, under ids of its own. Answers how many events those are. */
+    async fork(sourceId: string, targetId: string, cutoff: number): Promise<number> {
+      const events = (await read(sourceId)).events.filter(({ timestamp }) => timestamp <= cutoff);
+      const { goals } = foldPiHarnessEvents(sourceId, events);
+      const ids = new Map<string, string>();
+      const renamed = (id: string) => ids.get(id) ?? ids.set(id, randomUUID()).get(id)!;
+      const copies = events
+        .filter(({ goalId }) => goals.get(goalId)?.state === "settled")
+        .map((event) => {
+          const turn = "turnId" in event && event.turnId && { turnId: renamed(event.turnId) };
+          const owner = { goalId: renamed(event.goalId), ...turn };
+          const copy = { ...event, ...owner, eventId: randomUUID(), sessionId: targetId };
+          if (event.type === "tool_fact_recorded") {
+            const { fact } = event.payload;
+            copy.payload = { fact: { ...fact, ...owner, id: renamed(fact.id) } };
+          } else if (event.type === "verification_state_changed") {
+            copy.payload = { ...event.payload, evidenceFactIds: event.payload.evidenceFactIds.map(renamed) };
+          }
+          return JSON.stringify(copy);
+        });
+      if (copies.length > 0) await logOf(targetId).replace(copies);
+      return copies.length;
+    },
+  };
+}

@@ -1,0 +1,132 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { WorkspaceStorage } from "@riziro/storage/workspaces";
+import type { ShownMcpConfig } from "@riziro/shared/messages";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createWorkspaceConfigs } from "./workspace-config";
+
+beforeEach(() => {
+  for (const level of ["info", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+function openConfig(mode: "managed" | "project", shared?: unknown, local?: unknown) {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-mcp-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const configDir = join(folder, "config");
+  mkdirSync(configDir);
+  const at = (name: string) => join(configDir, name);
+  if (shared) writeFileSync(at("mcp.json"), JSON.stringify(shared));
+  if (local) writeFileSync(at("mcp.local.json"), JSON.stringify(local));
+  const storage = { mode, configDir, rootPath: folder, runtimeDir: folder } satisfies WorkspaceStorage;
+  const read = (name: string) => JSON.parse(readFileSync(at(name), "utf8")) as { servers: Record<string, object> };
+  return { configs: createWorkspaceConfigs(() => storage), at, read };
+}
+
+const program = (command: string, more = {}) => ({ type: "stdio" as const, enabled: true, command, ...more });
+
+test("a page sees no value, and a save without them keeps them in a file that only its owner reads", () => {
+  const { configs, read, at } = openConfig("managed");
+  configs.save("w", { servers: { db: program("db", { env: { KEY: "秘密", MODE: "a" } }) } });
+  const seen = configs.show("w");
+  expect(seen).toEqual({ servers: { db: program("db", { env: { KEY: null, MODE: null } }) } });
+
+  configs.save("w", { servers: { db: program("db2", { env: { KEY: null, MODE: "b" } }) } }, seen);
+  expect(read("mcp.json").servers).toEqual({ db: program("db2", { env: { KEY: "秘密", MODE: "b" } }) });
+  expect(statSync(at("mcp.json")).mode & 0o777).toBe(0o600);
+  // Neither does a former key live on in a backup.
+  configs.save("w", { servers: { db: program("db2", { env: { KEY: "新的" } }) } });
+  expect(readFileSync(at("mcp.json.bak"), "utf8")).not.toContain("秘密");
+});
+
+test("two windows lose nothing of each other's, and a test that ends late brings nothing back", () => {
+  const { configs, read } = openConfig("managed", { servers: { a: program("a"), b: program("b") } });
+  const seen = configs.show("w");
+  const [a, b] = [seen.servers["a"]!, seen.servers["b"]!];
+  const only = (servers: ShownMcpConfig["servers"]) => ({ servers });
+  configs.save("w", only({ c: program("c") }), only({}));
+  configs.save("w", only({ a: program("a2") }), only({ a }));
+  configs.save("w", only({ a: { ...a, enabled: false } }), only({ a }));
+  configs.save("w", only({}), only({ b }));
+  expect(configs.saveTestResult("w", "a", { success: true, message: "好", timestamp: 1 })).toBe(true);
+  expect(configs.saveTestResult("w", "b", { success: true, message: "好", timestamp: 1 })).toBe(false);
+  expect(read("mcp.json").servers).toEqual({
+    a: { ...program("a2"), enabled: false, lastTestResult: { success: true, message: "好", timestamp: 1 } },
+    c: program("c"),
+  });
+  expect(() => configs.save("w", only({ b: { ...b, enabled: false } }), only({ b }))).toThrow("已经被删除");
+  expect(() => configs.save("w", only({ c: program("other") }), only({}))).toThrow("已经有名为");
+});
+
+test("of a project, what belongs to this machine stays out of the shared file", () => {
+  const shared = { team: "x", servers: { db: program("db", { env: { HOST: "team" } }) } };
+  const local = { servers: { db: { command: "/my/db", env: { HOST: "mine" } }, own: program("own") } };
+  const { configs, read, at } = openConfig("project", shared, local);
+  const effective = configs.show("w");
+  expect(configs.read("w")).toEqual({ db: program("/my/db", { env: { HOST: "mine" } }), own: program("own") });
+  configs.save("w", effective);
+  expect([read("mcp.json"), read("mcp.local.json")]).toEqual([shared, local]);
+
+  const { db, own } = effective.servers;
+  const next = { db: { ...db, command: "db3" }, own, web: { ...program("web"), env: { KEY: "秘密" } } };
+  configs.save("w", { servers: next } as ShownMcpConfig, effective);
+  configs.saveTestResult("w", "db", { success: true, message: "好", timestamp: 1 });
+  expect(read("mcp.json")).toEqual({
+    team: "x",
+    servers: { db: program("db3", { env: { HOST: "team" } }), web: program("web") },
+  });
+  expect(configs.read("w")).toMatchObject({
+    db: { command: "db3", env: { HOST: "mine" }, lastTestResult: { success: true } },
+    web: { env: { KEY: "秘密" } },
+  });
+  configs.save("w", { servers: {} });
+  expect([read("mcp.json").servers, read("mcp.local.json").servers]).toEqual([{}, {}]);
+  // Made anew on a branch without it, the file would keep git from leaving that branch.
+  rmSync(at("mcp.json"));
+  expect([configs.read("w"), existsSync(at("mcp.json"))]).toEqual([{}, false]);
+});
+
+test("files of other agent tools are understood, and damaged or foreign ones are left alone", () => {
+  const foreign = {
+    mcpServers: {
+      fs: { command: "npx", args: ["-y"] },
+      web: { url: "http://x/" },
+      off: { command: "a", disabled: true },
+    },
+  };
+  const { configs, at, read } = openConfig("managed", foreign);
+  const { fs, web, off } = configs.read("w");
+  expect([fs, web, off?.enabled]).toEqual([
+    program("npx", { args: ["-y"] }),
+    { type: "http", enabled: true, url: "http://x/" },
+    false,
+  ]);
+  const seen = configs.show("w");
+  configs.save("w", { servers: { ...seen.servers, off: { ...seen.servers["off"]!, enabled: true } } }, seen);
+  expect(configs.read("w")["off"]?.enabled).toBe(true);
+  expect(Object.keys(read("mcp.json"))).toEqual(["servers"]);
+
+  writeFileSync(at("mcp.json"), "{torn");
+  expect(() => configs.save("w", { servers: {} })).toThrow("损坏");
+  expect(readFileSync(at("mcp.json"), "utf8")).toBe("{torn");
+  rmSync(at("mcp.json"));
+  symlinkSync("/etc/hostname", at("mcp.json"));
+  expect(() => configs.read("w")).toThrow("不是普通文件");
+});
+
+test("a project whose folder has become a link shows no servers of another workspace", () => {
+  const other = openConfig("managed", { servers: { db: program("db", { env: { KEY: "秘密" } }) } });
+  const { configs, at } = openConfig("project");
+  rmSync(at(""), { recursive: true });
+  symlinkSync(other.at(""), at(""));
+  expect(() => configs.show("w")).toThrow("符号链接");
+});

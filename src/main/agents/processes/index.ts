@@ -1,0 +1,85 @@
+/**
+ * What agents keep running: background tasks, services, and whatever a command has left behind. The host runs every
+ * command, for both runtimes, in nested scopes: host, session, turn, command. Processes inherit their scope's marks (a
+ * variable, on Linux a limit that survives `env -i`, on Windows a job). A stop sweeps the turn's, a deletion the
+ * session's, and a watcher all of them when the host is killed.
+ */
+import type { ProcessGuard } from "@riziro/agent-core/processes";
+import type { PageMessages } from "@riziro/desktop";
+import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { Runs } from "../runs";
+import type { Sessions } from "../../workplace/sessions";
+import { registerProcessHandlers } from "./handlers";
+import { createSessionRegistry, type SessionRegistry } from "./session-registry";
+import type { Task } from "./task";
+import { noticeOf, reportOf } from "./task-words";
+import { openTurnProcesses, type TurnProcesses, type TurnProcessesOptions } from "./turn-processes";
+
+export type { TurnProcesses };
+
+export interface SessionProcesses {
+  /** `inheritsWork`: it also waits for what earlier turns have started. */
+  openTurn(sessionId: string, options: TurnProcessesOptions): TurnProcesses;
+  keepsProcesses(sessionId: string): boolean;
+  /** The conversation was cut, or has got back what was cut: this is all that its agent knows now. */
+  followHistory(sessionId: string, messages: readonly SDKMessage[]): void;
+  /** Ends all that the session has running, and forgets it. */
+  release(sessionId: string): Promise<void>;
+  releaseAll(): Promise<unknown>;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
+  guard: Pick<ProcessGuard, "openScope">;
+  sessions: Pick<Sessions, "getSession" | "updateSession">;
+}
+
+const TOLD_CHARACTERS = 4_000;
+
+export function createSessionProcesses({ guard, sessions, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
+  const registries = new Map<string, SessionRegistry>();
+
+  function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
+    return deliver(
+      {
+        sessionId,
+        userMessage: reportOf(task, TOLD_CHARACTERS),
+        taskNotice: { taskId: task.id, text: noticeOf(task) },
+        // It carries on what the person has asked for, but is not their word.
+        initiator: "user",
+        taskOrigin: { actor: { type: "system", id: "background-task" } },
+        taskAuthorization: { kind: "inherited", sourceRef: { type: "tool_use", id: task.toolUseId } },
+      },
+      { source: "background-task", signal },
+    );
+  }
+
+  function registryOf(sessionId: string): SessionRegistry {
+    const registry =
+      registries.get(sessionId) ??
+      createSessionRegistry({
+        scope: guard.openScope(),
+        announce: () => sendToAll("agent:runtime-processes-changed", { sessionId }),
+        wake: (task, signal) => wake(sessionId, task, signal),
+        cutOff: sessions.getSession(sessionId)?.openTasks,
+        note: (openTasks) => sessions.updateSession(sessionId, { openTasks }, { inPassing: true, isSoon: true }),
+      });
+    registries.set(sessionId, registry);
+    return registry;
+  }
+
+  async function release(sessionId: string): Promise<void> {
+    const registry = registries.get(sessionId);
+    registries.delete(sessionId);
+    await registry?.close();
+  }
+
+  return {
+    openTurn: (sessionId, options) => openTurnProcesses(registryOf(sessionId), options),
+    keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
+    followHistory: (sessionId, messages) => registryOf(sessionId).knowOnly(new Set(messages.flatMap(callIdsOf))),
+    release,
+    releaseAll: () => Promise.all([...registries.keys()].map(release)),
+    registerHandlers: (messages) => registerProcessHandlers(messages, registries),
+  };
+}

@@ -1,0 +1,188 @@
+/** What goes along with every turn without being a part of it. No companion can make a turn fail. */
+import { once } from "node:events";
+import {
+  findTool,
+  type AgentQueryRequest,
+  type AgentTool,
+  type CanUseTool,
+  type ToolInput,
+} from "@riziro/agent-core/contract";
+import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
+import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { readCommandLine, runtimeToolEffect } from "@riziro/shared/permissions";
+import type { AgentPresetPolicy } from "@riziro/shared/presets";
+import type { StoredAgentSession } from "../../workplace/sessions";
+import type { RunContext } from "./turn/admission";
+
+export interface TurnCompanion {
+  /** As the log calls it. */
+  name: string;
+  /** All are asked side by side, and the model is asked when the last has answered. Undefined: not this turn. */
+  join(turn: AccompaniedTurn): TurnHooks | undefined | Promise<TurnHooks | undefined>;
+  /** What the person has before them, as their agent reads it with each message. */
+  describeSurroundings?(sessionId: string, policy: AgentPresetPolicy): string;
+  /** What has happened without the agent's knowing. It is told once, when the next turn begins. */
+  takeNews?(sessionId: string): string;
+  /** The person has stopped a session, which may wait for its next turn here. False when it does not. */
+  callOff?(sessionId: string): boolean;
+}
+
+/** A Core on another machine tells no more of it. */
+export type TurnSession = Pick<StoredAgentSession, "id" | "title"> & Partial<StoredAgentSession>;
+
+/** One that only listens: it can go along with a turn on a Core too. */
+export interface TurnListener extends Pick<TurnCompanion, "name"> {
+  join(turn: {
+    session: TurnSession;
+    request: Pick<AccompaniedTurn["request"], "initiator">;
+  }): Pick<TurnHooks, "hear" | "answered" | "end"> | undefined;
+}
+
+export interface AccompaniedTurn extends RunContext {
+  runId: string;
+  stop: AbortSignal;
+  emit(event: RiziroEvent): void;
+  /** The person reads it in the conversation; the agent does not. */
+  tellPerson(notice: string): void;
+  /** For a call whose command still runs in the background. */
+  endOfTask(toolUseId: string): Promise<void> | undefined;
+}
+
+export interface TurnHooks {
+  /** Laid over what the runtime is given. */
+  query?: Partial<AgentQueryRequest>;
+  /** A call that may change files has been allowed, and runs when this has resolved. */
+  beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
+  /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and a later one of the turn soon does. */
+  overtaken?(): void;
+  /** Its result is shown and stored when this has resolved, with what it resolves with. */
+  afterTool?(toolUseId: string, hasFailed: boolean): Promise<ToolResultAddition | undefined> | undefined;
+  /** Each message as it is shown, growing ones too. */
+  hear?(message: SDKMessage): void;
+  hearRetry?(status: RetryStatus): void;
+  /**
+   * The agent has answered, and only waits for its background work: other turns may begin. It comes again when such work
+   * has woken the agent.
+   */
+  answered?(completion: RunCompletion): unknown;
+  /**
+   * Once for each who has joined, however the turn ended, when the runtime has let go. The session is free when this has
+   * resolved, so what may follow in the background is only started here.
+   */
+  end?(completion: RunCompletion): unknown;
+}
+
+type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>, "riziroFileChanges">;
+
+const LONGEST_WAIT_MS = 20_000;
+const LATER_WAIT_MS = 2000;
+
+/** One that fails has nothing to say. */
+export function askCompanions<Answer>(
+  companions: readonly TurnCompanion[],
+  ask: (companion: TurnCompanion) => Answer,
+): (Answer | undefined)[] {
+  return companions.map((companion) => {
+    try {
+      return ask(companion);
+    } catch (error) {
+      console.warn(`[Agent 服务] ${companion.name}失败，运行不受影响`, error);
+      return undefined;
+    }
+  });
+}
+
+export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
+  const present = new Map<TurnCompanion, TurnHooks>();
+  const overtaken = new Set<TurnHooks>();
+  let completion: RunCompletion | undefined;
+
+  async function attempt<Value>({ name }: TurnCompanion, step: () => Value): Promise<Awaited<Value> | undefined> {
+    try {
+      return await step();
+    } catch (error) {
+      console.warn(`[Agent 服务] ${name}失败，运行不受影响: sessionId=${turn.session.id}`, error);
+      return undefined;
+    }
+  }
+
+  async function join(companion: TurnCompanion): Promise<TurnHooks | undefined> {
+    const hooks = await attempt(companion, () => companion.join(turn));
+    // A turn that was stopped has not waited for it.
+    if (completion) await attempt(companion, () => hooks?.end?.(completion!));
+    else if (hooks) present.set(companion, hooks);
+    return hooks;
+  }
+
+  async function waitFor(hooks: TurnHooks, step: () => unknown): Promise<void> {
+    const timeUp = Promise.withResolvers<void>();
+    const goAhead = () => (overtaken.add(hooks), hooks.overtaken?.(), timeUp.resolve());
+    const limit = overtaken.has(hooks) ? LATER_WAIT_MS : LONGEST_WAIT_MS;
+    const timer = hooks.overtaken && setTimeout(goAhead, limit).unref();
+    try {
+      await Promise.race([step(), timeUp.promise]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  const stopped = once(turn.stop, "abort").then(() => []);
+
+  async function completed(block: SDKContentBlock): Promise<SDKContentBlock> {
+    if (block.type !== "tool_result") return block;
+    const asked = [...present].map(([companion, { afterTool }]) =>
+      attempt(companion, () => afterTool?.(block.tool_use_id, block.is_error === true)),
+    );
+    // A stopped runtime has only a moment for its last words.
+    return Object.assign({ ...block }, ...(await Promise.race([Promise.all(asked), stopped]))) as SDKContentBlock;
+  }
+
+  return {
+    /** Resolves with what they add to the query. */
+    joined: Promise.all(companions.map(join)).then((all) =>
+      all.reduce<Partial<AgentQueryRequest>>((query, hooks) => ({ ...query, ...hooks?.query }), {}),
+    ),
+    watching:
+      (canUseTool: CanUseTool, tools: readonly AgentTool[]): CanUseTool =>
+      async (toolName, input, call) => {
+        const decision = await canUseTool(toolName, input, call);
+        if (decision.behavior === "deny" || !mayChangeFiles(toolName, decision.updatedInput, tools)) return decision;
+        const tell = (hooks: TurnHooks) =>
+          waitFor(hooks, () => hooks.beforeTool?.(toolName, decision.updatedInput, call.toolUseId));
+        await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => tell(hooks))));
+        // The person may have stopped the turn meanwhile.
+        return turn.stop.aborted ? { behavior: "deny", message: "运行已停止" } : decision;
+      },
+    async *following(stream: AsyncIterable<SDKMessage>): AsyncGenerator<SDKMessage> {
+      for await (const said of stream) {
+        if (said.type !== "user" || typeof said.message.content === "string") yield said;
+        else
+          yield {
+            ...said,
+            message: { ...said.message, content: await Promise.all(said.message.content.map(completed)) },
+          };
+      }
+    },
+    hear(message: SDKMessage): void {
+      for (const [companion, hooks] of present) void attempt(companion, () => hooks.hear?.(message));
+    },
+    hearRetry(status: RetryStatus): void {
+      for (const [companion, hooks] of present) void attempt(companion, () => hooks.hearRetry?.(status));
+    },
+    answered(soFar: RunCompletion): void {
+      for (const [companion, hooks] of present) void attempt(companion, () => hooks.answered?.(soFar));
+    },
+    async end(ended: RunCompletion): Promise<void> {
+      completion = ended;
+      await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => hooks.end?.(ended))));
+    },
+  };
+}
+
+function mayChangeFiles(toolName: string, { command }: ToolInput, tools: readonly AgentTool[]): boolean {
+  if (toolName === "Bash" && typeof command === "string") return readCommandLine(command) === undefined;
+  const effect = runtimeToolEffect(toolName);
+  if (effect) return effect === "runs commands" || effect === "writes files";
+  const own = findTool(tools, toolName)?.effect;
+  return !(own === "reads" || own === "browses" || own === "interacts");
+}

@@ -1,0 +1,156 @@
+/**
+ * The turns of agents: who may start one, how it runs and ends, and how the windows hear of it.
+ *
+ * A turn is one thing, whatever the runtime and whoever asked for it. It owns its session and its processes until
+ * `run_idle`. Each message is stamped once, so window and log hold the same one; partial ones are only shown. A stop, a
+ * quit or a crash leaves a record of the interruption, and a lost runtime session is replaced by one that is told the
+ * history.
+ *
+ * `deliver` gives a session a message, whether it is idle, running or waiting. `runUnattended` is for turns without a
+ * window: each trigger has one run in the ledger, where it is read after a crash how it ended, and nothing runs twice
+ * on a guess.
+ */
+import { join } from "node:path";
+import type { PageMessages } from "@riziro/desktop";
+import { createRunLedgerStore } from "@riziro/storage/run-ledger";
+import type { RiziroEvent } from "@riziro/shared/messages";
+import type { ToolServer } from "../agent-setup";
+import type { SessionRuns } from "../../workplace/sessions";
+import type { TurnCompanion } from "./companions";
+import { createRunEntries, type RunEntries } from "./entries";
+import { registerRunHandlers } from "./handlers";
+import { closeInterruptedRuns } from "./interrupted-runs";
+import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
+import { createPersonActions, type PersonActions } from "./person";
+import type { RouteModel, RunsPorts } from "./ports";
+import { createSessionLocks, type WithSessionLock } from "./session-locks";
+import { createRunStream, type RunStream } from "./stream";
+import { createSessionTitles } from "./titles";
+import { createTurns, type Turns } from "./turn";
+import type { StopReason } from "./turn/outcome";
+import { createSpending, type Spending } from "./turn/spending";
+import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
+
+export type { AccompaniedTurn, TurnHooks, TurnCompanion, TurnListener, TurnSession } from "./companions";
+export type { PersonActions } from "./person";
+export type { RunChannel, RunsPorts } from "./ports";
+export type { RunRequest } from "./request/run-request";
+export type { TaskContext } from "./request/task-context";
+export type { Asker, SessionOwner } from "./turn";
+export type { LockTexts, WithSessionLock } from "./session-locks";
+export type { RunStream } from "./stream";
+export type { UnattendedOutcome } from "./unattended-run";
+
+export interface Runs extends RunEntries, SessionRuns {
+  person: PersonActions;
+  /** From now on it goes along with every turn of every session. */
+  addCompanion(companion: TurnCompanion): void;
+  /** What agents can do beside what their runtimes bring along. */
+  readonly toolServers: ToolServer[];
+  addTools(...servers: ToolServer[]): void;
+  /** From now on each turn asks the model that this names. The session keeps the person's choice. */
+  routeModels(route: RouteModel): void;
+  /** A turn that nobody watches, to its very end. */
+  runUnattended: RunUnattended;
+  /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
+  isBusy(sessionId: string): boolean;
+  /** A turn can begin: the session is idle, or its agent has answered and only waits for background work. */
+  isReady(sessionId: string): boolean;
+  /** What was done up to now no longer counts toward the person's limits. Messages of theirs say so by themselves. */
+  spokenTo: Spending["spokenTo"];
+  /** Nobody but the person can have the session go on. */
+  isAtLimit(sessionId: string): boolean;
+  findRunByTrigger: RunLedger["findByTrigger"];
+  /** How a run in the ledger has ended, if that can be said. */
+  outcomeOf: typeof outcomeOf;
+  /** Wherever the session's turns run. Resolves when it is free again. */
+  stop(sessionId: string, reason: StopReason): Promise<unknown>;
+  /** The turn that has the session now. */
+  ownerOf: Turns["ownerOf"];
+  emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** Hears all that the turns of all sessions tell. */
+  follow: RunStream["follow"];
+  withSessionLock: WithSessionLock;
+  /** Closes the runs that an earlier process left open, once. */
+  initializeAgentRunLedger(): void;
+  /** Somebody else has run agents meanwhile, and may have left runs open. */
+  readLedgerAgain(): void;
+  /** At the quit: every running turn ends, and its session says why. */
+  stopAll(): Promise<unknown>;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" | "routeModel">): Runs {
+  const companions: TurnCompanion[] = [];
+  const toolServers: ToolServer[] = [];
+  let route: RouteModel = (_, chosen) => chosen;
+  const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
+  const { layout, sessions, approvals, windows, isOnCore, runOnCore, stopOnCore } = ports;
+  const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
+  const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
+  const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
+  const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
+  const titles = createSessionTitles(ports, stream);
+  const locks = createSessionLocks({ ...sessions, isRunning });
+  const spending = createSpending(ports);
+  const turns = createTurns({ ports, stream, ledger, spending }, locks, titles.autoGenerateTitle);
+
+  let isLedgerInitialized = false;
+  function initializeAgentRunLedger(): void {
+    if (!isLedgerInitialized) closeInterruptedRuns(ledger, sessions);
+    isLedgerInitialized = true;
+  }
+  const entries = createRunEntries(turns, {
+    isOnCore,
+    runOnCore,
+    closeInterruptedRuns: initializeAgentRunLedger,
+  });
+  const person = createPersonActions({ ...ports, entries, turns });
+  const stop: Runs["stop"] = async (sessionId, reason) =>
+    isOnCore(sessionId) ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
+
+  return {
+    ...entries,
+    person,
+    addCompanion: (companion) => void companions.push(companion),
+    toolServers,
+    addTools: (...servers) => void toolServers.push(...servers),
+    routeModels: (given) => void (route = given),
+    isRunning,
+    isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
+    isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && locks.refusalFor(id) === undefined,
+    spokenTo: spending.spokenTo,
+    isAtLimit: (id) => spending.reachedLimit(id) !== undefined,
+    findRunByTrigger: ledger.findByTrigger,
+    outcomeOf,
+    runUnattended: createUnattendedRuns({
+      runAgentHeadless: entries.runAgentHeadless,
+      findByTrigger: ledger.findByTrigger,
+      stop: (sessionId) => stop(sessionId, "user"),
+      isWaiting: (sessionId) => turns.ownerOf(sessionId)?.isWaiting === true,
+    }),
+    stop,
+    keepsProcesses: ports.processes.keepsProcesses,
+    withSessionLock: locks.withSessionLock,
+    async release(sessionId) {
+      await locks.released(sessionId);
+      try {
+        await turns.ownerOf(sessionId)?.stopAndWait("user");
+      } finally {
+        await ports.processes.release(sessionId);
+      }
+      approvals.forgetSession(sessionId);
+      stream.forget(sessionId);
+      spending.forget(sessionId);
+    },
+    persistenceChanged: (sessionId, status, message) =>
+      stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
+    ownerOf: turns.ownerOf,
+    emitEvent: stream.emitEvent,
+    follow: stream.follow,
+    initializeAgentRunLedger,
+    readLedgerAgain: () => void (isLedgerInitialized = false),
+    stopAll: () => Promise.all([turns.stopAll(), locks.allReleased()]),
+    registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, person, turns, stream, titles }),
+  };
+}

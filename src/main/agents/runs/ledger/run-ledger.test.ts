@@ -1,0 +1,82 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createRunLedgerStore, type RunTrigger } from "@riziro/storage/run-ledger";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createRunLedger } from "./run-ledger";
+
+function openLedger() {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-ledger-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const store = createRunLedgerStore(join(folder, "agent-runs.json"));
+  const ledger = createRunLedger(store);
+  return {
+    ledger,
+    store,
+    begin: (id: string, triggerId: string) =>
+      ledger.begin({ id, trigger: trigger(triggerId), executorRef: "test", runtime: "pi" }),
+    events: () => store.load().events.map(({ runId, type }) => `${runId} ${type}`),
+  };
+}
+
+function trigger(id: string, kind: RunTrigger["kind"] = "user_message"): RunTrigger {
+  return { schemaVersion: 1, id, kind, actor: { type: "user" }, createdAt: 1 };
+}
+const request = { type: "request", id: "r" };
+
+test("what is told twice is written once, and the first end stands", () => {
+  const { ledger, begin, events } = openLedger();
+  begin("a", "first");
+  for (const step of [
+    () => expect(begin("b", "first")).toMatchObject({ run: { id: "a" }, deduplicated: true }),
+    () => ledger.start("a"),
+    () => expect(ledger.attachInput("a", trigger("second"))).toBe(true),
+    () => expect(ledger.wait("a", request)).toMatchObject({ status: "waiting", waitingFor: request }),
+    () => expect(ledger.resume("a", trigger("answer", "resume"))).not.toHaveProperty("waitingFor"),
+    () => ledger.finish("a", { status: "stopped" }),
+  ]) {
+    step();
+    step();
+  }
+  expect(ledger.finish("a", { status: "completed" }).status).toBe("stopped");
+  expect(ledger.attachInput("a", trigger("late"))).toBe(false);
+  expect(begin("c", "second")).toMatchObject({ run: { id: "a" }, deduplicated: true });
+  expect(events()).toEqual(["a queued", "a started", "a input_attached", "a waiting", "a resumed", "a stopped"]);
+});
+
+test("a step out of order is refused and leaves nothing", () => {
+  const { ledger, begin, events } = openLedger();
+  begin("a", "first");
+  begin("b", "second");
+  expect(() => begin("a", "third")).toThrow("Run a 已存在，不能覆盖");
+  expect(() => begin(" ", "third")).toThrow("必须具有稳定身份");
+  expect(() => ledger.start("c")).toThrow("Run c 不存在");
+  expect(() => ledger.wait("a", request)).toThrow("尚未开始，不能等待");
+  expect(() => ledger.finish("a", { status: "completed" })).toThrow("尚未启动，不能完成");
+  expect(() => ledger.resume("a", trigger("answer"))).toThrow("必须使用 resume Trigger");
+  expect(() => ledger.resume("a", trigger("second", "resume"))).toThrow("已属于另一个 Run");
+  expect(() => ledger.resume("a", trigger("answer", "resume"))).toThrow("未处于等待状态");
+  expect(ledger.attachInput("a", trigger("second"))).toBe(false);
+  expect(events()).toEqual(["a queued", "b queued"]);
+});
+
+test("runs that a process left open are closed once", () => {
+  const { ledger, begin } = openLedger();
+  for (const id of ["done", "open"]) ledger.start(begin(id, id).run.id);
+  ledger.finish("done", { status: "completed" });
+  expect(ledger.reconcileInterrupted()).toMatchObject([{ run: { id: "open", status: "failed" } }]);
+  expect(ledger.reconcileInterrupted()).toEqual([]);
+});
+
+test("an end that the disk does not take stands, and is written with the next change", () => {
+  const { ledger, store, begin, events } = openLedger();
+  ledger.start(begin("a", "first").run.id);
+  vi.spyOn(store, "save").mockImplementationOnce(() => {
+    throw new Error("ENOSPC");
+  });
+  expect(() => ledger.finish("a", { status: "completed" })).toThrow("ENOSPC");
+  expect(ledger.findByTrigger("first")).toMatchObject({ status: "completed" });
+  expect(events()).toEqual(["a queued", "a started"]);
+  begin("b", "second");
+  expect(events()).toEqual(["a queued", "a started", "a completed", "b queued"]);
+});

@@ -1,0 +1,95 @@
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { RunLimits } from "@riziro/agent-core/run-limits";
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
+import type { ConfigLayout } from "@riziro/storage/root";
+import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
+import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { Presets, Prompts, ToolServer } from "../agent-setup";
+import type { Approvals } from "../approvals";
+import type { Channels } from "../../models/channels";
+import type { ContextUsage } from "../context-usage";
+import type { LocalEnvironment } from "../../workplace/environment";
+import type { Files } from "../../workplace/files";
+import type { SessionProcesses } from "../processes";
+import type { Sessions } from "../../workplace/sessions";
+import type { TurnCompanion } from "./companions";
+import type { RunRequest } from "./request/run-request";
+import type { TaskContext } from "./request/task-context";
+import type { Asker } from "./turn";
+
+export type RunChannel = Omit<ModelChannel, "models"> &
+  Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
+
+export interface ModelChoice {
+  channelId: string;
+  modelId: string;
+}
+export type RouteModel = (sessionId: string, chosen: ModelChoice, runtime: AgentRuntime) => ModelChoice;
+
+export interface RunChannels extends ChannelPorts, Pick<Channels, "subscriptionCredentials" | "askModel"> {
+  findChannel(id: string): RunChannel | undefined;
+  /** Throws when nobody can tell; then nothing may be sent. */
+  proxyAddress(): Promise<string | undefined>;
+  http(): HttpClient;
+}
+
+export interface RunWindows extends Pick<PageMessages, "sendToAll"> {
+  /** Whether it is open and works with these sessions. */
+  has(window: DesktopWindow): boolean;
+  primary(): DesktopWindow | undefined;
+  /** Those that have a tab of the session. */
+  showing(sessionId: string): DesktopWindow[];
+}
+
+/** Undefined where nobody knows what the model costs. */
+export type FindPrice = (provider: string, modelId: string) => Promise<((usage: SDKTokenUsage) => number) | undefined>;
+
+export interface RunsPorts {
+  /** What other features have added, in this order. */
+  companions: readonly TurnCompanion[];
+  toolServers: readonly ToolServer[];
+  routeModel: RouteModel;
+
+  layout: Pick<ConfigLayout, "agentRunsPath" | "diagnosticsDir">;
+  sessions: Pick<
+    Sessions,
+    | "getSession"
+    | "isBeingDeleted"
+    | "getWorkspace"
+    | "updateSession"
+    | "permissionCapOf"
+    | "prepareFolders"
+    | "enqueueMessages"
+    | "foldersOf"
+    | "readMessages"
+    | "workerElsewhere"
+    | "showWork"
+  >;
+  attachedTo: Files["attachedTo"];
+  presets: Pick<Presets, "policyOf">;
+  prompts: Prompts;
+  approvals: Approvals;
+  channels: RunChannels;
+  windows: RunWindows;
+  contextUsage: Pick<ContextUsage, "observe" | "windowOf">;
+
+  adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
+  /** The runtime's own record of a session may lack what the log has. */
+  completeMemory(sessionId: string): Promise<void>;
+  executionEnv: LocalEnvironment["executionEnv"];
+  processes: Pick<SessionProcesses, "openTurn" | "keepsProcesses" | "release">;
+  reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
+  /** For sessions and presets that name none. */
+  defaultEffort(): string | undefined;
+  limits(): RunLimits;
+  findPrice: FindPrice;
+
+  /** One on this machine that has the data, or another machine's whose session it is. */
+  isOnCore(sessionId: string): boolean;
+  /** Has the Core do it that executes the session's turns. Resolves when the turn has ended. */
+  runOnCore(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
+  stopOnCore(sessionId: string): Promise<unknown>;
+}

@@ -1,0 +1,392 @@
+/** One turn from its preparation to its last word: the same for both runtimes. */
+import { randomUUID } from "node:crypto";
+import { messageOf } from "@riziro/shared";
+import type { SDKResultMessage } from "@riziro/shared/agent-messages";
+import type { RunCompletion } from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import { presetIdentity } from "@riziro/shared/presets";
+import { agentRuntimeLabel } from "@riziro/shared/sessions";
+import type { SessionPatch } from "../../../workplace/sessions";
+import { joinCompanions } from "../companions";
+import { logUnhandledError } from "../diagnostics";
+import { createRunEntry, executorOf } from "../ledger/run-entry";
+import type { RunLedger } from "../ledger/run-ledger";
+import type { RunsPorts } from "../ports";
+import type { RunRequest } from "../request/run-request";
+import type { RunStream } from "../stream";
+import type { RunContext } from "./admission";
+import { runAttempts, type AttemptEnd } from "./attempts";
+import { waitInBackground } from "./background-wait";
+import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
+import { interruptionRecord } from "./failure";
+import { resolveEndReason, summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
+import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
+import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
+import { changesAtEnd, changesAtStart } from "./record-changes";
+import { createRuntimeSessionBinder } from "./runtime-binding";
+import type { Spending } from "./spending";
+import { createTranscript } from "./transcript";
+import { createUnheardMessages } from "./unheard";
+
+export interface TurnServices {
+  ports: RunsPorts;
+  stream: RunStream;
+  ledger: RunLedger;
+  spending: Spending;
+}
+
+export interface TurnOrder extends RunContext {
+  /** Who asked, when it was no window. */
+  source?: string | undefined;
+  /** The user's message is stored. */
+  onAccepted(): void;
+  /** The agent has answered, and the turn waits for its background tasks. It may be said several times. */
+  onWaiting(progress: RunCompletion): void;
+}
+
+export interface Turn {
+  readonly runId: string;
+  readonly isStopping: boolean;
+  /** The agent has answered, and only its background work goes on. To whoever has asked, the turn is over. */
+  readonly isWaiting: boolean;
+  /** What is said to an agent that waits begins another turn, with all that was chosen since; only the end of a task does not. */
+  makesWayFor(request: RunRequest): boolean;
+  makeWay(): void;
+  readonly hasMadeWay: boolean;
+  /** Never rejects. `drained` follows when the runtime has let go of all that it started. */
+  run(): Promise<{ completion: RunCompletion; drained: Promise<void> }>;
+  /** After a stop, or with `isForced`, nothing is left of what the turn has started, whatever its runtime does. */
+  endProcesses(options: { isForced: boolean }): Promise<void>;
+  /** When the runtime has let go, and so will read nothing more. */
+  noteUnheard(): void;
+  /** When the runtime has let go. */
+  endCompanions(completion: RunCompletion): Promise<void>;
+  /** The first reason counts. */
+  stop(reason: StopReason): void;
+  queue(request: AddedRequest): Promise<void>;
+  permissionMode(): PermissionMode;
+  setPermissionMode(mode: PermissionMode): void;
+}
+
+export function createTurn({ ports, stream, ledger, spending }: TurnServices, order: TurnOrder): Turn {
+  const { request, session, runtime, policy, folders, context } = order;
+  const { sessionId, modelId, workspaceId, initiator, startedAt } = request;
+  const { sessions } = ports;
+  const adapter = ports.adapters[runtime];
+  const runId = randomUUID();
+  /** The session that has handed this one its work, when both do it in the same folder. */
+  function colleagueId(): string | undefined {
+    const parent = session.sourceDelegationId ? sessions.getSession(session.parentSessionId ?? "") : undefined;
+    return parent && sessions.foldersOf(parent.id).cwd === folders.cwd ? parent.id : undefined;
+  }
+  /** A session that was handed work shares what it knows with the one from which that comes. */
+  const sharer = () => sessions.getSession(session.rootSessionId ?? sessionId) ?? session;
+  // Who waits for a turn inside the host waits for its own work, not for what an earlier one has started.
+  const processes = ports.processes.openTurn(sessionId, {
+    inheritsWork: initiator !== "goal" && initiator !== "automation",
+    onOutput: (toolUseId, output) => stream.emitEvent(sessionId, { type: "command_output", toolUseId, output }),
+  });
+  const stopper = new AbortController();
+  let stopReason: StopReason | undefined;
+  let hasStarted = false;
+  let hasEnded = false;
+  let isWaiting = false;
+  let hasMadeWay = false;
+  let drained = Promise.resolve();
+
+  const { trigger, taskId } = context;
+  const executorRef = executorOf(request);
+  const account = { id: runId, trigger, taskId, executorRef, runtime, sessionRef: sessionId };
+  const entry = createRunEntry(ledger, account);
+  const binder = createRuntimeSessionBinder(sessions, session, folders.errorsLogPath);
+  const transcript = createTranscript({
+    sessionId,
+    runId,
+    modelId,
+    context,
+    show(message) {
+      if (message.type === "user") processes.afterCall();
+      companions.hear(message);
+      stream.emit(sessionId, { kind: "sdk_message", message });
+    },
+    store: (message) => sessions.enqueueMessages(sessionId, [message]),
+  });
+  const meter = spending.openMeter(sessionId, transcript.tell);
+  const unheard = createUnheardMessages();
+  const input = createQueuedInput({
+    adapter,
+    transcript,
+    entry,
+    unheard,
+    goesOn: processes.isAwaiting,
+    onSaid: (said) => spending.hear(sessionId, said),
+  });
+  const guard = ports.approvals.guard({
+    sessionId,
+    runId,
+    parentId: colleagueId(),
+    policy,
+    cwd: folders.cwd,
+    planDirectory: folders.plansDir,
+    readsOnly: request.readsOnly,
+    asksInReply: request.asksInReply,
+    isUnattended: initiator === "automation",
+    runtimeSessionId: () => sessions.getSession(sessionId)?.sdkSessionId,
+    modeCap: () => sessions.permissionCapOf(sessionId),
+    secrets: {
+      areKnown: () => sharer().knowsSecrets === true,
+      areRead: () => void sessions.updateSession(sharer().id, { knowsSecrets: true }, { inPassing: true }),
+    },
+    ledger: entry.approvals,
+  });
+
+  const companions = joinCompanions(ports.companions, {
+    request,
+    context,
+    session,
+    runtime,
+    policy,
+    folders,
+    runId,
+    channel: order.channel,
+    chosen: order.chosen,
+    stop: stopper.signal,
+    emit: (event) => stream.emitEvent(sessionId, event),
+    tellPerson: transcript.tell,
+    endOfTask: processes.endOfTask,
+  });
+
+  const environment = {
+    runtime: agentRuntimeLabel(runtime),
+    platform: `${process.platform} ${process.arch}`,
+    model: order.request.modelId,
+  };
+  const heading = { sessionId, title: session.title, workspaceId, modelId, initiator };
+
+  function changeRecord(patch: () => SessionPatch): void {
+    try {
+      heading.title = sessions.updateSession(sessionId, patch(), { isSoon: true }).title;
+    } catch (error) {
+      console.error(`[Agent 服务] 写入会话状态失败: sessionId=${sessionId}`, error);
+    }
+  }
+
+  function start(): void {
+    hasStarted = true;
+    entry.start();
+    changeRecord(() => changesAtStart(order));
+    spending.hear(sessionId, context);
+    unheard.add(request);
+    for (const message of messagesOfRequest(request, context)) transcript.add(message);
+    meter.lookUpPrice(order.channel.provider, modelId);
+    order.onAccepted();
+    const source = order.source ?? "bridge";
+    const triggerId = context.trigger.id;
+    stream.emitEvent(sessionId, { type: "external_run_started", source, startedAt, runId, triggerId, ...heading });
+  }
+
+  const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));
+  const prepare = (asked: RunContext) =>
+    Promise.race([prepareProviderQuery(ports, asked, { guard, processes, meter }), stopped]);
+
+  async function ask(
+    asked: TakenInput["request"],
+    prepared: PreparedProviderQuery | void,
+    since: number,
+  ): Promise<AttemptEnd> {
+    const added = await Promise.race([companions.joined, stopped]);
+    if (!prepared || !added) return {};
+    transcript.tell(prepared.prompts.notice);
+    const query = {
+      ...prepared.query,
+      ...added,
+      canUseTool: companions.watching(prepared.query.canUseTool, prepared.query.tools),
+    };
+    return runAttempts({
+      ...prepared,
+      query,
+      adapter,
+      binder,
+      transcript,
+      meter,
+      startedAt: since,
+      stop: stopper.signal,
+      following: companions.following,
+      tellRetry(status) {
+        companions.hearRetry(status);
+        const told =
+          "attemptData" in status ? { ...status, attemptData: { ...status.attemptData, environment } } : status;
+        stream.emitEvent(sessionId, { type: "retry", ...told });
+      },
+      onPromptHeard() {
+        unheard.hear(asked);
+        binder.onPromptHeard();
+        prepared.prompts.onHeard?.();
+      },
+      onQuery(queryDrained) {
+        drained = queryDrained;
+        input.open(prepared.prompts);
+      },
+    });
+  }
+
+  /** Prepared anew: hours may have passed, and a token does not last that long. */
+  async function resume({ request: added, context }: TakenInput): Promise<AttemptEnd> {
+    stream.emitEvent(sessionId, { type: "run_resumed", sessionId, resumedAt: Date.now() });
+    const { additionalDirectories, withoutTools } = request;
+    const asked = { ...added, modelId, startedAt, initiator, additionalDirectories, withoutTools };
+    binder.catchUp();
+    const now = sessions.getSession(sessionId) ?? session;
+    return ask(asked, await prepare({ ...order, session: now, request: asked, context }), Date.now());
+  }
+
+  function tellOfWaiting(result: SDKResultMessage | undefined): void {
+    isWaiting = true;
+    const soFar: RunCompletion = {
+      sessionId,
+      runId,
+      startedAt,
+      initiator,
+      messages: transcript.stored(),
+      messagesScope: "run",
+      stoppedByUser: false,
+      resultSubtype: result?.subtype,
+      backgroundTasksPending: true,
+    };
+    order.onWaiting(soFar);
+    companions.answered(soFar);
+  }
+
+  /** A changed preset or model is for all that comes, and a turn keeps its own. */
+  function hasNewChoices(): boolean {
+    const { channelId, presetReference, ...now } = sessions.getSession(sessionId) ?? session;
+    const isSame = !presetReference || presetIdentity(presetReference) === presetIdentity(policy.presetReference);
+    return !isSame || channelId !== order.chosen.channelId || now.modelId !== order.chosen.modelId;
+  }
+  const makesWayFor = ({ taskNotice }: RunRequest) => !taskNotice || hasNewChoices();
+  function makeWay(): void {
+    hasMadeWay = true;
+    input.close();
+  }
+
+  /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
+  function endAtLimit({ taskNotice }: RunRequest): AttemptEnd | undefined {
+    const limit = spending.reachedLimit(sessionId);
+    // What a session without a memory has missed, its next turn reads in the log.
+    if (!limit || (!taskNotice && binder.resume)) return undefined;
+    if (taskNotice) processes.tellLater(taskNotice.taskId);
+    return { result: { type: "result", ...limit }, error: resolveEndReason({ resultSubtype: limit.subtype }).label };
+  }
+
+  async function work(): Promise<AttemptEnd> {
+    await Promise.race([ports.completeMemory(sessionId).catch(logFailedCheck), stopped]);
+    binder.catchUp();
+    const prepared = await prepare({ ...order, session: sessions.getSession(sessionId) ?? session });
+    // Also when it was stopped this early, the person has said what they said.
+    start();
+    let end = endAtLimit(request) ?? (await ask(request, prepared, startedAt));
+    while (end.error === undefined) {
+      const next = await waitInBackground({
+        input,
+        processes,
+        isOver: () => hasMadeWay || stopReason !== undefined,
+        makesWayFor,
+        makeWay,
+        onWaiting: () => tellOfWaiting(end.result),
+      });
+      isWaiting = false;
+      if (!next) break;
+      end = endAtLimit(next.request) ?? (await resume(next));
+    }
+    return end;
+  }
+
+  function showFailure(error: unknown): { error: string; result?: undefined } {
+    if (!(error instanceof AgentRuntimeError)) logUnhandledError(executorRef, sessionId, error);
+    const typed =
+      error instanceof AgentRuntimeError ? error.typed : describeRawFailure(adapter.errorHelpers, messageOf(error));
+    // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored. Sent by the
+    // person, one that may only read could do all that they may.
+    const isRepeatable = hasStarted && !request.readsOnly;
+    const actions = typed.actions.filter(({ action }) => isRepeatable || !action.startsWith("retry"));
+    transcript.add(errorMessageFor({ ...typed, actions, canRetry: isRepeatable && typed.canRetry }));
+    // The person may send the same message again; whoever else asked learns from the ledger that it has been tried.
+    if (trigger.kind !== "user_message") entry.begin();
+    return { error: displayTextOf(typed) };
+  }
+
+  function finish(outcome: RunOutcome, result: SDKResultMessage | undefined): RunCompletion {
+    hasEnded = true;
+    guard.close();
+    input.close();
+    const summary = summarizeRunOutcome(outcome, result);
+    transcript.keepUnfinished();
+    if (outcome.status !== "completed") {
+      const { usage: _usage } = meter.take();
+      transcript.add({ ...interruptionRecord(summary.endReasonLabel), ...(_usage && { _usage }) });
+    }
+    if (outcome.status === "failed") console.warn(`[Agent 服务] 运行失败: sessionId=${sessionId}; ${outcome.error}`);
+    entry.finish(outcome.status, outcome.status === "failed" ? outcome.error : undefined);
+    changeRecord(() => changesAtEnd(order, summary, hasStarted));
+
+    const fields = {
+      ...summary,
+      runId,
+      eventId: `terminal:${runId}`,
+      startedAt,
+      persistence: transcript.persistence(),
+    };
+    stream.emitEvent(sessionId, { type: "run_completed", ...fields, ...heading });
+    return { sessionId, messages: transcript.stored(), messagesScope: "run", ...fields, initiator };
+  }
+
+  return {
+    runId,
+    get isStopping() {
+      return stopReason !== undefined || hasEnded;
+    },
+    get isWaiting() {
+      return isWaiting && !hasMadeWay;
+    },
+    get hasMadeWay() {
+      return hasMadeWay;
+    },
+    makesWayFor: (asked) => isWaiting && !hasMadeWay && !stopReason && makesWayFor(asked),
+    makeWay,
+    async run() {
+      const { error, result } = await work().catch(showFailure);
+      const outcome: RunOutcome = stopReason
+        ? { status: "stopped", stopReason, startedBy: trigger.actor }
+        : error === undefined
+          ? { status: "completed" }
+          : { status: "failed", error };
+      return { completion: finish(outcome, result), drained };
+    },
+    stop(reason) {
+      if (stopReason || hasEnded) return;
+      stopReason = reason;
+      console.info(`[Agent 编排] 已请求中止会话: ${sessionId}`);
+      input.close();
+      stopper.abort();
+      guard.close();
+      processes.stop();
+      try {
+        adapter.abort(sessionId);
+      } catch (error) {
+        console.error(`[Agent 编排] 中止会话异常（已继续级联停止）: sessionId=${sessionId}`, error);
+      }
+    },
+    endProcesses: processes.end,
+    noteUnheard() {
+      unheard.taskIds().forEach(processes.tellAgain);
+      const note = unheard.note();
+      if (note) sessions.enqueueMessages(sessionId, [note]);
+    },
+    endCompanions: companions.end,
+    queue: input.queue,
+    permissionMode: guard.permissionMode,
+    setPermissionMode: (mode) => void guard.setMode(mode),
+  };
+}
+
+const logFailedCheck = (error: unknown) => console.warn("[Agent 编排] 无法核对内核的会话记录:", error);

@@ -1,0 +1,176 @@
+/** A package that is being written: files and documents go in, and what cannot is noted and left out. */
+import { lstatSync } from "node:fs";
+import { lstat, realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import {
+  createPortableNames,
+  createZipWriter,
+  openArchiveFile,
+  type ArchivedFile,
+  type PackingThreads,
+} from "@riziro/storage/archives";
+import { onDisk, readFolderSync, type FolderEntry } from "@riziro/storage/files";
+import { createPace } from "@riziro/storage/work";
+import { messageOf } from "@riziro/shared";
+import type { ExportProgress } from "./progress";
+
+export interface Source {
+  /** A file, or a folder with all that it holds. */
+  path: string;
+  name: string;
+  /** Logs that only grow: what stands in them now is whole. */
+  holdsLogs?: boolean;
+  /** What stays out. In the folder itself `isTop` is true, and false below. */
+  leavesOut?(name: string, isTop: boolean, path: string): boolean;
+  /** What the person is told when something of it went in. */
+  section?: string;
+}
+
+export type PackageFile = Awaited<ReturnType<typeof openPackageFile>>;
+
+/** What an archive cannot tell: names that do not fit every system, empty folders, and which files can be run. */
+export const FILE_NOTES = "file-notes.json";
+const MOST_WARNINGS = 200;
+const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini"]);
+
+interface PackageFileOptions {
+  outputPath: string;
+  passphrase: string | undefined;
+  signal: AbortSignal;
+  progress: ExportProgress;
+  threads?: PackingThreads | undefined;
+}
+
+export async function openPackageFile({ outputPath, passphrase, signal, progress, threads }: PackageFileOptions) {
+  const file = await openArchiveFile(outputPath, passphrase);
+  const writer = createZipWriter(file, { signal, onBytes: progress.onBytes, threads });
+  const ownFolder = await realpath(dirname(outputPath));
+  const warnings = new Set<string>();
+  const sections = new Set<string>();
+  const portableNameOf = createPortableNames();
+  const originalNames: Record<string, string> = {};
+  const emptyFolders: string[] = [];
+  const missing = new Set<string>();
+  let links = 0;
+
+  function warn(text: string): void {
+    if (warnings.size < MOST_WARNINGS) warnings.add(text);
+  }
+
+  /** The package, what it is written into, and the one that it replaces. */
+  async function isItself(folder: string, name: string): Promise<boolean> {
+    return name.startsWith(basename(outputPath)) && (await realpath(folder)) === ownFolder;
+  }
+
+  function packed(path: string, name: string, { holdsLogs, section }: Source): ArchivedFile {
+    const portable = portableNameOf(name);
+    if (portable !== name) originalNames[portable] = name;
+    if (section) sections.add(section);
+    return { path, name: portable, isLog: holdsLogs === true && name.endsWith(".jsonl") };
+  }
+
+  function entriesIn(folder: string): FolderEntry[] {
+    try {
+      return readFolderSync(folder);
+    } catch (error) {
+      warn(`已跳过无法读取的目录: ${folder} (${messageOf(error)})`);
+      return [];
+    }
+  }
+  async function* filesOf(source: Source): AsyncGenerator<ArchivedFile> {
+    const found = await lstat(onDisk(source.path)).catch(() => undefined);
+    if (found?.isFile()) yield packed(source.path, source.name, source);
+    else if (found?.isDirectory()) yield* filesIn(source.path, source.name, source, true);
+  }
+  async function* filesIn(
+    folder: string,
+    prefix: string,
+    source: Source,
+    isTop: boolean,
+  ): AsyncGenerator<ArchivedFile> {
+    signal.throwIfAborted();
+    const entries = entriesIn(folder);
+    // Git takes a repository for none without some of its folders.
+    if (entries.length === 0) emptyFolders.push(prefix);
+    for (const entry of entries) {
+      const { name } = entry;
+      const path = join(folder, name);
+      if (entry.isSymbolicLink()) links++;
+      if (
+        RUBBISH.has(name) ||
+        name.endsWith(".tmp") ||
+        source.leavesOut?.(name, isTop, path) ||
+        (await isItself(folder, name))
+      )
+        continue;
+      if (entry.isDirectory()) yield* filesIn(path, `${prefix}/${name}`, source, false);
+      else if (entry.isFile()) yield packed(path, `${prefix}/${name}`, source);
+    }
+  }
+
+  return {
+    warn,
+    sections,
+    entryCount: () => writer.entryCount,
+    /** False for what could not be read. */
+    holds: (name: string) => !missing.has(name),
+
+    async add(sources: Iterable<Source>): Promise<void> {
+      async function* files() {
+        for (const source of sources) yield* filesOf(source);
+      }
+      await writer.addFiles(files(), ({ path, name }, { message }) => {
+        missing.add(name);
+        warn(skippedText(name, path, message));
+      });
+    },
+    addBytes: writer.addBytes,
+    addJson: (value: unknown, name: string) => writer.addBytes(JSON.stringify(value, null, 2), name),
+
+    /** The manifest stands last: without it nothing is a package. */
+    async finish(manifest: object): Promise<{ bytes: number; entries: number; warnings: string[] }> {
+      if (links > 0) warn(`有 ${links} 个链接没有备份：它们指向的内容不在这里`);
+      const { programs } = writer;
+      await writer.addBytes(JSON.stringify({ originalNames, programs, emptyFolders }), FILE_NOTES);
+      await writer.addBytes(JSON.stringify(manifest, null, 2), "manifest.json");
+      const bytes = await writer.end();
+      await file.finish();
+      return { bytes, entries: writer.entryCount, warnings: [...warnings] };
+    },
+    drop: () => file.drop(),
+  };
+}
+
+/** How much there is to pack. What cannot be read counts as nothing. */
+export async function measure(sources: readonly Source[], signal: AbortSignal): Promise<number> {
+  const pace = createPace();
+  let bytes = 0;
+  async function add(path: string, source: Source, isTop: boolean): Promise<void> {
+    await pace();
+    signal.throwIfAborted();
+    const found = lstatSync(onDisk(path), { throwIfNoEntry: false });
+    if (found?.isFile()) bytes += found.size;
+    if (!found?.isDirectory()) return;
+    for (const { name } of readFolderSync(path)) {
+      const inside = join(path, name);
+      if (!source.leavesOut?.(name, isTop, inside)) await add(inside, source, false).catch(passOver);
+    }
+  }
+  const passOver = () => signal.throwIfAborted();
+  for (const source of sources) await add(source.path, source, true).catch(passOver);
+  return bytes;
+}
+
+/** What a file is to the person, by its name in the package. */
+const KINDS: readonly [RegExp, string][] = [
+  [/^sessions\/chat\//, "Chat 对话"],
+  [/^runtime\/pi\//, "Pi 原生会话"],
+  [/^runtime\/claude\//, "Claude 原生会话"],
+  [/^(personal|sessions)\/blobs\//, "会话原文"],
+];
+
+function skippedText(name: string, path: string, message: string): string {
+  if (name.endsWith("config/agent-presets.json")) return `已跳过工作区预设: ${message}`;
+  const kind = KINDS.find(([names]) => names.test(name))?.[1];
+  return `已跳过${kind ?? "无法读取的备份项目"}: ${kind === "会话原文" ? basename(name) : path} (${message})`;
+}

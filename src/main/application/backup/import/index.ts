@@ -1,0 +1,224 @@
+/**
+ * Applies a package that was unpacked and shown. Each thing joins what is here through whoever owns it, whole or not at
+ * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
+ */
+import { existsSync } from "node:fs";
+import { cp, mkdir, stat } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
+import { isDiskFull, isWithin } from "@riziro/storage/files";
+import { rootPlaces } from "@riziro/storage/root";
+import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import type { JoinContext } from "../interface";
+import { ALLOWED_PRESETS, DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "../package-names";
+import type { BackupPorts } from "../ports";
+import { mapTexts, withSealedSecrets } from "../secrets";
+import { namesInFolder, workspaceParts } from "../workspace-parts";
+import { attachedPathsIn, pathMapper } from "./attached-paths";
+import { restoreDrafts } from "./drafts";
+import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
+import { mergeFiles, type MergeOptions } from "./merge-files";
+import { isWorkspaceThere, planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
+import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
+import { readJson } from "./read-json";
+
+/** Where the person finds what a package has otherwise than this computer. */
+const FROM_PACKAGE = "包里的版本";
+const MOST_SET_ASIDE = 500;
+const LARGEST_SET_ASIDE = 10 * 1024 * 1024;
+const MOST_NAMED = 5;
+const DISK_FULL = "磁盘已满，导入没有完成。已经导入的内容都是完整的；腾出空间后再导入一次，会接着补齐。";
+
+export function importPackage(
+  ports: BackupPorts,
+  folder: string,
+  manifest: BackupManifest,
+  options: BackupImportOptions,
+  signal: AbortSignal,
+): Promise<BackupImportResult> {
+  return applyPackage(ports, folder, { manifest, options, created: [] }, signal);
+}
+
+async function applyPackage(
+  ports: BackupPorts,
+  folder: string,
+  journal: ImportJournal,
+  signal: AbortSignal,
+): Promise<BackupImportResult> {
+  try {
+    return await restore(ports, folder, journal, signal);
+  } catch (error) {
+    throw isDiskFull(error) ? new Error(DISK_FULL, { cause: error }) : error;
+  } finally {
+    if (!signal.aborted) await removeImport(folder).catch(() => {});
+  }
+}
+
+/** An import that the last run could not finish goes on. */
+export async function settleImports(ports: BackupPorts, signal: AbortSignal): Promise<void> {
+  for (const [folder, journal] of await unfinishedImports(ports.layout.importsDir)) {
+    console.info("[数据迁移] 上次的导入没有完成，现在继续");
+    await applyPackage(ports, folder, journal, signal).catch((error: unknown) =>
+      console.error("[数据迁移] 未完成的导入没能继续:", error),
+    );
+  }
+}
+
+async function restore(
+  ports: BackupPorts,
+  folder: string,
+  journal: ImportJournal,
+  signal: AbortSignal,
+): Promise<BackupImportResult> {
+  const { layout, carried } = ports;
+  const { manifest, options } = journal;
+  const warnings = new Set<string>();
+  const restored = new Set<string>();
+  const warn = (text: string) => void warnings.add(text);
+  const isPersonal = manifest.mode === "personal";
+  const has = (component: BackupManifest["components"][number]) => manifest.components.includes(component);
+  const overwrites = options.conflictResolution === "overwrite";
+  const mapPath = pathMapper(options.pathMappings, ports.homeDir, manifest, warn);
+
+  const replaced = join(layout.replacedDir, new Date().toISOString().replaceAll(/[:.]/g, "-"));
+  const nameOf = (path: string) =>
+    isWithin(layout.configDir, path) ? relative(layout.configDir, path) : join("projects", relative("/", path));
+  async function copyAside(path: string, name: string): Promise<void> {
+    await mkdir(dirname(join(replaced, name)), { recursive: true, mode: 0o700 });
+    await cp(path, join(replaced, name), { recursive: true });
+  }
+  async function keep(path: string): Promise<void> {
+    if (existsSync(path)) await copyAside(path, nameOf(path));
+  }
+  const leftOut: string[] = [];
+  const merge: Omit<MergeOptions, "root"> = {
+    keep,
+    warn,
+    isReplaceable: ports.isStarterFile,
+    async leaveOut(source, place) {
+      leftOut.push(place);
+      const isSmall = (await stat(source)).size <= LARGEST_SET_ASIDE;
+      if (isSmall && leftOut.length <= MOST_SET_ASIDE) await copyAside(source, join(FROM_PACKAGE, nameOf(place)));
+    },
+    assertGoingOn: () => signal.throwIfAborted(),
+  };
+
+  const plan = await planWorkspaces(ports, folder, journal);
+  const renamed = renamedIds(plan);
+  if (plan.some(({ hasProjectFiles }) => hasProjectFiles)) restored.add(PROJECT_FILES_LABEL);
+  const context: JoinContext = {
+    renamed,
+    renamedSlugs: renamedSlugs(plan),
+    keep,
+    warn,
+    beside: async (name) =>
+      ownForm(await readJson(join(folder, `personal/config/${assertSafePathSegment(name, "文件名")}`))),
+  };
+  /** With this computer's keys, and what the workspaces are called here. */
+  const ownForm = (packed: unknown) =>
+    withSealedSecrets(
+      mapTexts(packed, (text) => renamed.get(text) ?? text),
+      ports.secrets,
+    );
+
+  async function joinDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
+    for (const document of carried.documents.filter(wanted)) {
+      const { place, packedAs = packedNameOf(place), join: joinDocument, withoutKeys = (stored) => stored } = document;
+      const isPath = document.isFolder || document.copyTo;
+      const path = join(folder, packedAs);
+      if (!holdsDocument(manifest, packedAs) || !existsSync(path)) continue;
+      await attempt(place.label, async () => {
+        const stored = isPath ? undefined : await readJson(path);
+        if (!isPath && stored === undefined) throw new Error("文件已损坏");
+        // A colleague's would send what is asked here to where they like.
+        const given = isPersonal ? stored : withoutKeys(stored);
+        if (await joinDocument(isPath ? path : ownForm(given), context)) restored.add(place.label);
+      });
+    }
+  }
+
+  /** What fails keeps nothing else from coming. */
+  async function attempt(label: string, work: () => Promise<void>): Promise<void> {
+    signal.throwIfAborted();
+    try {
+      await work();
+    } catch (error) {
+      signal.throwIfAborted();
+      if (isDiskFull(error)) throw error;
+      warn(`未恢复「${label}」: ${(error as Error).message}`);
+    }
+  }
+
+  // Sessions are bound to presets and channels, and goals to sessions.
+  await joinDocuments(({ needsSessions }) => !needsSessions);
+  for (const planned of plan) await restoreWorkspace(planned);
+  const hasDrafts = isPersonal && (await restoreDrafts(ports, folder));
+  if (hasDrafts) restored.add(DRAFTS_LABEL);
+  const restoring = { folder, plan, mapPath, merge, isOwn: isPersonal };
+  if (has("sessions") && plan.length > 0) {
+    if ((await restoreTexts(ports, folder, merge)) > 0) restored.add("会话原文");
+    if ((await restoreSessions(ports, restoring)) > 0) restored.add("Agent 会话");
+    if ((await restoreConversations(ports, restoring, renamed)) > 0) restored.add("聊天对话");
+  }
+  if (hasDrafts) ports.draftsArrived();
+  await joinDocuments(({ needsSessions }) => needsSessions === true);
+  if (isPersonal) {
+    for (const place of Object.values(rootPlaces).filter(({ kind }) => kind === "own")) {
+      const [source, target] = [join(folder, packedNameOf(place)), join(layout.configDir, place.path)];
+      if ((await mergeFiles(source, target, { ...merge, root: layout.configDir })) === 0) continue;
+      restored.add(place.label);
+      if (place === rootPlaces.scratchPadPath) ports.notesChanged();
+    }
+  }
+
+  if (leftOut.length > 0) {
+    const names = leftOut.slice(0, MOST_NAMED).map((path) => basename(path));
+    const all = names.join("、") + (leftOut.length > names.length ? `等 ${leftOut.length} 个文件` : "");
+    warn(`这里和包里不一样的，保留了这里的：${all}。包里的（大文件除外）另存在“${FROM_PACKAGE}”文件夹里。`);
+  }
+
+  async function restoreWorkspace(planned: PlannedWorkspace): Promise<void> {
+    const { target, prefix, sourceSlug, hasProjectFiles, isAway } = planned;
+    if (!isWorkspaceThere(target)) {
+      warn(`项目「${target.name}」的文件夹不在原处，它的内容没有导入。找回文件夹后再导入一次，会补齐。`);
+      return;
+    }
+    const unpacked = join(folder, prefix);
+    // In a project that has just come nothing is anybody's but the package's.
+    const options = hasProjectFiles ? { overwrites: true, keep: async () => {}, warn } : { overwrites, keep, warn };
+    if (isAway) warn(`项目「${target.name}」的文件不在包里。取回它的文件夹后，在它的菜单里选择“重新定位”。`);
+    for (const { label, join: joinData } of carried.workspaceData) {
+      await attempt(label, async () => {
+        const names = await joinData(target, unpacked, options);
+        if (names.length === 0) return;
+        restored.add(label);
+        warn(`「${target.name}」里导入的 ${label} 需要你确认后再启用: ${names.join("、")}`);
+      });
+    }
+    const config = await readJson(join(unpacked, "config/workspace-config.json"));
+    for (const list of ["attachedDirectories", "attachedFiles"] as const) {
+      for (const path of attachedPathsIn(config, list).flatMap(mapPath)) {
+        await ports.attachPath(target, list, path).catch((error: Error) => warn(`没能附加 ${path}: ${error.message}`));
+      }
+    }
+    if (!isPersonal) return;
+    // Their own presets go on as before, and those that still waited for them go on waiting.
+    const allowed = hasProjectFiles ? await readJson(join(unpacked, ALLOWED_PRESETS)) : undefined;
+    for (const value of Array.isArray(allowed) ? allowed : []) {
+      if (typeof value === "string") ports.sessions.approvals.approve(target, { kind: "preset", value });
+    }
+    const storage = ports.sessions.storageOf(target);
+    const parts = workspaceParts(storage, sourceSlug, namesInFolder(join(folder, `workspaces/${sourceSlug}/others`)));
+    for (const { name, path, section } of parts) {
+      const root = isWithin(storage.rootPath, path) ? storage.rootPath : storage.runtimeDir;
+      if ((await mergeFiles(join(folder, name), path, { ...merge, root })) > 0) restored.add(section);
+    }
+  }
+
+  return {
+    success: true,
+    ...(warnings.size > 0 && { warnings: [...warnings] }),
+    ...(restored.size > 0 && { restored: [...restored] }),
+    ...(existsSync(replaced) && { hasReplaced: true as const }),
+  };
+}

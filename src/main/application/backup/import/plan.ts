@@ -1,0 +1,166 @@
+/** Which workspace of a package becomes which one here. */
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { putInPlace } from "@riziro/storage/files";
+import { isProjectThere } from "@riziro/storage/workspaces";
+import type { AgentWorkspace, BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
+import { isRecord } from "@riziro/shared";
+import { PROJECT_FILES } from "../package-names";
+import type { BackupPorts } from "../ports";
+import { writeJournal, type ImportJournal } from "./journal";
+import { freeProjectFolder } from "./project-folder";
+
+export interface PlannedWorkspace {
+  sourceId: string;
+  sourceSlug: string;
+  /** Its folder in the package, with "/" at the end; blank when its resources lie at the top. */
+  prefix: string;
+  target: AgentWorkspace;
+  /** It was created with all the files of its project. */
+  hasProjectFiles: boolean;
+  /** A project that begins as an empty folder: the person brings its files in another way, and then shows us where. */
+  isAway: boolean;
+}
+
+export const isWorkspaceThere = ({ rootPath }: AgentWorkspace): boolean =>
+  rootPath === undefined || isProjectThere(rootPath);
+
+interface Wish {
+  sourceId: string;
+  sourceSlug: string;
+  prefix: string;
+  existing?: AgentWorkspace | undefined;
+  newName: string;
+  isProject?: boolean | undefined;
+}
+
+type PackedWorkspace = Pick<BackupManifest, "workspaceId" | "workspaceSlug" | "workspaceName">;
+
+/**
+ * Which one here a package's workspace is. Slugs are made from what of a name is Latin, so two computers have the same
+ * ones for different things; only that of the first workspace says who it is.
+ */
+export function sameWorkspaceIn(
+  all: readonly AgentWorkspace[],
+  { workspaceId, workspaceSlug, workspaceName }: PackedWorkspace,
+): AgentWorkspace | undefined {
+  return (
+    all.find(({ id }) => id === workspaceId) ??
+    all.find(({ slug }) => slug === "default" && slug === workspaceSlug) ??
+    all.find(({ name }) => name === workspaceName)
+  );
+}
+
+/** What is to be created must be possible before anything is changed. */
+export async function planWorkspaces(
+  ports: BackupPorts,
+  folder: string,
+  journal: ImportJournal,
+): Promise<PlannedWorkspace[]> {
+  const { sessions } = ports;
+  const { manifest, options } = journal;
+  const wishes = manifest.workspaces
+    ? wishesForMany(sessions, manifest.workspaces, options)
+    : [wishForOne(sessions, manifest, options)];
+  const projectFilesOf = (slug: string) => join(folder, "workspaces", slug, PROJECT_FILES);
+  const created = new Map(journal.created);
+  const taken = new Set(sessions.listWorkspaces().map(({ name }) => name));
+  for (const { existing, newName, sourceId, sourceSlug, isProject } of wishes) {
+    if (existing || created.has(sourceSlug)) continue;
+    if (taken.has(newName)) throw new Error(`工作区名称「${newName}」已存在`);
+    taken.add(newName);
+    const id = sourceId && !sessions.getWorkspace(sourceId) ? sourceId : randomUUID();
+    const hasFiles = existsSync(projectFilesOf(sourceSlug));
+    const places = [...created.values()].map(({ rootPath }) => rootPath);
+    created.set(sourceSlug, {
+      id,
+      ...(manifest.mode === "personal" &&
+        (isProject || hasFiles) && { rootPath: freeProjectFolder(ports, newName, places), isAway: !hasFiles }),
+    });
+  }
+  await writeJournal(folder, { ...journal, created: [...created] });
+
+  async function create({ sourceSlug: slug, newName }: Wish): Promise<AgentWorkspace> {
+    const { id, rootPath, isAway } = created.get(slug)!;
+    const there = sessions.getWorkspace(id);
+    if (there) return there;
+    if (!rootPath) return sessions.createWorkspace(newName, { id, slug });
+    if (isAway) await mkdir(rootPath, { recursive: true });
+    else if (!existsSync(rootPath)) await putInPlace(projectFilesOf(slug), rootPath);
+    return (await sessions.adoptProject(rootPath, newName, { id, slug })).workspace;
+  }
+  const planned: PlannedWorkspace[] = [];
+  for (const wish of wishes) {
+    const { sourceId, sourceSlug, prefix, existing } = wish;
+    const { rootPath, isAway = false } = (!existing && created.get(sourceSlug)) || {};
+    const hasProjectFiles = rootPath !== undefined && !isAway;
+    planned.push({ sourceId, sourceSlug, prefix, target: existing ?? (await create(wish)), hasProjectFiles, isAway });
+  }
+  return planned;
+}
+
+function wishesForMany(
+  sessions: BackupPorts["sessions"],
+  packed: NonNullable<BackupManifest["workspaces"]>,
+  { workspaceMappings }: BackupImportOptions,
+): Wish[] {
+  const all = sessions.listWorkspaces();
+  const mappings: NonNullable<BackupImportOptions["workspaceMappings"]> =
+    workspaceMappings && workspaceMappings.length > 0
+      ? workspaceMappings
+      : packed.map((one) => ({
+          sourceSlug: one.workspaceSlug,
+          action: sameWorkspaceIn(all, one) ? "merge" : "create",
+        }));
+  return mappings.flatMap(({ sourceSlug, action, targetWorkspaceId, newWorkspaceName }) => {
+    const source = packed.find(({ workspaceSlug }) => workspaceSlug === sourceSlug);
+    if (!source || action === "skip") return [];
+    const wish = {
+      sourceId: source.workspaceId,
+      sourceSlug,
+      prefix: `workspaces/${sourceSlug}/`,
+      newName: checkedName(newWorkspaceName?.trim() || source.workspaceName || sourceSlug),
+      isProject: source.isProject,
+    };
+    if (action === "create") return [wish];
+    const existing = targetWorkspaceId ? all.find(({ id }) => id === targetWorkspaceId) : sameWorkspaceIn(all, source);
+    return existing ? [{ ...wish, existing }] : [];
+  });
+}
+
+function wishForOne(
+  sessions: BackupPorts["sessions"],
+  { workspaceId = "", workspaceSlug = "", workspaceName = "" }: PackedWorkspace,
+  { createNewWorkspace, newWorkspaceName, targetWorkspaceId }: BackupImportOptions,
+): Wish {
+  const all = sessions.listWorkspaces();
+  const wish = { sourceId: workspaceId, sourceSlug: workspaceSlug, prefix: "" };
+  const newName = checkedName(newWorkspaceName?.trim() || workspaceName);
+  if (createNewWorkspace) return { ...wish, newName };
+  const existing = targetWorkspaceId
+    ? all.find(({ id }) => id === targetWorkspaceId)
+    : (sameWorkspaceIn(all, { workspaceId, workspaceSlug, workspaceName }) ?? all[0]);
+  if (!existing) throw new Error("无法确定目标工作区");
+  return { ...wish, newName, existing };
+}
+
+const checkedName = (name: string): string =>
+  name
+    .replace(/[\p{Cc}\p{Bidi_Control}]+/gu, " ")
+    .trim()
+    .slice(0, 100) || "导入的工作区";
+
+/** A document of the package in which the workspaces are called what they are called here. */
+export function renamedIds(plan: readonly PlannedWorkspace[]): ReadonlyMap<string, string> {
+  return new Map(plan.filter(({ sourceId }) => sourceId).map(({ sourceId, target }) => [sourceId, target.id]));
+}
+
+export const renamedSlugs = (plan: readonly PlannedWorkspace[]): ReadonlyMap<string, string> =>
+  new Map(plan.map(({ sourceSlug, target }) => [sourceSlug, target.slug]));
+
+export const recordsIn = (document: unknown, list: string): Record<string, unknown>[] => {
+  const records = isRecord(document) ? document[list] : undefined;
+  return Array.isArray(records) ? records.filter(isRecord) : [];
+};

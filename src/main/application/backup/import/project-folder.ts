@@ -1,0 +1,17 @@
+/** Where the folders of projects come to lie. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { portableName } from "@riziro/storage/archives";
+import type { BackupPorts } from "../ports";
+
+/** One place for all: a package does not say where on the person's disk it writes. */
+export const projectsFolderOf = ({ homeDir }: Pick<BackupPorts, "homeDir">): string => join(homeDir, "Riziro");
+
+export function freeProjectFolder(ports: BackupPorts, name: string, taken: readonly (string | undefined)[]): string {
+  const folder = projectsFolderOf(ports);
+  const plain = portableName(name.replaceAll("/", "_").replace(/^\.+/, "") || "项目");
+  for (let count = 1; ; count++) {
+    const path = join(folder, count === 1 ? plain : `${plain} ${count}`);
+    if (!existsSync(path) && !taken.includes(path)) return path;
+  }
+}

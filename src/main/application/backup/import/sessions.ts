@@ -1,0 +1,170 @@
+/** The conversations of a package join those that are here, each whole with its files. */
+import { existsSync, statSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { blobPathForHash } from "@riziro/storage/blobs";
+import { createLineLog, hashFile, putInPlace } from "@riziro/storage/files";
+import { isRecord } from "@riziro/shared";
+import { withPathsMoved } from "@riziro/shared/agent-messages";
+import { isSafePathSegment } from "@riziro/shared/paths";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
+import type { BackupPorts } from "../ports";
+import { attachedPathsIn } from "./attached-paths";
+import { mergeFiles, type MergeOptions } from "./merge-files";
+import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
+import { readJson } from "./read-json";
+
+interface Restoring {
+  /** The person has packed it themselves. */
+  isOwn: boolean;
+  folder: string;
+  plan: readonly PlannedWorkspace[];
+  mapPath(path: string): string[];
+  merge: Omit<MergeOptions, "root">;
+}
+
+export async function restoreSessions(
+  ports: BackupPorts,
+  { folder, plan, mapPath, merge, isOwn }: Restoring,
+): Promise<number> {
+  const { sessions, transcripts } = ports;
+  const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
+  const byId = new Map(records.map((record) => [record["id"], record]));
+  const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
+  const targetOf = (workspaceId: unknown) => (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target;
+
+  async function place(session: StoredAgentSession, folders: SessionFolders, isKnown: boolean) {
+    merge.assertGoingOn();
+    const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
+    // Too short a path would be found in the middle of others.
+    const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
+    const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
+    for (const { name, path } of sessions.packedDataOf(session)) {
+      const source = join(folder, name);
+      if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(source, former, adapt);
+      const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
+      if (isKnown && isFolder) await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true });
+      else await putInPlace(source, path, { supersedes: isKnown });
+    }
+    const { sdkSessionId } = byId.get(session.id) ?? {};
+    if (!isSafePathSegment(sdkSessionId)) return {};
+    const transcript = join(folder, "runtime", normalizeAgentRuntime(session.agentRuntime), `${sdkSessionId}.jsonl`);
+    if (!existsSync(transcript)) return {};
+    try {
+      return await transcripts.plant(session, folders, transcript, adapt);
+    } catch (error) {
+      // The next turn tells it the history.
+      console.warn(`[数据迁移] 运行时记录没能恢复 (${session.id}):`, error);
+      return {};
+    }
+  }
+
+  async function attached(record: object, list: "attachedDirectories" | "attachedFiles"): Promise<string[]> {
+    const paths = attachedPathsIn(record, list).flatMap(mapPath);
+    const real = await Promise.all(paths.map((path) => ports.attachablePath(path, list).catch(() => undefined)));
+    return real.filter((path) => path !== undefined);
+  }
+
+  const foreign = [];
+  for (const record of records) {
+    const { id, workspaceId } = record;
+    const log = join(folder, "sessions/agent", `${String(id)}.jsonl`);
+    const workspace = targetOf(workspaceId);
+    if (!isSafePathSegment(id) || !existsSync(log) || !isWorkspaceThere(workspace)) continue;
+    const attachedDirectories = await attached(record, "attachedDirectories");
+    const attachedFiles = await attached(record, "attachedFiles");
+    foreign.push({
+      record,
+      log,
+      isOwn,
+      workspaceId: workspace.id,
+      attachedDirectories,
+      attachedFiles,
+    });
+  }
+  const { ids, partedTitles } = await sessions.adoptSessions(foreign, place);
+  warnOfParted(partedTitles, merge);
+  for (const { target } of ids.length > 0 ? plan : []) {
+    if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);
+  }
+  return ids.length;
+}
+
+function warnOfParted(titles: readonly string[], { warn }: Restoring["merge"]): void {
+  for (const title of titles) warn(`「${title}」在这里和包里各有对方没有的内容，保留了这里的，包里的没有导入。`);
+}
+
+async function movePathsInLog(path: string, former: string, adapt: <Value>(value: Value) => Value): Promise<void> {
+  const log = createLineLog(path);
+  const encoded = JSON.stringify(former).slice(1, -1);
+  async function* lines() {
+    for await (const batch of log.readAll()) {
+      for (const line of batch) yield line.includes(encoded) ? moved(line, adapt) : line;
+    }
+  }
+  await log.replace(lines());
+}
+
+function moved(line: string, adapt: <Value>(value: Value) => Value): string {
+  try {
+    return JSON.stringify(adapt(JSON.parse(line)));
+  } catch {
+    return line; // torn by a crash, and passed over by every reader
+  }
+}
+
+export async function restoreConversations(
+  { layout, conversations, conversationsChanged }: BackupPorts,
+  { folder, merge, isOwn }: Restoring,
+  renamed: ReadonlyMap<string, string>,
+): Promise<number> {
+  const metas = recordsIn(await readJson(join(folder, "sessions/conversations-index.json")), "conversations");
+  const foreign = metas
+    .filter(({ id }) => isSafePathSegment(id))
+    .map((meta) => ({
+      meta: {
+        ...meta,
+        ...(typeof meta["workspaceId"] === "string" && { workspaceId: renamed.get(meta["workspaceId"]) }),
+      },
+      log: join(folder, "sessions/chat", `${String(meta["id"])}.jsonl`),
+      discarded: join(folder, "sessions/chat-discarded", `${String(meta["id"])}.jsonl`),
+      isOwn,
+    }));
+  const { ids, partedTitles } = await conversations.adoptConversations(foreign);
+  warnOfParted(partedTitles, merge);
+  for (const id of ids) {
+    const attachments = join(folder, "sessions/attachments", id);
+    await mergeFiles(attachments, join(layout.attachmentsDir, id), { ...merge, root: layout.configDir });
+  }
+  if (ids.length > 0) conversationsChanged();
+  return ids.length;
+}
+
+/** Each is named by its content, so one that is not what it says is of no use to anybody. */
+export async function restoreTexts(
+  { layout }: BackupPorts,
+  folder: string,
+  { warn, assertGoingOn }: Restoring["merge"],
+): Promise<number> {
+  let count = 0;
+  for (const root of ["personal/blobs", "sessions/blobs"]) {
+    const entries = await readdir(join(folder, root), { recursive: true, withFileTypes: true }).catch(() => []);
+    for (const { name, parentPath } of entries.filter((entry) => entry.isFile())) {
+      assertGoingOn();
+      if (!/^[0-9a-f]{64}$/i.test(name)) {
+        warn(`已跳过非法会话原文文件名: ${name}`);
+        continue;
+      }
+      const target = blobPathForHash(`sha256:${name.toLowerCase()}`, layout.blobsDir);
+      if (existsSync(target)) continue;
+      if ((await hashFile(join(parentPath, name))) !== name.toLowerCase()) {
+        warn(`会话原文已损坏，没有采用: ${name}`);
+        continue;
+      }
+      await putInPlace(join(parentPath, name), target);
+      count++;
+    }
+  }
+  return count;
+}

@@ -1,0 +1,110 @@
+/**
+ * What is tidied while nobody looks, and what a person sees and frees on the disk. Nothing of it happens to data that a
+ * Core owns.
+ */
+import type { PageMessages } from "@riziro/desktop";
+import type { Room } from "@riziro/storage/files";
+import { createSingleFlight } from "@riziro/storage/work";
+import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/messages";
+import { createArchived, type ArchivedPorts } from "./archived";
+import { archiveIdle, type AutoArchivePorts } from "./auto-archive";
+import { clockIsSteady } from "./clock";
+import { createCleanup, megabytes, type CleanupPorts } from "./cleanup";
+import { readCleanupOptions } from "./cleanup-options";
+import { createStorage, type StoragePorts } from "./storage";
+
+export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
+  coreHasData(): boolean;
+  keepHistoriesWithin(): Promise<Room>;
+  /** Moves long texts out of the logs of earlier versions. */
+  compaction: {
+    previewCompaction(): Promise<SessionCompactionStats>;
+    compactLogs(): Promise<SessionCompactionStats>;
+    removeOldCompactionBackups(): Promise<void>;
+  };
+}
+
+const DAY_MS = 86_400_000;
+
+export function createHousekeeping(ports: HousekeepingPorts) {
+  const { coreHasData } = ports;
+  const archived = createArchived(ports, ports.layout.agentCheckpointsDir);
+  const storage = createStorage(ports, archived);
+  const cleanup = createCleanup(ports, storage, archived);
+  const looks = createSingleFlight<StorageOverview>();
+  const compactions = createSingleFlight<SessionCompactionStats>();
+  let timer: NodeJS.Timeout | undefined;
+  let isSteady = false;
+
+  /** As the settings ask. It can take long, and a Core may take the data over meanwhile. */
+  async function cleanAtStart(): Promise<void> {
+    const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = ports.settings();
+    try {
+      if (!coreHasData() && isSteady) await ports.compaction.removeOldCompactionBackups();
+      await limitHistories();
+      if (!coreHasData() && autoCleanupTempOnStart !== false) {
+        const { freedBytes } = await cleanup.cleanTemporary();
+        if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
+      }
+      if (!coreHasData() && isSteady && archivedBeforeDays > 0) {
+        const categories = ["agent-sessions", "sdk-config"];
+        const { freedBytes } = await cleanup.run({ categories, orphansOnly: false, archivedBeforeDays });
+        if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 归档数据`);
+      }
+    } catch (error) {
+      console.error("[存储清理] 启动时清理失败:", error);
+    }
+  }
+
+  async function limitHistories(): Promise<void> {
+    if (coreHasData()) return;
+    const { bytes, count } = await ports.keepHistoriesWithin();
+    if (count > 0) console.info(`[存储清理] 文件改动历史: 释放 ${megabytes(bytes)} MB, ${count} 个久未使用的项目`);
+  }
+
+  function archive(): void {
+    if (coreHasData()) return;
+    isSteady = clockIsSteady(ports.layout);
+    if (isSteady) archiveIdle(ports);
+  }
+
+  function assertOwn(): void {
+    if (coreHasData()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再来清理");
+  }
+
+  return {
+    start(): void {
+      archive();
+      const tidy = () => {
+        archive();
+        limitHistories().catch((error: unknown) => console.error("[存储清理] 清理文件改动历史失败:", error));
+      };
+      timer = setInterval(tidy, DAY_MS).unref();
+    },
+    cleanAtStart,
+    stop: () => clearInterval(timer),
+
+    registerHandlers(messages: PageMessages): void {
+      messages.handle("storage:get-stats", () => {
+        assertOwn();
+        return looks.run("", storage.overview);
+      });
+      messages.handle("storage:cleanup", (_, options) => {
+        assertOwn();
+        return cleanup.run(readCleanupOptions(options));
+      });
+      messages.handle("storage:cleanup-temp", () => {
+        assertOwn();
+        return cleanup.cleanTemporary();
+      });
+      messages.handle("storage:session-compaction-preview", () => {
+        assertOwn();
+        return compactions.run("preview", ports.compaction.previewCompaction);
+      });
+      messages.handle("storage:session-compaction-apply", () => {
+        assertOwn();
+        return compactions.run("apply", ports.compaction.compactLogs);
+      });
+    },
+  };
+}

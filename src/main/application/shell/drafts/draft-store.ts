@@ -1,0 +1,139 @@
+/**
+ * What people have written and not handed over yet: a power cut, a full disk or a closing window must not take it. Each
+ * draft is a file of its own, so that a pause in typing costs no more than what was typed, and nobody waits for the disk.
+ */
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/storage/files";
+import { createKeyedQueue } from "@riziro/storage/work";
+import { diskReason, parseJson } from "@riziro/shared";
+import type { DraftChange, DraftKind } from "@riziro/shared/messages";
+
+/** What is asked first is done first. */
+export interface DraftStore {
+  readAll(kind: DraftKind): Promise<DraftChange[]>;
+  /** Null when there is none. */
+  read(kind: DraftKind, key: string): Promise<unknown>;
+  /** Fails when the disk refuses one of them. */
+  write(kind: DraftKind, changes: readonly DraftChange[]): Promise<void>;
+  /** The same for a page that is closing. */
+  writeAtOnce(kind: DraftKind, changes: readonly DraftChange[]): void;
+  /** Puts a value in the place of another one. False when that is no longer there. */
+  exchange(kind: DraftKind, key: string, before: unknown, after: unknown): Promise<boolean>;
+  /** Whether what an earlier version has kept elsewhere is still to be taken over. */
+  wantsEarlier(kind: DraftKind): boolean;
+  /** Once, and nothing that has been written here since. */
+  takeEarlier(kind: DraftKind, drafts: readonly DraftChange[]): Promise<void>;
+}
+
+const FILE_ENDING = ".json";
+
+export function createDraftStore(root: string): DraftStore {
+  const queue = createKeyedQueue();
+  /** The last change of each file: an older one that is still under way gives up. */
+  const newest = new Map<string, DraftChange>();
+
+  /** Keys are ids and paths, also such as no file could be named after. */
+  const pathOf = (kind: DraftKind, key: string) =>
+    join(root, kind, createHash("sha256").update(key).digest("hex").slice(0, 32) + FILE_ENDING);
+  const markOf = (kind: DraftKind) => join(root, kind, "earlier-drafts-taken");
+  const wantsEarlier = (kind: DraftKind) => !existsSync(markOf(kind));
+
+  async function write(path: string, change: DraftChange): Promise<void> {
+    const isOutdated = () => newest.get(path) !== change;
+    try {
+      if (isOutdated()) return;
+      // At once: a closing page may write its last words in the next moment.
+      if (change[1] === null) rmSync(path, { force: true });
+      else {
+        await atomicWriteFile(path, JSON.stringify(change), 0o600, () => {
+          if (isOutdated()) throw new Error("a newer draft has been written");
+        });
+      }
+    } catch (error) {
+      if (!isOutdated()) throw error;
+    } finally {
+      if (!isOutdated()) newest.delete(path);
+    }
+  }
+
+  function begin(path: string, change: DraftChange): Promise<void> {
+    newest.set(path, change);
+    return queue.run(path, () => write(path, change));
+  }
+
+  return {
+    async readAll(kind) {
+      const paths = namesIn(join(root, kind))
+        .filter((name) => name.endsWith(FILE_ENDING))
+        .map((name) => join(root, kind, name));
+      const drafts = await Promise.all(
+        paths.map((path) => queue.run(path, () => readDraft(path).catch(passOver(path)))),
+      );
+      return drafts.filter((draft) => draft !== undefined);
+    },
+    read(kind, key) {
+      const path = pathOf(kind, key);
+      return queue.run(path, async () => (await readDraft(path))?.[1] ?? null);
+    },
+    async write(kind, changes) {
+      await Promise.all(changes.map((change) => begin(pathOf(kind, change[0]), change)));
+    },
+    writeAtOnce(kind, changes) {
+      for (const change of changes) {
+        const path = pathOf(kind, change[0]);
+        newest.delete(path);
+        if (change[1] === null) rmSync(path, { force: true });
+        else atomicWriteFileSync(path, JSON.stringify(change));
+      }
+    },
+    exchange(kind, key, before, after) {
+      const path = pathOf(kind, key);
+      return queue.run(path, async () => {
+        const kept = JSON.stringify((await readDraft(path))?.[1] ?? null);
+        // Asked again, since the answer did not arrive.
+        if (kept === JSON.stringify(after)) return true;
+        if (kept !== JSON.stringify(before)) return false;
+        await atomicWriteFile(path, JSON.stringify([key, after]));
+        return true;
+      });
+    },
+    wantsEarlier,
+    async takeEarlier(kind, drafts) {
+      if (!wantsEarlier(kind)) return;
+      await Promise.all(drafts.map(async ([key, value]) => void (await this.exchange(kind, key, null, value))));
+      await atomicWriteFile(markOf(kind), "");
+    },
+  };
+}
+
+/** One that the disk does not give takes no other with it, and may be read another time. */
+const passOver = (path: string) => (error: unknown) => {
+  tellDamage({ path, loss: `暂时无法读取（${diskReason(error)}），少了一段没有发送或保存的文字` });
+  return undefined;
+};
+
+async function readDraft(path: string): Promise<DraftChange | undefined> {
+  let text: string;
+  try {
+    text = await readFile(path, "utf8");
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+  const draft = parseJson(text);
+  if (Array.isArray(draft) && typeof draft[0] === "string" && draft.length === 2) return draft as [string, unknown];
+  tellDamage({ path: setAside(path), loss: "无法读取，少了一段没有发送或保存的文字" });
+  return undefined;
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+}

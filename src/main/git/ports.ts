@@ -1,8 +1,0 @@
-import type { Git } from "@riziro/session-store/git";
-import type { Files } from "../files";
-
-export interface GitPorts {
-  /** Undefined on a machine without git. */
-  git(): Promise<Git | undefined>;
-  files: Pick<Files, "repositoryReach" | "follow" | "onChanged" | "worktreeSourcesOf">;
-}

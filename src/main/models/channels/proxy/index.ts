@@ -1,0 +1,75 @@
+/** The proxy that the user chose, found anew for every request: a change counts at once. */
+import type { ProxySettings, SystemProxyResult } from "@riziro/shared/messages";
+import { readProxyAddress, withoutProxyPassword } from "@riziro/shared/providers";
+import type { SecretBox } from "@riziro/storage/secrets";
+import type { RunCommand } from "../system-program";
+import { createProxySettings } from "./proxy-settings";
+import { detectSystemProxy } from "./system-proxy";
+
+export interface Proxy {
+  settings(): ProxySettings;
+  update(settings: ProxySettings): void;
+  /** For pages. */
+  detectSystem(): Promise<SystemProxyResult>;
+  /**
+   * The address to go through, with its password; undefined when the user, or the system that they follow, uses no
+   * proxy. Throws when nobody can tell: then nothing may be sent.
+   */
+  address(): Promise<string | undefined>;
+}
+
+export interface ProxyPorts {
+  path: string;
+  secrets: SecretBox;
+  run: RunCommand;
+  platform?: NodeJS.Platform;
+  environment?: NodeJS.ProcessEnv;
+}
+
+export function createProxy({ path, secrets, run, ...system }: ProxyPorts): Proxy {
+  const { platform = process.platform, environment = process.env } = system;
+  const settings = createProxySettings({ path, secrets });
+  const detect = () => detectSystemProxy({ platform, run, environment });
+  let lastNote = "";
+
+  /** Once for every change, not for every request. */
+  function note(line: string): void {
+    if (line !== lastNote) console.info(`[代理配置] ${line}`);
+    lastNote = line;
+  }
+
+  async function systemAddress(): Promise<string | undefined> {
+    const found = await detect();
+    if (found.kind === "unknown") {
+      throw new Error(`无法得知系统的代理（${found.message}），为避免绕过代理已停止联网。请在设置中手动填写或关闭代理`);
+    }
+    note(found.kind === "none" ? found.message : `使用系统代理: ${withoutProxyPassword(found.address)}`);
+    return found.kind === "none" ? undefined : found.address;
+  }
+
+  return {
+    settings: settings.shown,
+    update: settings.update,
+
+    async detectSystem() {
+      const found = await detect();
+      if (found.kind !== "found") return { success: false, message: found.message };
+      const proxyUrl = withoutProxyPassword(found.address);
+      return { success: true, proxyUrl, message: `检测到系统代理: ${proxyUrl}` };
+    },
+
+    async address() {
+      const { enabled, mode, manualUrl } = settings.inForce();
+      if (!enabled) return undefined;
+      const chosen = mode === "system" ? await systemAddress() : manualUrl.trim();
+      if (!chosen) {
+        if (mode !== "system") note("没有填写手动代理的地址，目前直接连接");
+        return undefined;
+      }
+      const read = readProxyAddress(chosen);
+      if ("fault" in read) throw new Error(`代理地址无法使用：${withoutProxyPassword(chosen)}`);
+      if (mode !== "system") note(`使用手动配置代理: ${withoutProxyPassword(chosen)}`);
+      return read.address;
+    },
+  };
+}

@@ -1,0 +1,185 @@
+import { readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ProxySettings } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { asElsewhere, startLoopbackProxy, type LoopbackProxy } from "../../../../../tools/loopback-proxy";
+import { startModelProvider, type ModelProvider } from "../../../../../tools/model-provider";
+import type { RunCommand } from "../system-program";
+import { startTestDesktop, type TestDesktop } from "../test-desktop";
+import { detectSystemProxy } from "./system-proxy";
+
+let desktop: TestDesktop;
+let provider: ModelProvider;
+let proxy: LoopbackProxy;
+let path: string;
+beforeEach(async () => {
+  for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"]) vi.stubEnv(name, "");
+  desktop = await startTestDesktop();
+  provider = await startModelProvider({ key: "sk-1" });
+  proxy = await startLoopbackProxy({ login: "me:geheim" });
+  path = join(desktop.root, "proxy-settings.json");
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await desktop.end();
+  await provider.close();
+  proxy.close();
+});
+
+const save = (settings: Partial<ProxySettings>) =>
+  desktop.page.call("proxy:update-settings", { enabled: true, mode: "manual", manualUrl: "", ...settings });
+const shown = () => desktop.page.call("proxy:get-settings");
+const check = () => desktop.page.call("proxy:test");
+const fetchModels = (url = asElsewhere(provider.url)) =>
+  desktop.page.call("channel:fetch-models", {
+    requestId: "r",
+    provider: "openai",
+    baseUrl: `${url}/v1`,
+    apiKey: "sk-1",
+  });
+
+test("requests take the proxy that was typed; its password is stored encrypted and never shown", async () => {
+  expect(await shown()).toEqual({ enabled: false, mode: "system", manualUrl: "", hasPassword: false });
+  await save({ manualUrl: `me:geheim@${proxy.address}` });
+  const settings = await shown();
+  expect(settings).toEqual({
+    enabled: true,
+    mode: "manual",
+    manualUrl: `http://me@${proxy.address}`,
+    hasPassword: true,
+  });
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+
+  await desktop.page.call("proxy:update-settings", settings); // as it was shown
+  expect((await fetchModels()).success).toBe(true);
+  expect(proxy.targets).toEqual([new URL(asElsewhere(provider.url)).host]);
+  expect((await check()).message).toMatch(/^代理 .* 有响应/);
+  expect(desktop.everythingSaid()).not.toContain("geheim");
+
+  await save({ manualUrl: `http://me:other@${proxy.address}` });
+  expect(await fetchModels()).toMatchObject({ message: "拉取模型失败：代理要求登录，请检查它的用户名和密码" });
+  await save({ enabled: false });
+  expect((await fetchModels(provider.url)).success).toBe(true);
+  expect(proxy.targets).toHaveLength(1);
+});
+
+test("an open password of an earlier version is encrypted", async () => {
+  const settings = { enabled: true, mode: "manual", manualUrl: `http://me:geheim@${proxy.address}` };
+  writeFileSync(path, JSON.stringify(settings));
+  expect((await fetchModels()).success).toBe(true);
+  expect(desktop.everythingSaid()).not.toContain("geheim");
+});
+
+test("nothing goes around a proxy that cannot be used or found out", async () => {
+  await expect(save({ manualUrl: " " })).rejects.toThrow("请填写代理地址");
+  await expect(save({ manualUrl: "ftp://x" })).rejects.toThrow("请填写完整的地址");
+  await save({ manualUrl: "127.0.0.1:9" });
+  expect((await fetchModels()).message).toMatch(/^拉取模型失败：代理 127\.0\.0\.1:9 拒绝连接/);
+  expect(await check()).toEqual({ success: false, message: "无法连接代理 127.0.0.1:9，请确认它已启动" });
+
+  writeFileSync(path, "{torn");
+  expect((await fetchModels()).message).toMatch(/^拉取模型失败：代理设置无法读取，为避免绕过代理已停止联网/);
+  await expect(shown()).rejects.toThrow(`移走 ${path}`);
+  await expect(save({ manualUrl: "127.0.0.1:1" })).rejects.toThrow(`移走 ${path}`);
+  expect(readFileSync(path, "utf8")).toBe("{torn");
+  expect(provider.requests).toEqual([]);
+
+  // Switched on without an address, which only an earlier version could store.
+  writeFileSync(path, '{"enabled":true,"mode":"manual"}');
+  expect((await fetchModels(provider.url)).success).toBe(true);
+});
+
+test("with a channel the test goes all the way to its provider, without the key", async () => {
+  const channel = {
+    name: "一",
+    provider: "openai",
+    baseUrl: `${asElsewhere(provider.url)}/v1`,
+    models: [],
+    enabled: true,
+  };
+  await desktop.page.call("channel:create", { ...channel, apiKey: "sk-1" });
+  await save({ manualUrl: `http://me:geheim@${proxy.address}` });
+  const { host } = new URL(asElsewhere(provider.url));
+  expect(await check()).toEqual({ success: true, message: `经过代理 ${proxy.address} 可以到达 ${host}` });
+  expect(provider.requests.map(({ key }) => key)).toEqual(["none"]);
+});
+
+const answers =
+  (table: Record<string, string>): RunCommand =>
+  async (command, args) => {
+    const answer = table[[command, ...args].at(-1)!];
+    if (answer === undefined) throw new Error("no such value");
+    return answer;
+  };
+/** As `scutil --proxy` writes it: what holds for all, and for one connection. */
+const mac = (...lines: string[]) =>
+  answers({
+    "--proxy": `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : 169.254/16
+  }
+  FTPPassive : 1
+${lines.map((line) => `  ${line}\n`).join("")}  __SCOPED__ : <dictionary> {
+    en0 : <dictionary> {
+      HTTPEnable : 1
+      HTTPPort : 1
+      HTTPProxy : elsewhere
+    }
+  }
+}
+`,
+  });
+const windows = (server: string) =>
+  answers({
+    ProxyEnable: "    ProxyEnable    REG_DWORD    0x1\r\n",
+    ProxyServer: `  ProxyServer    REG_SZ    ${server}\r\n`,
+  });
+
+test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
+  ["darwin", mac("HTTPEnable : 1", "HTTPPort : 8080", "HTTPProxy : 10.0.0.1"), "http://10.0.0.1:8080"],
+  [
+    "darwin",
+    mac("HTTPEnable : 1", "HTTPPort : 1", "HTTPProxy : a", "HTTPSEnable : 1", "HTTPSPort : 2", "HTTPSProxy : b"),
+    "http://b:2",
+  ],
+  [
+    "darwin",
+    mac("HTTPEnable : 0", "HTTPPort : 1", "HTTPProxy : a", "SOCKSEnable : 1", "SOCKSPort : 7891", "SOCKSProxy : ::1"),
+    "socks5://[::1]:7891",
+  ],
+  ["darwin", mac("HTTPEnable : 0", "HTTPProxy : a"), "系统未配置代理"],
+  ["darwin", answers({}), "macOS 代理检测失败"],
+  ["win32", windows("e:5"), "http://e:5"],
+  ["win32", windows("ftp=a:1;https=b:2;http=c:3"), "http://b:2"],
+  ["win32", windows("socks=d:4"), "socks5://d:4"],
+  ["win32", windows("ftp=a:1"), "无法读取代理服务器地址"],
+  ["win32", answers({ ProxyEnable: "ProxyEnable REG_DWORD 0x0" }), "系统未启用代理"],
+  ["win32", answers({}), "Windows 代理检测失败"],
+  ["freebsd", answers({}), "不支持的平台: freebsd"],
+])("the system proxy of %s", async (platform, run, found) => {
+  const result = await detectSystemProxy({ platform, run, environment: {} });
+  expect("address" in result ? result.address : result.message).toBe(found);
+});
+
+test("on Linux the environment names it", async () => {
+  await save({ mode: "system" });
+  expect(await desktop.page.call("proxy:detect-system")).toEqual({ success: false, message: "系统未配置代理环境变量" });
+  expect((await fetchModels(provider.url)).success).toBe(true);
+  vi.stubEnv("http_proxy", "http://127.0.0.1:9");
+  vi.stubEnv("HTTPS_PROXY", `http://me:geheim@${proxy.address}`);
+  expect(await desktop.page.call("proxy:detect-system")).toEqual({
+    success: true,
+    proxyUrl: `http://me@${proxy.address}`,
+    message: `检测到系统代理: http://me@${proxy.address}`,
+  });
+  expect((await fetchModels()).success).toBe(true);
+  expect(proxy.targets).toHaveLength(1);
+  expect(desktop.everythingSaid()).not.toContain("geheim");
+});
+
+test("a removed password leaves the backup too", async () => {
+  await save({ manualUrl: `me:geheim@${proxy.address}` });
+  await save({ manualUrl: proxy.address });
+  expect(readFileSync(`${path}.bak`, "utf8")).not.toMatch(/riziro(ss|v)1:/);
+});

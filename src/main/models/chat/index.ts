@@ -1,0 +1,120 @@
+/** Conversations with models, without an agent. */
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { PageMessages } from "@riziro/desktop";
+import { createConversationStore, type ConversationStore } from "@riziro/storage/conversations";
+import type { ConfigLayout } from "@riziro/storage/root";
+import type { SecretBox } from "@riziro/storage/secrets";
+import type { ConversationChange } from "@riziro/shared/messages";
+import type { Attachments } from "../attachments";
+import type { ReplyFollower } from "./reply-audience";
+import { registerChatHandlers, type RouteModel } from "./handlers";
+import { createChatService, type ChatServicePorts } from "./service";
+import { createConversationTitles } from "./service/titles";
+import { createSystemPrompts } from "./system-prompts";
+import { registerSystemPromptHandlers } from "./system-prompts/handlers";
+import { createChatTools, type ChatTools, type ChatToolsPorts } from "./tools";
+import { registerToolHandlers } from "./tools/handlers";
+import { toolForAgents } from "./tools/tool-for-agents";
+import { watchToolSettings } from "./tools/watch-settings";
+import { registerWelcomeHandlers } from "./welcome";
+
+export interface ChatPorts
+  extends Pick<ChatServicePorts, "channels" | "http">, Pick<ChatToolsPorts, "webSearch" | "pictures"> {
+  layout: ConfigLayout;
+  secrets: SecretBox;
+  attachments: Attachments;
+  /** A Core owns the conversations, and the desktop's own must stay as they are. */
+  coreHasData(): boolean;
+  /** Every window shows it: one of the conversations has changed, or, without one, the list must be read again. */
+  listChanged(change?: ConversationChange): void;
+  /** A page asked for the list, and it cannot be read. */
+  listUnreadable(): void;
+  /** Every window must look at the system prompts again. */
+  promptsChanged(): void;
+}
+
+export interface Chat {
+  readonly conversations: ConversationStore;
+  searchAccount: ChatTools["searchAccount"];
+  pictureAccount: ChatTools["pictureAccount"];
+  canSearch: ChatTools["canSearch"];
+  canMakePictures: ChatTools["canMakePictures"];
+  joinTools: ChatTools["join"];
+  /** Makes tools for Chat. */
+  toolForAgents(): AgentTool;
+  joinPrompts(packed: unknown): boolean;
+  /** Returns the way to end that. */
+  watchTools(messages: PageMessages): () => void;
+  /** Hears what windows are told about replies that are being written. Gives the way to end that. */
+  followReplies(follower: ReplyFollower): () => void;
+  /** What a feature keeps for a conversation goes with it. */
+  addConversationData(remove: (conversationId: string) => void): void;
+  /** From now on every question is answered by the model that this names. The conversation keeps the person's choice. */
+  routeModels(route: RouteModel): void;
+  /** Ends every reply that is being written, and resolves when what had arrived is stored. */
+  stopReplies(): Promise<void>;
+  /** Titles of the conversations whose replies are being written. */
+  titlesAtWork(): string[];
+  registerHandlers(messages: PageMessages): void;
+}
+
+export function createChat(ports: ChatPorts): Chat {
+  const { layout, secrets, coreHasData, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
+  const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
+  const { attachments } = ports;
+  const conversationData = [attachments.removeConversation];
+  const conversations = createConversationStore({
+    conversationsIndexPath,
+    conversationsDir,
+    blobsDir,
+    deleteAttachment: attachments.remove,
+    deleteConversationAttachments: (id) => conversationData.forEach((remove) => remove(id)),
+    assertWritable() {
+      if (coreHasData()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
+    },
+  });
+  const tools = createChatTools({ ...modelPorts, secrets, path: layout.chatToolsPath });
+  const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
+  const service = createChatService({ ...modelPorts, conversations, attachments, tools });
+  const titles = createConversationTitles({ ...modelPorts, conversations });
+  let routeModel: RouteModel = (_, chosen) => chosen;
+  const followers = new Set<ReplyFollower>();
+  const replyTold: ReplyFollower = (...news) => followers.forEach((follower) => follower(...news));
+  return {
+    conversations,
+    followReplies(follower) {
+      followers.add(follower);
+      return () => void followers.delete(follower);
+    },
+    addConversationData: (remove) => void conversationData.push(remove),
+    routeModels: (route) => void (routeModel = route),
+    searchAccount: tools.searchAccount,
+    pictureAccount: tools.pictureAccount,
+    canSearch: tools.canSearch,
+    canMakePictures: tools.canMakePictures,
+    joinTools: tools.join,
+    toolForAgents: () => toolForAgents(tools),
+    joinPrompts: prompts.join,
+    watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
+    stopReplies: service.stopAll,
+    titlesAtWork() {
+      const atWork = new Set(service.atWork());
+      if (atWork.size === 0) return [];
+      return conversations.listConversations().flatMap(({ id, title }) => (atWork.has(id) ? [title] : []));
+    },
+    registerHandlers(messages) {
+      const told = { listChanged, listUnreadable, replyTold };
+      registerChatHandlers(messages, {
+        conversations,
+        attachments,
+        service,
+        titles,
+        ...told,
+        routeModel: (...asked) => routeModel(...asked),
+      });
+      registerWelcomeHandlers(messages, { attachments, conversations, listChanged });
+      registerToolHandlers(messages, tools);
+      registerSystemPromptHandlers(messages, prompts);
+    },
+  };
+}

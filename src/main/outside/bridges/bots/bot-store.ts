@@ -1,0 +1,188 @@
+/** The bots of one platform, in a file. Their secrets leave it only for the platform itself. */
+import { randomUUID } from "node:crypto";
+import { isRecord } from "@riziro/shared";
+import { createJsonDocument } from "@riziro/storage/files";
+import type { SecretBox } from "@riziro/storage/secrets";
+
+/** It becomes a part of file names. */
+const BOT_ID = /^[\w-]{1,64}$/;
+
+export interface Bot {
+  id: string;
+  name: string;
+  enabled: boolean;
+  /** Of the app that stands for it on its platform. */
+  account: string;
+  /** Sealed. Blank when there is none. */
+  secret: string;
+  /** Where its platform serves it, when that differs from bot to bot. */
+  address?: string | undefined;
+  /** The person whose account it acts for, where there is one. */
+  ownerId?: string | undefined;
+  defaultWorkspaceId?: string | undefined;
+  defaultChannelId?: string | undefined;
+  defaultModelId?: string | undefined;
+  /** The people who command this computer through it. */
+  allowedUserIds: string[];
+}
+
+/** What is absent stays as it is, and what is there without a value goes. */
+export interface BotInput extends Omit<Bot, "id" | "allowedUserIds"> {
+  /** Without one there is a new bot. */
+  id?: string | undefined;
+  /** In clear. Blank keeps the stored one. */
+  secret: string;
+  /** Absent keeps the stored ones. */
+  allowedUserIds?: string[] | undefined;
+}
+
+/** How a platform's file holds its bots. */
+export interface BotFileForm {
+  /** Throws when it is no such file. One of an older form is written anew. */
+  read(stored: unknown): { bots: readonly Bot[]; isOldForm?: boolean };
+  write(bots: readonly Bot[]): unknown;
+  /** Where there can only be one. */
+  onlyId?: string;
+}
+
+export interface BotStore {
+  list(): readonly Bot[];
+  find(id: string): Bot | undefined;
+  /** Throws when there is none. */
+  known(id: string): Bot;
+  save(input: BotInput): Bot;
+  change(id: string, changes: Partial<Pick<Bot, "defaultWorkspaceId" | "allowedUserIds">>): Bot;
+  remove(id: string): boolean;
+  /** Those of another computer that are not here yet, switched off: one bot must not answer from two computers. */
+  newIn(packed: unknown): Bot[];
+  adopt(bots: readonly Bot[]): void;
+  secretOf(id: string): string;
+}
+
+export interface BotStorePorts {
+  path: string;
+  /** "钉钉" */
+  label: string;
+  form: BotFileForm;
+  secrets: SecretBox;
+}
+
+export function createBotStore({ path, label, form, secrets }: BotStorePorts): BotStore {
+  const document = createJsonDocument<ReturnType<BotFileForm["read"]>>({
+    path,
+    parse: form.read,
+    initial: () => ({ bots: [] }),
+    encode: ({ bots }) => JSON.stringify(form.write(bots), null, 2),
+  });
+  function list(): readonly Bot[] {
+    const { bots, isOldForm } = document.read().value;
+    if (isOldForm) {
+      document.write({ bots });
+      console.info(`[${label}配置] 已从 v1 迁移到 v2 多 Bot 格式`);
+    }
+    return bots;
+  }
+  const find = (id: string) => list().find((bot) => bot.id === id);
+  function known(id: string): Bot {
+    const bot = find(id);
+    if (!bot) throw new Error(`Bot ${id} 不存在`);
+    return bot;
+  }
+  function put(bot: Bot, options?: { dropsSecret: boolean }): Bot {
+    const bots = list();
+    const place = bots.findIndex(({ id }) => id === bot.id);
+    document.write({ bots: place < 0 ? [...bots, bot] : bots.with(place, bot) }, options);
+    return bot;
+  }
+
+  return {
+    list,
+    find,
+    known,
+    save({ id, secret, allowedUserIds, ...given }) {
+      const stored = id === undefined ? undefined : known(id);
+      const account = given.account.trim();
+      const twin = list().find((one) => one.enabled && one.account === account && one.id !== id);
+      // Each message would reach one of the two, and nobody knows which.
+      if (given.enabled && account && twin) throw new Error(`Bot「${twin.name}」已经在用这个应用，请先停用它`);
+      const bot = put(
+        {
+          ...stored,
+          ...given,
+          id: stored?.id ?? form.onlyId ?? randomUUID(),
+          account,
+          secret: secret ? secrets.encryptToken(secret) : (stored?.secret ?? ""),
+          allowedUserIds: allowedUserIds ?? stored?.allowedUserIds ?? [],
+        },
+        { dropsSecret: Boolean(secret && stored?.secret) },
+      );
+      console.info(`[${label}配置] ${stored ? `Bot "${bot.name}" 已更新` : `新 Bot "${bot.name}" 已创建 (${bot.id})`}`);
+      return bot;
+    },
+    change: (id, changes) => put({ ...known(id), ...changes }),
+    remove(id) {
+      const bot = find(id);
+      if (!bot) return false;
+      document.write({ bots: list().filter((one) => one.id !== id) }, { dropsSecret: true });
+      console.info(`[${label}配置] Bot "${bot.name}" 已删除`);
+      return true;
+    },
+    newIn: (packed) =>
+      form
+        .read(packed)
+        .bots.filter(
+          ({ id, account }) =>
+            BOT_ID.test(id) && !list().some((own) => own.id === id || (account && own.account === account)),
+        )
+        .map((bot) => ({ ...bot, enabled: false })),
+    adopt: (bots) => document.write({ bots: [...list(), ...bots] }),
+    secretOf: (id) => secrets.decryptToken(known(id).secret),
+  };
+}
+
+/** Where an app with an id and a secret stands for a bot: what its platform calls the two, in our file and in pages. */
+export interface AppFields {
+  account: "appId" | "clientId";
+  secret: "appSecret" | "clientSecret";
+  nameOfFirst: string;
+}
+
+/** The first version of such a file held one bot and nothing else. */
+export function formOfApps({ account: accountField, secret: secretField, nameOfFirst }: AppFields): BotFileForm {
+  function botIn(stored: Record<string, unknown>): Bot {
+    const optional = (name: string) => (typeof stored[name] === "string" && stored[name] ? stored[name] : undefined);
+    const ids = Array.isArray(stored.allowedUserIds) ? stored.allowedUserIds : [];
+    return {
+      id: optional("id") ?? randomUUID(),
+      name: optional("name") ?? nameOfFirst,
+      enabled: stored.enabled === true,
+      account: optional(accountField) ?? "",
+      secret: optional(secretField) ?? "",
+      address: optional("address"),
+      defaultWorkspaceId: optional("defaultWorkspaceId"),
+      defaultChannelId: optional("defaultChannelId"),
+      defaultModelId: optional("defaultModelId"),
+      allowedUserIds: ids.filter((id) => typeof id === "string"),
+    };
+  }
+  return {
+    read(stored) {
+      if (!isRecord(stored)) throw new Error("不是 Bot 配置");
+      if (stored.version === 2 && Array.isArray(stored.bots)) {
+        return { bots: stored.bots.filter((bot) => isRecord(bot) && typeof bot.id === "string").map(botIn) };
+      }
+      return { bots: stored[accountField] ? [botIn(stored)] : [], isOldForm: true };
+    },
+    write: (bots) => ({
+      version: 2,
+      bots: bots.map(({ id, name, enabled, account, secret, ...rest }) => ({
+        id,
+        name,
+        enabled,
+        [accountField]: account,
+        [secretField]: secret,
+        ...rest,
+      })),
+    }),
+  };
+}

@@ -1,0 +1,99 @@
+/**
+ * DingTalk delivers a bot's messages over a line that we open. Answers go to an address that comes with each message and
+ * holds for a while. A run that lasts longer answers through the robot's own interface.
+ */
+import { askService, type HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
+import type { SecretBox } from "@riziro/storage/secrets";
+import { placesOf } from "../media";
+import type { JoiningBot, Platform, PlatformBot } from "../platform";
+import { answerIn } from "../read-record";
+import { createSpeaking, PlatformRefusal } from "../speaking";
+import { createRobot } from "./robot";
+import { openReplyAddresses } from "./reply-addresses";
+import { readRobotMessage } from "./robot-message";
+import { openStream, ROBOT_MESSAGES } from "./stream";
+
+export const DINGTALK_ADDRESS = "https://api.dingtalk.com";
+/** Media lie with the cloud of the same company. */
+const DOMAINS = ["dingtalk.com", "aliyuncs.com", "alicdn.com"];
+const MOST_CHARACTERS = 5000;
+/** An answer is on its way for a while. */
+const SPARE_MS = 30_000;
+const TOO_FAST = [130101, 90018];
+
+interface DingTalkParts {
+  http: HttpClient;
+  address: string;
+  secrets: SecretBox;
+}
+
+export function createDingTalk({ http, address, secrets }: DingTalkParts): Platform {
+  const site = { http, address, isOurs: placesOf(address, DOMAINS) };
+
+  function join({ credentials, memory }: JoiningBot): PlatformBot {
+    const robot = createRobot(site, credentials);
+    const { download } = robot;
+    const webhooks = openReplyAddresses(memory, secrets);
+
+    async function post(chatId: string, content: string): Promise<void> {
+      const address = webhooks.get(chatId);
+      if (!address) throw new PlatformRefusal("没有可用的 sessionWebhook");
+      const { webhook, until, staffId } = address;
+      if (Date.now() > until - SPARE_MS) return robot.write({ chatId, staffId }, content);
+      const answer = await askService(
+        http,
+        {
+          url: webhook,
+          method: "POST",
+          headers: { "content-type": "application/json" },
+          body: JSON.stringify({ msgtype: "text", text: { content } }),
+        },
+        [],
+      );
+      if (!answer.isSuccess) throw new Error(`HTTP ${answer.status}`);
+      // Its refusals come as successes.
+      const { errcode, errmsg } = answerIn(answer);
+      const refusal = `${String(errmsg)} (${String(errcode)})`;
+      if (TOO_FAST.includes(Number(errcode))) throw new Error(refusal);
+      if (errcode) throw new PlatformRefusal(refusal);
+    }
+
+    return {
+      say: createSpeaking(MOST_CHARACTERS, (chatId, piece) => () => post(chatId, piece)),
+      read: (record) => readRobotMessage(record, download)?.message,
+      admitted({ chatId, chatType, senderId, record }) {
+        const { webhook, until } = readRobotMessage(record, download)!;
+        const staffId = chatType === "group" ? "" : senderId;
+        if (site.isOurs(webhook)) webhooks.set(chatId, { webhook: webhook.href, until, staffId });
+      },
+      open: ({ hear, lost }) =>
+        openStream(site, credentials(), {
+          topics: [ROBOT_MESSAGES],
+          lost,
+          async hear(data) {
+            const message = readRobotMessage(data, download)?.message;
+            if (message) await hear(message);
+          },
+        }),
+    };
+  }
+
+  return {
+    source: "dingtalk",
+    label: "钉钉",
+    incomplete: "请先配置 Client ID 和 Client Secret",
+    titleOfSessions: (botName) => `钉钉-${botName}会话`,
+    join,
+    async test(credentials) {
+      // Without the topic of messages: this line would take some away from the one that is used.
+      const opening = openStream(site, credentials, { topics: [], hear: async () => {}, lost() {} });
+      const line = await opening.catch((error: unknown) => {
+        // Not a sentence that stands alone.
+        throw new Error(messageOf(error), { cause: error });
+      });
+      line.close();
+      return "连接成功！Stream 通道已验证。";
+    },
+  };
+}

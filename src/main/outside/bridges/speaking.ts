@@ -1,0 +1,53 @@
+/** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
+import { createKeyedQueue } from "@riziro/storage/work";
+import { HttpFailure } from "@riziro/desktop/network";
+import { splitText } from "./split-text";
+
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 30_000;
+/** Some fifteen minutes of them. */
+const MOST_FAILURES = 35;
+
+const MOST_SAID = 300;
+
+/** The platform has heard it and says no. Asked again, it would say so again. */
+export class PlatformRefusal extends Error {
+  constructor(said: string, options?: ErrorOptions) {
+    // A person reads it, and the platform decides how long it is.
+    super(said.length > MOST_SAID ? `${said.slice(0, MOST_SAID)}…` : said, options);
+  }
+}
+
+/**
+ * A laptop that sleeps, or has no network, is away for a night. Only a platform that was reached and does not manage it is
+ * given up.
+ */
+export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+  let failures = 0;
+  for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+    try {
+      return await send();
+    } catch (error) {
+      const isOutOfReach = error instanceof HttpFailure && error.kind === "unreachable";
+      if (!isOutOfReach) failures++;
+      if (error instanceof PlatformRefusal || failures === MOST_FAILURES) throw error;
+      console.warn(`[Bridge] 消息没能发出，${pause / 1000} 秒后重试:`, error instanceof Error ? error.message : error);
+    }
+    await new Promise((resolve) => setTimeout(resolve, pause).unref());
+  }
+}
+
+/**
+ * `prepare` gets pieces that the platform takes. What it returns may be called again when no answer came, and the platform
+ * knows by then that it is the same message.
+ */
+export function createSpeaking(
+  mostCharacters: number,
+  prepare: (chatId: string, piece: string) => () => Promise<unknown>,
+) {
+  const chats = createKeyedQueue();
+  return (chatId: string, text: string): Promise<void> =>
+    chats.run(chatId, async () => {
+      for (const piece of splitText(text, mostCharacters)) await insist(prepare(chatId, piece));
+    });
+}

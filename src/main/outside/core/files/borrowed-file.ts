@@ -1,0 +1,130 @@
+/** What has to be opened here although it lies with a Core: a copy of it takes its place in the page's request. */
+import { basename, dirname, join, normalize, posix, sep, win32 } from "node:path";
+import { atomicWriteFile } from "@riziro/storage/files";
+import { isRecord } from "@riziro/shared";
+import type { CoreFamilyName } from "@riziro/shared/core";
+import { isCoreSessionId } from "@riziro/shared/core-target";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+import type { FileAccess, RequestName } from "@riziro/shared/messages";
+import { askingFor, type PageAsking } from "../ask-core";
+import { withOwnNames, type NamedCore } from "../names";
+import type { CoreTargets } from "../selection";
+import { isFileName, type StagedFiles } from "./staged-files";
+
+type Asking = Pick<PageAsking, "name" | "args" | "windowId">;
+
+/** By family, how this desktop's own handler serves a Core's data. */
+export type Borrowing = {
+  readonly [Family in CoreFamilyName]?: (
+    core: NamedCore,
+    asking: Asking,
+    handle: (args: readonly unknown[]) => unknown,
+  ) => Promise<unknown>;
+};
+
+interface BorrowedFile {
+  /** The request, with the copy in the place of the file. */
+  args: readonly unknown[];
+  /** Where the file lies on the Core. */
+  source: string;
+}
+
+const MOST_NEIGHBOURS = 100;
+const SHOWING_PAGES: readonly RequestName[] = [
+  "file:resolve-html-preview-path",
+  "agent:open-file-in-browser",
+  "shell:system-open-file",
+];
+
+export const createBorrowing = (targets: CoreTargets, staged: StagedFiles): Borrowing => ({
+  "copied-attachment": async (core, asking, handle) => handle(await borrowAttachment(targets, staged, core, asking)),
+  async "copied-file"(core, asking, handle) {
+    const { args, source } = await borrowFile(targets, staged, core, asking);
+    const answer = await handle(args);
+    return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
+  },
+});
+
+async function borrowFile(
+  targets: CoreTargets,
+  staged: StagedFiles,
+  core: NamedCore,
+  { name, args, windowId }: Asking,
+): Promise<BorrowedFile> {
+  const [first] = args;
+  const access = args.findLast(isRecord) ?? {};
+  const read = async (path: unknown) => {
+    const ask = askingFor(targets, windowId);
+    const answer = await ask("file:read-binary-base64", path as string, accessOf(access), MAX_ATTACHMENT_SIZE);
+    return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
+  };
+
+  const asked = isRecord(first) ? first.filePath : first;
+  // Its name tells which application opens it.
+  const isNameEnough = name === "shell:get-default-app-for-file";
+  const file = isNameEnough ? { path: String(asked), content: Buffer.from("\n") } : await read(asked);
+  if (!file) throw new Error("这个文件在 Core 上读不到，或超过 100MB");
+  const filename = (file.path.includes("\\") ? win32 : posix).basename(file.path);
+  const sessionId = typeof access.sessionId === "string" ? access.sessionId : "";
+  const copy = await staged.stage(core.coreId, sessionId, isFileName(filename) ? filename : "文件", file.content);
+  if (SHOWING_PAGES.includes(name) && /\.x?html?$/i.test(filename)) {
+    await bringNeighbours(copy.filePath, file.content.toString("utf8"), async (path) => {
+      const neighbour = await read(`${file.path.slice(0, -filename.length)}${path}`).catch(() => null);
+      return neighbour?.content;
+    });
+  }
+  const given = isRecord(first) ? { ...first, filePath: copy.filePath } : copy.filePath;
+  // The copy is nobody's but the person's.
+  return { args: [given, ...args.slice(1).map((each) => (isRecord(each) ? undefined : each))], source: file.path };
+}
+
+/** A file of a chat, or a picture that an agent was given. */
+export async function borrowAttachment(
+  targets: CoreTargets,
+  staged: StagedFiles,
+  core: NamedCore,
+  { args, windowId }: Pick<Asking, "args" | "windowId">,
+  filename = basename(String(withOwnNames(args[0], core))),
+): Promise<readonly [copy: string, ...rest: unknown[]]> {
+  const [path, ...rest] = args;
+  const isSession = (value: unknown) => typeof value === "string" && isCoreSessionId(value);
+  const ask = askingFor(targets, windowId);
+  const content = Buffer.from(
+    await ask("chat:read-attachment", path as string, rest.find(isSession) as string | undefined),
+    "base64",
+  );
+  if (content.length === 0) throw new Error("Core附件没有内容");
+  const copy = await staged.stage(core.coreId, "", isFileName(filename) ? filename : "附件", content);
+  return [copy.filePath, ...rest.filter((value) => !isSession(value))];
+}
+
+/** The session's name is enough for the Core to find the file. */
+function accessOf({ sessionId, workspaceSlug, candidateBasePaths, preflight }: Record<string, unknown>) {
+  return { sessionId, workspaceSlug, candidateBasePaths, preflight } as FileAccess;
+}
+
+const bytesOf = (dataUrl: string) => Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
+
+/** What a page names beside itself: pictures, styles, scripts. */
+async function bringNeighbours(
+  copy: string,
+  html: string,
+  read: (path: string) => Promise<Uint8Array | undefined>,
+): Promise<void> {
+  const named = html.matchAll(/(?:src|href)\s*=\s*["']([^"'?#:]+)/gi);
+  const paths = [...new Set(Array.from(named, ([, path]) => normalize(decodedPath(path!))))]
+    .filter((path) => !path.startsWith("..") && !path.startsWith(sep) && !path.endsWith(sep) && path !== basename(copy))
+    .slice(0, MOST_NEIGHBOURS);
+  for (const path of paths) {
+    const content = await read(path.split(sep).join("/"));
+    if (content) await atomicWriteFile(join(dirname(copy), path), content, 0o600);
+  }
+}
+
+function decodedPath(path: string): string {
+  try {
+    return decodeURIComponent(path.trim());
+  } catch {
+    return path.trim();
+  }
+}

@@ -1,0 +1,303 @@
+/**
+ * Sessions, chat and planning can live on another machine, with a Core. Each window works with this desktop or with one
+ * Core, and nothing of either is ever taken for the other's:
+ *
+ *     page → answered-by-owner (scope) → its handler here, or ask-core (capability, names, requests) → connection
+ *     connection → relay (names) → runs (which window) → news → the windows of that Core
+ *     connection → host-requests → what only this desktop has
+ *
+ * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family. What a
+ * feature does on this desktop for a Core's data, it adds with `answerOnDesktop`. Dialogs open here, and what people choose
+ * in them goes along with the request.
+ *
+ * `targets` knows where each Core answers, and finds it again when it was gone. An invitation leads to one (`pairing`), or
+ * it is brought to a host over SSH (`ssh`, `environments`). The one on this machine (`local-core`) works with this desktop's
+ * own data: whoever holds the root's lock has it. A killed one is started again, one that the person keeps running starts
+ * with the desktop, and one that ends gives the data back. Meanwhile the sign-in at the team account is its own (`account`).
+ */
+import { setTimeout as wait } from "node:timers/promises";
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { ConfigLayout, RootOwnership } from "@riziro/storage/root";
+import { createLate } from "@riziro/storage/work";
+import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
+import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
+import {
+  type FolderUploadRequest,
+  type RiziroEvent,
+  type RunInitiator,
+  type UploadedFolder,
+} from "@riziro/shared/messages";
+import type { RunStream } from "../../agents/runs";
+import type { AccountKeeper } from "../../models/account";
+import type { ChannelKeeper, ChannelLogin } from "../../models/channels";
+import { createCoreAccount } from "./account";
+import { answeredByOwner, type AnswerListeners, type DesktopAnswers } from "./answered-by-owner";
+import { askingFor, type AskForWindow } from "./ask-core";
+import { createAskedCore, type AskedCore } from "./asked-core";
+import { createCoresElsewhere, type CoresElsewhere } from "./elsewhere";
+import { keeperOfLogin } from "./channel-logins";
+import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
+import { createAutomationMaintenance } from "./automation-maintenance";
+import { borrowAttachment, createBorrowing } from "./files/borrowed-file";
+import { createChosenFiles, type FolderContent } from "./files/chosen-files";
+import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
+import { createHints } from "./hints";
+import { createHostRequests } from "./host-requests";
+import { createLending } from "./host-requests/lending";
+import { sessionNameFor, withPageNames, type NamedCore } from "./names";
+import { keepNewsApart } from "./news";
+import { createCoreProgram, type CoreProgramPorts } from "./local-core/program";
+import { pairCore } from "./pairing";
+import { createProfileAccess } from "./profile-access";
+import { relayEvent } from "./relay";
+import { createCoreReplies } from "./replies";
+import { createCoreRuns, type CoreRuns } from "./runs";
+import { createCoreTargets, type CoreTargetManager } from "./targets";
+
+export type { AskedCore } from "./asked-core";
+export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
+export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
+
+/** What is there only when the features are joined. */
+export interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {
+  http(identityPin?: string): HttpClient;
+  /** Where a Core says that it can be reached in the local network. */
+  discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
+  otherWindows(): readonly DesktopWindow[];
+  accountChanged(): void;
+  saveMarkdown: SaveMarkdown;
+  readFolder(path: string): Promise<FolderContent>;
+  /** For the turns of one target's sessions. */
+  openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
+}
+
+/** So much later than its answers a Core's news may arrive. */
+const NEWS_BEHIND_MS = 200;
+
+export type CoreEventListener = (targetId: string, event: NumberedEvent) => void;
+
+type LentTools = (place: { sessionId: string; cwd: string; initiator: RunInitiator }) => readonly AgentTool[];
+
+export interface Core {
+  targets: CoreTargetManager;
+  /** With what somebody has passed on: a link, or a text that holds one. */
+  pair(invitation: string, tunnelUrl?: string): Promise<CoreTarget>;
+  uploadFolder(request: FolderUploadRequest, window: DesktopWindow): Promise<UploadedFolder | null>;
+  listTargets(windowId?: string): CoreTargetSnapshot;
+  /**
+   * While true, a Core on this machine has taken this desktop's stores over, and they refuse writes here. Another machine's
+   * Core has data of its own: what this desktop has begun goes on beside it.
+   */
+  hasData(): boolean;
+  /** The one on this machine. */
+  localCore: AskedCore;
+  /** Those on other machines. */
+  elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">;
+  /** Of the team account, while a Core on this machine has the data. */
+  accountKeeper(): AccountKeeper | undefined;
+  /** The stores are this desktop's again, and hold what that Core has written meanwhile. */
+  onDataReturned(listener: () => void): void;
+  /** A Core has started on this machine and asks for the data. */
+  giveData(): Promise<void>;
+  /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
+  answeredByOwner(messages: PageMessages): PageMessages;
+  /** Tells the page that shows a session of a Core. */
+  emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** What a feature does on this desktop although a Core owns the data, for which it asks. */
+  answerOnDesktop(answers: DesktopAnswers): void;
+  /** Hears what pages were answered, by a Core or by this desktop. */
+  onAnswered(listeners: AnswerListeners): void;
+  askFor(window: DesktopWindow): AskForWindow;
+  keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
+  /** The agents of a Core may use them in the windows of their sessions. */
+  lendTools(toolsFor: LentTools): void;
+  /** Hears all that the Cores tell with which windows work, under the names that they use themselves. */
+  follow(listener: CoreEventListener): void;
+  join(surroundings: CoreSurroundings): void;
+}
+
+export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, ownership: RootOwnership): Core {
+  const coreHasData = () => !ownership.isOurs;
+  const surroundings = createLate<CoreSurroundings>("core, surroundings");
+  const stagedFiles = createStagedFiles(stagedFilesDir());
+  const lentTools: LentTools[] = [];
+  const runsOf = perTarget((targetId): CoreRuns => createCoreRuns((isActive) => openStream(targetId, isActive)));
+  function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
+    const stream = surroundings.get().openStream(targetId, isActive);
+    stream.follow(askedCoreOf(targetId).onRunEvent);
+    if (targetId !== "local") elsewhere.listenTo(targetId);
+    return stream;
+  }
+  const askedCoreOf = perTarget((targetId) =>
+    createAskedCore({
+      targets: targets.asFor(targetId),
+      isRunning: (...asked) => runsOf(targetId).isRunning(...asked),
+    }),
+  );
+  const listeners: CoreEventListener[] = [];
+  const repliesOf = perTarget(createCoreReplies);
+  /** Nobody else tells how its runs have ended. */
+  function giveUp(targetId: string): void {
+    runsOf(targetId).restore({ cursor: "", runs: [], pending: [] });
+    askedCoreOf(targetId).giveUpUnknown();
+  }
+  const hints = createHints();
+  const returned: (() => void)[] = [];
+  const program = createCoreProgram({
+    layout,
+    ownership,
+    http: () => surroundings.get().http(),
+    findProgram: () => surroundings.get().findProgram(),
+    listWork: () => surroundings.get().listWork(),
+    flush: () => surroundings.get().flush(),
+    changed() {
+      if (!coreHasData()) {
+        returned.forEach((hear) => hear());
+        giveUp("local");
+      }
+      targets.localOwnerChanged();
+    },
+    startingChanged: () => targets.tellWindows(),
+  });
+  const targets = createCoreTargets({
+    path: layout.coreTargetsPath,
+    desktop,
+    program,
+    coreHasData,
+    http: (identityPin) => surroundings.get().http(identityPin),
+    discover: (core) => surroundings.get().discover(core),
+    otherWindows: () => surroundings.get().otherWindows(),
+    hear(targetId, core, event) {
+      hints(targetId, event, () =>
+        tellOfCore(() => {
+          const windows = targets.windowsOf(targetId);
+          relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
+        }),
+      );
+      if (targetId === "local") askedCoreOf(targetId).onOtherEvent(event);
+      if (targetId === "local" && /^(account|workspace)_event$/.test(event.kind)) account.hearOfChange();
+      for (const listener of listeners) listener(targetId, event);
+    },
+    restore(targetId, core, snapshot) {
+      repliesOf(targetId).forget();
+      tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
+      askedCoreOf(targetId).giveUpUnknown();
+    },
+    removed: giveUp,
+    createHost(targetId, core) {
+      const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
+      return createHostRequests({
+        coreId: core.coreId,
+        stagedFiles,
+        pageNameOf,
+        isBoundRun: (sessionId, runId) => runsOf(targetId).isRunning(pageNameOf(sessionId), runId),
+        toolsFor: (place) => lentTools.flatMap((toolsFor) => toolsFor({ ...place, initiator: "user" })),
+        show: (request) => emitEvent(request.sessionId, request),
+        // The one on this machine works with this desktop's own data.
+        assertLent: async () => (targetId === "local" ? undefined : assertLent(targetId)),
+      });
+    },
+  });
+  const assertLent = createLending({ targets, dialogs: desktop.dialogs });
+  const chosenFiles = createChosenFiles({
+    targets,
+    dialogs: desktop.dialogs,
+    readFolder: (path) => surroundings.get().readFolder(path),
+  });
+  function emitEvent(sessionId: string, event: RiziroEvent): void {
+    const coreId = parseCoreSessionId(sessionId)?.coreId;
+    // Those of the Core on this machine have plain names.
+    const targetId = coreId ? targets.targetOf(coreId) : "local";
+    if (!targetId) return;
+    const told = event.type === "preview_requested" ? { ...event, isCopy: true as const } : event;
+    tellOfCore(() => runsOf(targetId).tell(sessionId, told));
+  }
+  const elsewhere = createCoresElsewhere({ targets, runsOf, askedCoreOf: (targetId) => askedCoreOf(targetId).core });
+  const account = createCoreAccount({
+    client: targets.localClient,
+    changed: () => surroundings.get().accountChanged(),
+  });
+  const tellOfCore = keepNewsApart(desktop.messages, targets);
+  const answerListeners: AnswerListeners = {};
+  const desktopAnswers: DesktopAnswers = {
+    ...createProfileAccess(targets),
+    ...chosenFiles.answers,
+    ...createAutomationMaintenance(targets),
+    "agent:send-message": ({ window }, message) =>
+      runsOf(targets.selection(window.id).targetId).askedBy(window, message.sessionId, () =>
+        askingFor(targets, window.id)("agent:send-message", message),
+      ),
+    "agent:restore-active-streams": ({ window }, sessionIds) =>
+      tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
+    "agent:export-markdown": ({ window }, sessionId) =>
+      exportMarkdownOf(sessionId, window, targets, surroundings.get().saveMarkdown),
+    async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
+      const selection = targets.selection(windowId) as NamedCore;
+      const [filePath] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);
+      return { filePath, isChanged: false };
+    },
+    async "chat:get-recent-messages"({ window }, ...args) {
+      const read = () => askingFor(targets, window.id)("chat:get-recent-messages", ...args);
+      const page = await read();
+      const replies = repliesOf(targets.selection(window.id).targetId);
+      if (page.reply && !replies.isWhole(args[0])) await wait(NEWS_BEHIND_MS);
+      return replies.join(args[0], page) ?? read();
+    },
+  };
+  async function isSameCore(name: string): Promise<boolean> {
+    const answer = await desktop.dialogs.showMessage({
+      kind: "warning",
+      title: "配对 Core",
+      text: `邀请来自已有的内核「${name}」吗？\n\n现在无法核对它的身份。继续后，「${name}」的会话、消息与附件会发送到邀请中的地址。`,
+      buttons: ["是同一台，继续", "取消"],
+      defaultButton: 1,
+      cancelButton: 1,
+    });
+    return answer === 0;
+  }
+  return {
+    targets,
+    localCore: askedCoreOf("local").core,
+    elsewhere,
+    accountKeeper: () => (coreHasData() ? account.keeper : undefined),
+    emitEvent,
+    answerOnDesktop: (answers) => void Object.assign(desktopAnswers, answers),
+    onAnswered: (listeners) => void Object.assign(answerListeners, listeners),
+    askFor: (window) => askingFor(targets, window.id),
+    keeperOfLogin: (window, login) => keeperOfLogin(targets, window, login),
+    lendTools: (toolsFor) => void lentTools.push(toolsFor),
+    pair: (invitation, tunnelUrl) =>
+      pairCore(invitation, tunnelUrl, {
+        http: (identityPin) => surroundings.get().http(identityPin),
+        secureStorage: desktop.secureStorage,
+        checkInvited: (coreId, pin) => targets.checkInvited(coreId, pin, isSameCore),
+        savePaired: targets.savePaired,
+      }),
+    uploadFolder: chosenFiles.uploadFolder,
+    listTargets: targets.snapshot,
+    hasData: coreHasData,
+    onDataReturned: (listener) => void returned.push(listener),
+    giveData: program.giveData,
+    answeredByOwner: (messages) =>
+      answeredByOwner(messages, targets, {
+        stagedFiles,
+        answers: desktopAnswers,
+        listeners: answerListeners,
+        borrowing: createBorrowing(targets, stagedFiles),
+      }),
+    follow: (listener) => void listeners.push(listener),
+    join: surroundings.connect,
+  };
+}
+
+/** One for each target, made when it is first asked for. */
+function perTarget<Part>(make: (targetId: string) => Part): (targetId: string) => Part {
+  const made = new Map<string, Part>();
+  return (targetId) => {
+    const part = made.get(targetId) ?? make(targetId);
+    made.set(targetId, part);
+    return part;
+  };
+}

@@ -1,0 +1,312 @@
+/**
+ * Tasks that agents do on their own at set times. They lie in a file of the host. A project carries a copy along, which
+ * is foreign input: what would run anew arrives turned off.
+ *
+ * A few run at a time, and the others stay due. No timer spans a night: machines sleep and clocks are set, so everybody
+ * looks again after a minute at most.
+ */
+import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import { createLate } from "@riziro/storage/work";
+import type { WorkspaceStorage } from "@riziro/storage/workspaces";
+import type {
+  AgentWorkspace,
+  Automation,
+  AutomationNotificationTarget,
+  AutomationRun,
+  AutomationTrigger,
+  PresetReference,
+} from "@riziro/shared/messages";
+import type { RunChannel, Runs, TurnCompanion } from "../../agents/runs";
+import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
+import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
+import { whyNotBound } from "./binding";
+import { registerAutomationHandlers } from "./handlers";
+import { automationAtWork, automationsIn, openAutomationIndex } from "./index-file";
+import { createProjectMirrors } from "./project-mirrors";
+import { createRecommendations } from "./recommendations";
+import { createAutomationRunner } from "./run";
+import { createAutomationScheduler } from "./scheduler";
+import { createAutomationService, type AutomationService } from "./service";
+
+export interface AutomationsPorts {
+  paths: { automations: string; recommendations: string };
+  windows: Pick<DesktopRuntime["messages"], "sendToAll">;
+  presence: Pick<DesktopRuntime["presence"], "onPower">;
+  /** Another Core runs the person's automations. */
+  coreHasData(): boolean;
+  coreGeneration(): number;
+  sessions: Pick<
+    Sessions,
+    | "getSession"
+    | "isBeingDeleted"
+    | "listSessions"
+    | "createSession"
+    | "updateSession"
+    | "getWorkspace"
+    | "listWorkspaces"
+    | "onWorkspaceDeleted"
+  >;
+  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  runs: Pick<Runs, "isReady" | "runUnattended" | "findRunByTrigger" | "outcomeOf" | "person">;
+  presets: {
+    /** What a run under this preset would use; the workspace's default without one. */
+    referenceFor(
+      workspaceId: string | undefined,
+      preset?: { id?: string; reference?: PresetReference },
+    ): PresetReference | undefined;
+    rebindSession(sessionId: string, reference: PresetReference): void;
+  };
+  findChannel(id: string): RunChannel | undefined;
+  /** Why a channel's service cannot be reached now. */
+  whyUnreachable(channelId: string): Promise<string | undefined>;
+  /** Those to which a session has handed work have ended, and it has heard of that; or else it is this time. */
+  childrenEnded(sessionId: string, deadline: number): Promise<void>;
+  /** A turn of this session has asked them something. */
+  waitsForPerson(sessionId: string | undefined): boolean;
+  /** The share of its model's window that a session fills. */
+  contextUsageOf(sessionId: string): Promise<number | undefined>;
+  /** To whoever wants to hear of it. */
+  reportRun(automation: Automation, run: AutomationRun): Promise<void>;
+  /** Of what keeps an automation from running. A click leads to it. */
+  tellPerson(automation: Automation, title: string, body: string): void;
+}
+
+/** Chats in which automations report. */
+export interface AutomationMessenger {
+  report(end: { automation: Automation; run: AutomationRun }): Promise<void>;
+  listChats(): unknown[];
+}
+
+const INTERRUPTED = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
+const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任务";
+
+export type Automations = ReturnType<typeof createAutomations>;
+
+export function createAutomations(ports: AutomationsPorts) {
+  const { paths, windows, sessions, presets } = ports;
+  const mirrors = createProjectMirrors(ports);
+
+  function assertValidBoundAutomation(automation: Automation): void {
+    const { boundSessionId, workspaceId, presetId: id, presetReference, channelId } = automation;
+    if (!boundSessionId) return;
+    const expected = presets.referenceFor(workspaceId, { id, reference: presetReference })?.presetId;
+    const channel = channelId ? ports.findChannel(channelId) : undefined;
+    const reason = whyNotBound(automation, sessions.getSession(boundSessionId), channel, expected);
+    if (reason) throw new Error(`目标会话绑定无效：${reason}`);
+  }
+
+  const brokenOff: { automation: Automation; run: AutomationRun }[] = [];
+  let hasStarted = false;
+  /** In the chats too, and those are there only when everything has begun. */
+  function reportBrokenOff(): void {
+    for (const end of hasStarted ? brokenOff.splice(0) : []) {
+      const logFailure = (error: unknown) => console.error("[定时任务] 发送中断通知失败:", error);
+      messenger.get().report(end).catch(logFailure);
+    }
+  }
+  /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
+  function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
+    const { triggerId, updatedAt, targetSessionId = "" } = trigger;
+    const automation = service.getAutomation(trigger.automationId);
+    try {
+      const run = ports.runs.findRunByTrigger(triggerId);
+      const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
+      const common = { runAt, sessionId: targetSessionId, runId: run?.id, durationMs: Math.max(finishedAt - runAt, 0) };
+      const isDone = run?.status === "completed";
+      const record: AutomationRun = isDone
+        ? { ...common, status: "success" }
+        : { ...common, status: "error", error: INTERRUPTED };
+      service.settleAutomationTrigger(triggerId, record);
+      if (automation) brokenOff.push({ automation, run: record });
+      if (!isDone && automation) ports.tellPerson(automation, `定时任务「${automation.name}」没有执行完`, INTERRUPTED);
+    } catch (error) {
+      console.error(`[定时任务] 中断的执行未能记录: ${triggerId}`, error);
+    }
+  }
+
+  function open() {
+    const file = openAutomationIndex(paths.automations);
+    const service = createAutomationService({
+      index: file,
+      assertValidBoundAutomation,
+      presetReferenceForAutomation: (workspaceId, id) => presets.referenceFor(workspaceId, { id }),
+      validatePresetReference(workspaceId, reference) {
+        const found = presets.referenceFor(workspaceId, { reference });
+        if (found?.presetId !== reference.presetId) throw new Error("任务的预设在这个工作区不可用");
+      },
+      changed() {
+        mirrors.write(file.read());
+        tellOfChange();
+      },
+    });
+    for (const trigger of file.interrupted) settleInterrupted(service, trigger);
+    return { file, service };
+  }
+  function tellOfChange(): void {
+    windows.sendToAll("automation:changed");
+    scheduler.renew();
+  }
+
+  /** The file is read when it is first needed, and the copy in a project as soon as that is there. */
+  let opened: ReturnType<typeof open> | undefined;
+  function ownService(): AutomationService | undefined {
+    if (ports.coreHasData()) return undefined;
+    opened ??= open();
+    if (mirrors.mergeInto(opened.file)) tellOfChange();
+    reportBrokenOff();
+    return opened.service;
+  }
+  function service(): AutomationService {
+    const own = ownService();
+    if (!own) throw new Error("Automation已由本机Core接管，请从Core查询");
+    return own;
+  }
+  const lazily = new Proxy({} as AutomationService, {
+    get: (_, name) => service()[name as keyof AutomationService],
+  });
+
+  const messenger = createLate<AutomationMessenger>("automations, messenger");
+  const runner = createAutomationRunner({
+    ...ports,
+    service: lazily,
+    async reportRun(automation, run) {
+      await Promise.all([ports.reportRun(automation, run), messenger.get().report({ automation, run })]);
+    },
+  });
+  async function runAutomation(automation: Automation, isManual = false): Promise<void> {
+    if (!ownService()) throw new Error(CORE_OWNS);
+    await runner.run(automation, isManual);
+  }
+  const scheduler = createAutomationScheduler({
+    ...ports,
+    service: lazily,
+    run: runAutomation,
+    waitsForPerson: (id) => ports.waitsForPerson(runner.sessionOf(id)),
+  });
+  async function runAutomationNow(id: string): Promise<void> {
+    const automation = lazily.getAutomation(id);
+    if (!automation) throw new Error(`定时任务不存在: ${id}`);
+    await runAutomation(automation, true);
+  }
+  /** Its run, and those to whom that has handed work: they may still be at it when its own turn has ended. */
+  function stopWorkOf(automationId: string, runsIn: string | undefined): void {
+    const isItsOwn = ({ sourceAutomationId, automationGraduated }: StoredAgentSession) =>
+      sourceAutomationId === automationId && !automationGraduated;
+    const handedOn = sessions
+      .listSessions(true)
+      .filter((each) => isItsOwn(each) && each.delegationStatus === "running");
+    // They would wake it with what they have done.
+    for (const id of new Set(handedOn.flatMap(({ parentSessionId }) => parentSessionId ?? [])))
+      sessions.updateSession(id, { stoppedByUser: true }, { inPassing: true });
+    for (const sessionId of [...(runsIn ? [runsIn] : []), ...handedOn.map(({ id }) => id)]) {
+      ports.runs.person
+        .stop(sessionId)
+        .catch((error: unknown) => console.warn(`[定时任务] 已删除任务的运行未能停止: ${sessionId}`, error));
+    }
+  }
+  /** What it has going on ends with it, unless that is who deletes it: then it comes to its own end. */
+  function deleteAutomation(id: string, isByItself = false): boolean {
+    const sessionId = runner.sessionOf(id);
+    const isDeleted = service().deleteAutomation(id);
+    if (isDeleted && !isByItself) stopWorkOf(id, sessionId);
+    return isDeleted;
+  }
+  const recommendations = createRecommendations({
+    path: paths.recommendations,
+    listAutomations: () => lazily.listAutomations(),
+    changed: () => windows.sendToAll("recommendation:changed"),
+  });
+  sessions.onWorkspaceDeleted(async (workspace) => {
+    const own = ownService();
+    // The folder of a project stays, and may become a workspace again.
+    if (workspace.rootPath) return void own?.pauseAutomationsForWorkspace(workspace.id);
+    for (const { id, workspaceId } of own?.listAutomations() ?? []) {
+      if (workspaceId === workspace.id) deleteAutomation(id);
+    }
+  });
+
+  /** Once a person has written in its session, that is theirs: the next run begins a new one. */
+  const companion: TurnCompanion = {
+    name: "定时任务会话",
+    join({ session, request }) {
+      const isTaken = request.initiator === "user" && session.sourceAutomationId && !session.automationGraduated;
+      if (isTaken) sessions.updateSession(session.id, { automationGraduated: true }, { touchUpdatedAt: false });
+      return undefined;
+    },
+  };
+
+  return {
+    companion,
+    start(): void {
+      hasStarted = true;
+      scheduler.start();
+      ownService();
+    },
+    stop: scheduler.stop,
+    /** Somebody else has written the file meanwhile. */
+    readAgain: () => void (opened = undefined),
+    /** Those that have a next time, in words for the person. */
+    due: () =>
+      (ownService()?.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
+        active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
+      ),
+    connectMessenger: messenger.connect,
+    /** The chats in which the automation reports that runs in this session now. */
+    chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {
+      const findOwn = () => lazily.getAutomation(runner.runningIn(sessionId) ?? "");
+      const automation = ports.coreHasData() ? automationAtWork(paths.automations, sessionId) : findOwn();
+      return (automation?.notificationTargets ?? []).filter(({ enabled, type }) => enabled && type === "feishu");
+    },
+    registerHandlers(messages: PageMessages): void {
+      const listChats = () => messenger.get().listChats();
+      registerAutomationHandlers(messages, {
+        ...ports,
+        service: lazily,
+        runAutomationNow,
+        deleteAutomation,
+        recommendations,
+        listChats,
+      });
+    },
+    toolsFor(turn: AutomationToolTurn) {
+      const session = sessions.getSession(turn.sessionId);
+      // To whom a run hands work, they are part of it, also when it has ended meanwhile.
+      const places = [turn.sessionId, session?.rootSessionId ?? turn.sessionId];
+      const isOrdered = turn.initiator === "user" || turn.initiator === "external" || session?.automationGraduated;
+      const origin = isOrdered ? undefined : (session?.sourceAutomationId ?? undefined);
+      return createAutomationTools({
+        service: lazily,
+        runAutomationNow,
+        deleteAutomation,
+        turn,
+        session,
+        currentAutomationId: places.map(runner.runningIn).find(Boolean) ?? origin,
+      });
+    },
+    /** Takes in those of another computer that are not here yet, switched off. */
+    join(packed: unknown, { warn }: { warn(text: string): void }): boolean {
+      service();
+      const { file } = opened!;
+      const known = new Set(file.read().automations.map(({ id }) => id));
+      const newcomers = automationsIn(packed).filter(({ id }) => !known.has(id));
+      if (newcomers.length === 0) return false;
+      file.change((draft) => draft.automations.push(...newcomers.map((one) => ({ ...one, active: false }))));
+      tellOfChange();
+      warn(`导入的定时任务是关闭的，需要你确认后再启用: ${newcomers.map(({ name }) => name).join("、")}`);
+      return true;
+    },
+    joinRecommendations: recommendations.join,
+    /** For the presets: who uses them. */
+    presetUsers: {
+      listAutomations: (): readonly Automation[] => ownService()?.listAutomations() ?? [],
+      rebindAutomation(id: string, reference: PresetReference | null): Automation {
+        const automation = lazily.updateAutomation({
+          id,
+          ...(reference ? { presetReference: reference } : { presetId: "" }),
+        });
+        if (!automation) throw new Error(`自动任务不存在: ${id}`);
+        return automation;
+      },
+    },
+  };
+}

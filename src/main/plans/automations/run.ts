@@ -1,0 +1,239 @@
+/** Carries one occurrence of an automation through, and settles it by what the run ledger knows, never by a guess. */
+import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
+import type { AgentRun } from "@riziro/storage/run-ledger";
+import { isProjectThere } from "@riziro/storage/workspaces";
+import { describeAutomationSchedule } from "@riziro/shared/automations";
+import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
+import type { AutomationsPorts } from ".";
+import type { UnattendedOutcome } from "../../agents/runs";
+import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
+import type { Outage } from "./record";
+import type { AutomationService } from "./service";
+import { chooseSession } from "./session-choice";
+
+const RUN_LIMIT_MS = 4 * 3_600_000;
+/** Its agent has answered, and a command that it has started goes on: nobody knows whether that ever ends. */
+const LEFT_RUNNING_MS = 30 * 60_000;
+/** After so many failures in a row an automation switches itself off. */
+const MOST_FAILURES = 5;
+const SCHEDULED_RUN_MARK = "<!--RIZIRO_SCHEDULED_RUN-->";
+
+interface RunnerParts extends AutomationsPorts {
+  service: AutomationService;
+}
+
+export function createAutomationRunner(parts: RunnerParts) {
+  const { service, sessions, runs, reportRun, tellPerson } = parts;
+  /** By automation: the session in which one runs now; empty until that is chosen. */
+  const running = new Map<string, string>();
+  /** How often one was tried again, since its service did not answer. */
+  const attempts = new Map<string, number>();
+
+  /** It is looked at again and again, and only a new reason is news: every change makes the scheduler look once more. */
+  function block(automation: Automation, triggerId: string, error: string, isNews = true): void {
+    const trigger = service.getAutomationTrigger(triggerId);
+    if (trigger?.status === "blocked" && trigger.error === error) return;
+    service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
+    if (isNews) tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, error);
+  }
+
+  function settle(
+    automation: Automation,
+    triggerId: string,
+    begunAt: number,
+    outcome: {
+      error?: string | undefined;
+      run?: AgentRun | undefined;
+      sessionId?: string | undefined;
+      outage?: Outage | undefined;
+      /** The person wants nothing more of it. */
+      isCalledOff?: boolean;
+    },
+  ): void {
+    const { run, error, sessionId = "", isCalledOff = false } = outcome;
+    const outage = isCalledOff ? { againAt: undefined } : outcome.outage;
+    const runAt = run?.startedAt ?? begunAt;
+    const record: AutomationRun = {
+      runAt,
+      sessionId,
+      triggerId,
+      runId: run?.id,
+      status: error === undefined ? "success" : "error",
+      durationMs: Math.max((run?.finishedAt ?? Date.now()) - runAt, 0),
+      ...(error !== undefined && { error }),
+    };
+    const settled = service.settleAutomationTrigger(triggerId, record, outage);
+    if (!settled || isCalledOff || outage?.againAt !== undefined) return;
+    reportRun(automation, record).catch((failure: unknown) =>
+      console.error(`[定时任务] 发送完成通知失败: ${automation.name}`, failure),
+    );
+    if (settled.active && (settled.consecutiveFailures ?? 0) >= MOST_FAILURES) {
+      service.updateAutomation({ id: automation.id, active: false });
+      const body = `连续 ${MOST_FAILURES} 次运行失败，已自动停用。最近一次：${error ?? "未知错误"}`;
+      tellPerson(automation, `定时任务「${automation.name}」已停用`, body);
+    }
+  }
+
+  const isDeleted = (sessionId: string) => !sessions.getSession(sessionId) || sessions.isBeingDeleted(sessionId);
+
+  /** Undefined when it was no passing trouble of the network or the service. */
+  function outageOf(
+    { id }: Automation,
+    { kind }: AutomationTrigger,
+    { status, completion }: UnattendedOutcome,
+  ): Outage | undefined {
+    const hasFailed = status === "failed" && hasFailedForNow(completion?.messages ?? []);
+    const attempt = (attempts.get(id) ?? 0) + 1;
+    const rest = hasFailed && kind !== "manual" ? restBeforeAttempt(attempt) : undefined;
+    if (rest) attempts.set(id, attempt);
+    else attempts.delete(id);
+    return hasFailed ? { againAt: rest && Date.now() + rest } : undefined;
+  }
+
+  /** True when an earlier attempt has left traces: then nothing may begin. */
+  function isKnownToLedger(automation: Automation, trigger: AutomationTrigger, begunAt: number): boolean {
+    const { triggerId, runId, targetSessionId: sessionId } = trigger;
+    try {
+      const run = runs.findRunByTrigger(triggerId);
+      if (!run) {
+        if (!runId && !sessionId) return false;
+        block(automation, triggerId, "无法确认此前执行状态：共享 Run 不存在；不自动重放");
+        return true;
+      }
+      const outcome = runs.outcomeOf(run);
+      if (outcome.status === "unproven") {
+        service.linkAutomationTriggerRun(triggerId, run.id, sessionId);
+        block(automation, triggerId, `${outcome.error?.split("；")[0]}；等待对账，不自动重放`);
+      } else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
+    } catch (error) {
+      block(automation, triggerId, `共享 Run 对账失败，不自动重放：${messageOf(error)}`);
+    }
+    return true;
+  }
+
+  async function carryThrough(automation: Automation, occurrence: AutomationTrigger, begunAt: number) {
+    const { triggerId, kind } = occurrence;
+    const { id, name, boundSessionId, channelId } = automation;
+    let hasBegun = false;
+    // From now on: every change is a reason to look for what is due.
+    running.set(id, "");
+    try {
+      // A machine that wakes up has no network yet, and would spend the day's run on that. A person who asks for a run sees
+      // what becomes of it.
+      const hindrance = kind !== "manual" && channelId && (await parts.whyUnreachable(channelId));
+      if (hindrance) return block(automation, triggerId, `${hindrance}。恢复后会自动执行`, false);
+      const sessionId = await chooseSession(automation, parts);
+      if (service.getAutomationTrigger(triggerId)?.status === "blocked") {
+        service.transitionAutomationTriggerRecord(triggerId, "queued", { error: undefined });
+      }
+      if (!runs.isReady(sessionId)) {
+        return void console.info(`[定时任务] ${name} 目标会话忙，保留 queued trigger: ${triggerId}`);
+      }
+      running.set(id, sessionId);
+      service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
+      hasBegun = true;
+      const outcome = await runs.runUnattended(requestFor(automation, sessionId, triggerId, begunAt), {
+        source: "automation",
+        limitMs: RUN_LIMIT_MS,
+        leftRunningMs: LEFT_RUNNING_MS,
+      });
+      if (outcome.status !== "completed" && isDeleted(sessionId)) {
+        const error = "会话已删除，这次执行没有完成";
+        return settle(automation, triggerId, begunAt, { ...outcome, error, sessionId, isCalledOff: true });
+      }
+      if (outcome.status !== "unproven") {
+        const outage = outageOf(automation, occurrence, outcome);
+        await parts.childrenEnded(sessionId, begunAt + RUN_LIMIT_MS);
+        return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
+      }
+      if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
+      block(automation, triggerId, outcome.error!);
+    } catch (error) {
+      const message = messageOf(error);
+      const trigger = service.getAutomationTrigger(triggerId);
+      if (!trigger || !isPending(trigger)) return;
+      if (boundSessionId && !hasBegun) block(automation, triggerId, message);
+      else settle(automation, triggerId, begunAt, { error: message, sessionId: trigger.targetSessionId });
+    } finally {
+      running.delete(id);
+    }
+  }
+
+  return {
+    sessionOf: (automationId: string): string | undefined => running.get(automationId),
+
+    /** The automation that runs in this session now. */
+    runningIn: (sessionId: string): string | undefined =>
+      [...running].find(([, itsSessionId]) => itsSessionId === sessionId)?.[0],
+
+    /** Resolves when the attempt has ended, whatever has become of it. */
+    async run(automation: Automation, isManual = false): Promise<void> {
+      const { id, name, workspaceId, boundSessionId, nextRunAt = Date.now() } = automation;
+      const now = Date.now();
+      const workspace = workspaceId ? sessions.getWorkspace(workspaceId) : undefined;
+      if (workspaceId && !workspace) {
+        console.warn(`[定时任务] ${name} 绑定的工作区已不存在（workspaceId=${workspaceId}），已停用，本次不执行`);
+        service.updateAutomation({ id, active: false });
+        if (isManual) throw new Error("该定时任务绑定的项目已被移除，请重新选择工作区后再运行");
+        return;
+      }
+      const triggerId = isManual ? manualTriggerId(id, now) : scheduledTriggerId(id, nextRunAt);
+      const trigger =
+        (isManual ? undefined : service.getPendingAutomationTrigger(id)) ??
+        service.enqueueAutomationTrigger({
+          triggerId,
+          occurrenceId: triggerId,
+          automationId: id,
+          kind: isManual ? "manual" : "scheduled",
+          scheduledAt: isManual ? now : nextRunAt,
+          status: "queued",
+          boundSessionId,
+          createdAt: now,
+          updatedAt: now,
+        });
+      if (running.has(id)) {
+        if (isManual) console.info(`[定时任务] ${name} 目标仍在运行，保留 queued trigger: ${trigger.triggerId}`);
+        return;
+      }
+      if (!isPending(trigger)) {
+        // The due time is spent: it has run, or was called off.
+        if (automation.scheduleType === "once") service.updateAutomation({ id, active: false });
+        else service.skipDueTime(id);
+        return;
+      }
+      if (isKnownToLedger(automation, trigger, now)) return;
+      if (workspace?.rootPath && !isProjectThere(workspace.rootPath)) {
+        return block(automation, trigger.triggerId, `项目路径不可用：${workspace.name}，请先重新定位项目`);
+      }
+      await carryThrough(automation, trigger, now);
+    },
+  };
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : "未知错误");
+
+function requestFor(automation: Automation, sessionId: string, triggerId: string, startedAt: number) {
+  const { id, name, prompt, channelId = "", modelId, workspaceId, agentRuntime = "pi", permissionMode } = automation;
+  const actor = { type: "automation" as const, id };
+  return {
+    sessionId,
+    channelId,
+    modelId,
+    workspaceId,
+    agentRuntime,
+    startedAt,
+    triggerId,
+    userMessage: `${prompt}\n${SCHEDULED_RUN_MARK}`,
+    internalPrompt: [
+      `当前由定时任务「${name}」（id: ${id}，${describeAutomationSchedule(automation)}）自动执行。`,
+      "这次执行本身就是那个定时任务：直接完成任务内容，不要建议再创建定时任务。",
+      "如果任务反复失败、收获很少、频率不合适或提示词不完整，可以用 automation 的工具读取并修改当前任务。",
+      `\n\n${prompt}`,
+    ].join(""),
+    permissionModeOverride: permissionMode,
+    initiator: "automation" as const,
+    messageAuthor: actor,
+    taskOrigin: { actor, source: { type: "automation" as const, id } },
+    taskAuthorization: { kind: "policy" as const },
+  };
+}

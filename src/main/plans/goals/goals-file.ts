@@ -1,0 +1,157 @@
+/** `goals.json`: the goals of this root's sessions, and those that have ended. */
+import { createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
+import { isRecord } from "@riziro/shared";
+import {
+  canTransitionGoalStatus,
+  GOAL_REASON_CODES,
+  GOAL_STATUS_LABELS,
+  isValidGoalLimits,
+  type AgentGoal,
+  type GoalStatus,
+} from "@riziro/shared/goals";
+import * as z from "zod";
+
+const VERSION = 3;
+/** The oldest ones go: every change writes the whole file. */
+const MOST_ARCHIVED = 200;
+const LARGEST_ARCHIVE = 1_000_000;
+
+const count = z.int().nonnegative();
+const text = z.string();
+const status = z.enum(Object.keys(GOAL_STATUS_LABELS) as [GoalStatus]);
+const reason = z.enum(GOAL_REASON_CODES);
+const usage = z.object({ inputTokens: count, outputTokens: count, totalTokens: count });
+
+const turnRecord = z
+  .object({
+    iteration: z.int().positive(),
+    startedAt: count,
+    finishedAt: count,
+    status: z.enum(["continue", "complete", "blocked"]),
+    outcome: z.enum(["success", "failed", "stopped", "deferred"]).optional(),
+    error: text.optional(),
+    summary: text,
+    evidence: z.array(text),
+    usage: usage.optional(),
+  })
+  .refine(({ startedAt, finishedAt }) => finishedAt >= startedAt);
+
+const lifecycleEntry = z
+  .object({
+    id: text,
+    goalId: text,
+    sessionId: text,
+    from: status.nullable(),
+    to: z.union([status, z.literal("cleared")]),
+    reason,
+    detail: text.optional(),
+    revision: count,
+    at: count,
+    runId: text.optional(),
+  })
+  .refine(({ from, to }) => canTransitionGoalStatus(from, to));
+
+/** Goals of earlier versions lack what has a default here. */
+const storedGoal = z.object({
+  id: text.min(1),
+  sessionId: text.min(1),
+  goal: text.min(1),
+  status,
+  iteration: count,
+  consecutiveFailures: count,
+  startedAt: count,
+  updatedAt: count,
+  limits: z
+    .object({
+      maxIterations: z.number().optional(),
+      maxDurationMs: z.number().optional(),
+      maxTokens: z.number().optional(),
+      maxConsecutiveFailures: z.number().optional(),
+    })
+    .refine(isValidGoalLimits),
+  contract: z
+    .object({ verification: text.optional(), constraints: text.optional(), stopWhen: text.optional() })
+    .optional(),
+  revision: count.default(1),
+  lifecycle: z.array(lifecycleEntry).default([]),
+  reasonCode: reason.optional(),
+  reasonDetail: text.optional(),
+  stopReason: text.optional(),
+  elapsedMs: count.optional(),
+  usage: usage.optional(),
+  activeRunId: text.optional(),
+  turnStartedAt: count.optional(),
+  waiting: z.enum(["plan_mode", "children"]).optional(),
+  retry: z.object({ attempt: count, nextAt: count, error: text }).optional(),
+  idleCheckin: z.object({ count, nextAt: count.optional(), paused: z.boolean().optional() }).optional(),
+  history: z.array(turnRecord).optional(),
+  lastSummary: text.optional(),
+  lastEvidence: z.array(text).optional(),
+});
+
+interface GoalsDocument {
+  version: number;
+  /** One for each session. */
+  goals: AgentGoal[];
+  history: AgentGoal[];
+  /** Entries that are no goals. They take no other along, and stay for who can tell what they were. */
+  unreadable?: unknown[];
+}
+
+function parse(stored: unknown): GoalsDocument {
+  if (!isRecord(stored) || typeof stored.version !== "number") throw new Error("没有版本号");
+  if (stored.version > VERSION) {
+    throw new DocumentRefusal("Goal 状态文件损坏或版本不受支持，已保留原文件");
+  }
+  if (!Array.isArray(stored.goals)) throw new Error("没有 Goal 列表");
+  const unreadable = Array.isArray(stored.unreadable) ? [...(stored.unreadable as unknown[])] : [];
+  const goalsIn = (list: unknown): AgentGoal[] =>
+    (Array.isArray(list) ? list : []).flatMap((entry: unknown) => {
+      const { data } = storedGoal.safeParse(entry);
+      if (!data) unreadable.push(entry);
+      return data ? [data as AgentGoal] : [];
+    });
+  const [goals, history] = [goalsIn(stored.goals), goalsIn(stored.history)];
+  return { version: VERSION, goals, history, ...(unreadable.length > 0 && { unreadable }) };
+}
+
+/** An agent reports at length, turn after turn. The last goal stays whatever its size. */
+function newestOf(archived: readonly AgentGoal[]): AgentGoal[] {
+  let size = 0;
+  const first = archived.findLastIndex((goal) => (size += JSON.stringify(goal).length) > LARGEST_ARCHIVE);
+  return archived.slice(Math.min(first + 1, archived.length - 1)).slice(-MOST_ARCHIVED);
+}
+
+/** The goals in a file of another computer: those that go on, and those that have ended. */
+export function goalsIn(stored: unknown): [live: AgentGoal[], archived: AgentGoal[]] {
+  const { goals, history } = parse(stored);
+  return [goals, history];
+}
+
+export type GoalsFile = ReturnType<typeof openGoalsFile>;
+
+/** Read once; from then on what this process has written is what counts. */
+export function openGoalsFile(path: string) {
+  const initial = (): GoalsDocument => ({ version: VERSION, goals: [], history: [] });
+  const file = createJsonDocument<GoalsDocument>({ path, parse, initial });
+  let { value } = file.read();
+
+  function write(changes: Partial<GoalsDocument>): void {
+    const next = { ...value, ...changes };
+    file.write(next);
+    value = next;
+  }
+  return {
+    live: (): readonly AgentGoal[] => value.goals,
+    /** The one that ended last stands last. */
+    archived: (): readonly AgentGoal[] => value.history,
+    saveLive: (goals: AgentGoal[]) => write({ goals }),
+    archive(goal: AgentGoal): void {
+      const isOther = ({ id }: AgentGoal) => id !== goal.id;
+      write({
+        goals: value.goals.filter(isOther),
+        history: newestOf([...value.history.filter(isOther), goal]),
+      });
+    },
+  };
+}

@@ -1,0 +1,279 @@
+/**
+ * Goals that an agent pursues over many turns, within a budget, until it has a proof or needs the person. Each turn is
+ * a run like any other, in the goal's own session. After a restart nothing goes on by itself, and only a word of the
+ * person resumes what waits for one.
+ */
+import { randomUUID } from "node:crypto";
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { PageMessages } from "@riziro/desktop";
+import type { PlanningStore } from "@riziro/storage/planning";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import {
+  getGoalControls,
+  goalAttentionNotice,
+  goalCommandText,
+  goalUpdateText,
+  resumesWithMessage,
+  type AgentGoal,
+  type GoalContract,
+} from "@riziro/shared/goals";
+import type { ApprovalEvent, GoalPatch, GoalProposal, RiziroEvent, RunInitiator } from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { AppSettings } from "@riziro/shared/settings";
+import type { Delegations } from "../../agents/delegation";
+import type { Runs, TurnCompanion } from "../../agents/runs";
+import type { Sessions } from "../../workplace/sessions";
+import { goalsIn, openGoalsFile, type GoalsFile } from "./goals-file";
+import { registerGoalHandlers } from "./handlers";
+import { createOutcomeRecords } from "./outcome-records";
+import { createGoalProposals } from "./proposals";
+import { createGoalRunner } from "./runner";
+import { createGoalTurns, usageOf } from "./turn";
+
+export interface GoalsPorts {
+  path: string;
+  /** Another Core keeps the person's goals. */
+  coreHasData(): boolean;
+  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
+  runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
+  delegations: Pick<Delegations, "isSharing" | "stopChildren">;
+  todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
+  settings(): Readonly<AppSettings>;
+  permissionModeOf(sessionId: string): PermissionMode | undefined;
+  changed(goal: AgentGoal): void;
+  /** A click leads to the session. */
+  tellPerson(goal: AgentGoal, notice: { title: string; body: string }): void;
+}
+
+const LONGEST_REST_MINUTES = 7 * 24 * 60;
+
+export type Goals = ReturnType<typeof createGoals>;
+
+export function createGoals(ports: GoalsPorts) {
+  const { sessions, runs, settings, delegations } = ports;
+  const turns = createGoalTurns(runs);
+  const records = createOutcomeRecords(ports);
+  const runner = createGoalRunner({
+    isFree: (id) => sessions.getSession(id) !== undefined && runs.isReady(id),
+    waitingFor: (id) =>
+      ports.permissionModeOf(id) === "plan" ? "plan_mode" : delegations.isSharing(id) ? "children" : undefined,
+    async runTurn(turn) {
+      say(turn.goal.sessionId);
+      return turns.run(turn);
+    },
+    stopTurn: async (id) => runs.ownerOf(id)?.stopAndWait("user"),
+    stopChildren: delegations.stopChildren,
+    changed: follow,
+    keepCleared: (goal) => file().archive(goal),
+    idleCheckin() {
+      const { goalIdleCheckinMinutes: minutes = 0, goalIdleCheckinMaxCount: maxCount = 3 } = settings();
+      if (!Number.isFinite(minutes) || minutes <= 0) return undefined;
+      const intervalMs = Math.round(Math.min(minutes, LONGEST_REST_MINUTES) * 60_000);
+      return { intervalMs, maxCount: Math.max(1, Math.floor(maxCount)) };
+    },
+  });
+
+  /** It is read when it is first needed. */
+  let opened: GoalsFile | undefined;
+  function file(): GoalsFile {
+    if (opened) return opened;
+    opened = openGoalsFile(ports.path);
+    runner.restore(opened.live());
+    runner.list().forEach(records.skip);
+    return opened;
+  }
+  /** Undefined while they are not kept here. */
+  function ownGoals(): typeof runner | undefined {
+    if (ports.coreHasData()) return undefined;
+    file();
+    return runner;
+  }
+  function open(): typeof runner {
+    const own = ownGoals();
+    if (!own) throw new Error("当前远程内核未连接");
+    return own;
+  }
+
+  /** Whatever hinders the records, the goal goes on. */
+  function follow(goal: AgentGoal, hasMoved: boolean): void {
+    const notice = hasMoved && sessions.getSession(goal.sessionId) && goalAttentionNotice(goal);
+    const steps = [
+      () => records.keep(goal),
+      () => file().saveLive(runner.list()),
+      // Its single turns are no news, so the end is what makes the session unread.
+      () => notice && sessions.updateSession(goal.sessionId, { completedButUnconfirmed: true }),
+      () => ports.changed(goal),
+      () => notice && ports.tellPerson(goal, notice),
+    ];
+    for (const step of steps) {
+      try {
+        step();
+      } catch (error) {
+        console.error("[goal] 会话状态同步失败", error);
+      }
+    }
+  }
+
+  /** By session, what is still to be said: a turn that runs has no place between a tool's call and its result. */
+  const unsaid = new Map<string, SDKMessage[]>();
+  function say(sessionId: string, ...messages: SDKMessage[]): void {
+    const all = [...(unsaid.get(sessionId) ?? []), ...messages];
+    unsaid.delete(sessionId);
+    if (!runs.isReady(sessionId)) unsaid.set(sessionId, all);
+    else if (all.length > 0) sessions.appendMessages(sessionId, all);
+  }
+
+  function start(sessionId: string, goal: string, contract?: GoalContract, isOfPerson = true): AgentGoal {
+    if (!goal.trim()) throw new Error("Goal 不能为空");
+    if (!sessions.getSession(sessionId)?.channelId) throw new Error("Goal 会话缺少渠道配置");
+    const before = open().get(sessionId);
+    if (before && before.status !== "completed") throw new Error("当前会话有未完成的 Goal，请先恢复或明确清除它");
+    if (before) file().archive(before);
+    if (isOfPerson) {
+      runs.spokenTo(sessionId);
+      say(sessionId, commandMessage(goalCommandText(goal.trim(), contract)));
+    }
+    return runner.start(sessionId, goal, contract);
+  }
+
+  const startFrom = (proposal: GoalProposal, isOfPerson: boolean) => {
+    const { sessionId, objective, verification, constraints, stopWhen } = proposal;
+    return start(sessionId, objective, { verification, constraints, stopWhen }, isOfPerson);
+  };
+  const tell = (sessionId: string, event: RiziroEvent) => runs.emitEvent(sessionId, event);
+  const proposals = createGoalProposals({
+    accept(proposal) {
+      try {
+        // The person has said nothing, so no command of theirs stands in the conversation.
+        startFrom(proposal, false);
+        return true;
+      } catch (error) {
+        console.warn("[goal] 自动创建提议的 Goal 失败", error);
+        return false;
+      }
+    },
+    ask: (proposal) => tell(proposal.sessionId, { type: "goal_proposal", proposal }),
+  });
+
+  /** False when somebody has answered it before. */
+  function answerProposal(id: string, isAccepted: boolean): boolean {
+    const proposal = proposals.get(id);
+    if (!proposal) return false;
+    if (isAccepted) startFrom(proposal, true);
+    proposals.remove(id);
+    tell(proposal.sessionId, { type: "goal_proposal_resolved", proposalId: id });
+    return true;
+  }
+
+  async function forgetSession(sessionId: string): Promise<void> {
+    proposals.forgetSession(sessionId);
+    const goal = ownGoals()?.get(sessionId);
+    if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
+    if (goal) runner.clear(sessionId);
+  }
+  sessions.addSessionData({
+    kind: "Goal",
+    onMove: "stays",
+    remove: ({ id }) => forgetSession(id),
+    onFork: "nothing",
+    onRewind(id, messages) {
+      const goal = runner.get(id);
+      if (!goal?.iteration) return;
+      const isOfLastTurn = ({ _goalIteration, _createdAt = 0 }: SDKMessage) =>
+        _goalIteration === goal.iteration && _createdAt >= goal.startedAt;
+      if (!messages.some(isOfLastTurn)) runner.holdStill(id);
+    },
+  });
+
+  /** The word that a goal was waiting for may have come. */
+  const companion: TurnCompanion = {
+    name: "Goal",
+    // Who stops the agent does not want it to go on by itself.
+    callOff: (sessionId) => runner.interrupt(sessionId),
+    join({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
+      if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
+      const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
+      if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
+      let isHeard = false;
+      function hear(): void {
+        const goal = isHeard ? undefined : ownGoals()?.get(id);
+        isHeard = true;
+        if (!goal) return;
+        if (resumesWithMessage(goal)) runner.resume(id);
+        else runner.noteUserActivity(id);
+      }
+      return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };
+    },
+  };
+
+  return {
+    companion,
+    proposals: proposals.list,
+    answerProposal,
+    /** What an earlier host was working on is shown as paused. */
+    restore: () => void ownGoals(),
+    pauseAll: runner.pauseAll,
+    /** Somebody else has written the file meanwhile. */
+    readAgain(): void {
+      opened = undefined;
+      runner.forget();
+    },
+    /** Takes in those of another computer whose sessions are here and have none. They rest until the person says so. */
+    join(packed: unknown): boolean {
+      const own = open();
+      const [live, archived] = goalsIn(packed);
+      const known = new Set([...own.list(), ...file().archived()].map(({ id }) => id));
+      const newcomers = live.filter(({ id, sessionId }) => !known.has(id) && sessions.getSession(sessionId));
+      const ended = archived.filter(({ id }) => !known.has(id));
+      own.restore(newcomers);
+      if (newcomers.length > 0) file().saveLive(own.list());
+      for (const goal of ended) file().archive(goal);
+      return newcomers.length + ended.length > 0;
+    },
+    hearRequest(sessionId: string, event: ApprovalEvent): void {
+      if ("request" in event) runner.noteRequest(sessionId, event.request.requestId, true);
+      else if ("requestId" in event) runner.noteRequest(sessionId, event.requestId, false);
+    },
+    toolsFor(turn: {
+      sessionId: string;
+      initiator: RunInitiator;
+      policy: { permissionMode: PermissionMode };
+    }): AgentTool[] {
+      const { sessionId, initiator, policy } = turn;
+      if (!ownGoals()) return [];
+      const { goalProposalPolicy } = settings();
+      // In every turn the same, whoever began it: a provider that finds other tools has to read the whole session anew.
+      if (goalProposalPolicy === "disabled") return [turns.reportToolFor(sessionId)];
+      function objection(): string | undefined {
+        if (initiator !== "user") return "只有用户发起的一轮里才能提议 Goal";
+        if (policy.permissionMode === "plan") return "计划模式里不能提议 Goal";
+        const goal = ownGoals()?.get(sessionId);
+        return goal && goal.status !== "completed" ? "当前会话有未完成的 Goal" : undefined;
+      }
+      return [turns.reportToolFor(sessionId), proposals.toolFor(sessionId, goalProposalPolicy, objection)];
+    },
+    registerHandlers: (messages: PageMessages) =>
+      registerGoalHandlers(messages, {
+        runner: open,
+        sessions,
+        start,
+        resume(sessionId: string) {
+          runs.spokenTo(sessionId);
+          return open().resume(sessionId);
+        },
+        update(sessionId: string, patch: GoalPatch) {
+          const goal = open().update(sessionId, patch);
+          say(sessionId, { ...commandMessage(goalUpdateText(patch)), _goalUpdate: true });
+          return goal;
+        },
+        archived: () => file().archived(),
+        proposals: proposals.list,
+        respond: answerProposal,
+      }),
+  };
+}
+
+function commandMessage(text: string): SDKMessage {
+  const message = { content: [{ type: "text" as const, text }] };
+  return { type: "user", message, parent_tool_use_id: null, uuid: randomUUID(), _createdAt: Date.now() };
+}

@@ -1,0 +1,76 @@
+/** Todos, events and reminders, in one SQLite database. A reminder is shown only when the database has claimed it. */
+import type { DesktopRuntime, DesktopWindow, PageMessages, Release } from "@riziro/desktop";
+import { createPlanningStore } from "@riziro/storage/planning";
+import type { PlanningPlace, TodoActivation } from "@riziro/shared/messages";
+import type { Sessions } from "../../workplace/sessions";
+import { createPlanningTools } from "./agent/tools";
+import { guardPlanningStore } from "./guarded-store";
+import { registerPlanningHandlers } from "./handlers";
+import { noticeOfReminders } from "./reminder-notice";
+import { createReminderScheduler } from "./reminder-scheduler";
+import { tellChanges } from "./telling-store";
+
+export interface PlanningPorts {
+  databasePath: string;
+  /** Another Core keeps the person's planning. */
+  coreHasData(): boolean;
+  windows: Pick<DesktopRuntime["messages"], "sendToAll">;
+  presence: Pick<DesktopRuntime["presence"], "onPower" | "onTimeZone">;
+  sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
+  planningWindow: { open(source: DesktopWindow): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
+  /** For sessions of the Core with which the planning window works. */
+  showWindowBeside(planningWindow: DesktopWindow): Promise<DesktopWindow | undefined>;
+  /** While they look elsewhere. A click leads to the place. */
+  tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
+}
+
+export type Planning = ReturnType<typeof createPlanning>;
+
+/** The person's todos and calendar, kept by them and their agents together. */
+export function createPlanning(ports: PlanningPorts) {
+  const { databasePath, coreHasData, windows, presence, sessions } = ports;
+  const guarded = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), coreHasData);
+  const store = tellChanges(guarded, (change) => {
+    windows.sendToAll("planning:changed", change);
+    if (change.resources.includes("reminders")) reminders.renew();
+  });
+  const reminders = createReminderScheduler({
+    store,
+    presence,
+    due(found) {
+      windows.sendToAll("planning:reminder-due", found);
+      ports.tellPerson(noticeOfReminders(found));
+    },
+  });
+
+  let ignoreTimeZone: Release | undefined;
+  function startReminders(): void {
+    ignoreTimeZone ??= presence.onTimeZone(() => store.settleWholeDays());
+    reminders.start();
+  }
+
+  async function showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void> {
+    if (!(await ports.planningWindow.isItself(window))) return;
+    const beside = await ports.showWindowBeside(window);
+    beside?.send("planning:todo-agent-session-ready", activation);
+  }
+
+  return {
+    store,
+    showActivation,
+    startReminders,
+    close(): void {
+      ignoreTimeZone?.();
+      reminders.stop();
+      store.closePlanningDatabase();
+    },
+    registerHandlers: (messages: PageMessages) =>
+      registerPlanningHandlers(messages, { ...ports, store, showActivation }),
+    toolsFor: ({ sessionId }: { sessionId: string }) =>
+      createPlanningTools({
+        store,
+        sessionId,
+        workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
+      }),
+  };
+}

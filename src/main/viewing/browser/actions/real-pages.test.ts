@@ -1,0 +1,141 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startAgentBrowser, type AgentBrowser } from "../../../../../tools/testing/agent-browser";
+import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
+
+const pages: Record<string, string> = {
+  "/reading": `<title>茶铺</title><h1>欢迎</h1><p>今天是<b>好</b>日子，<a href="/tea">新茶</a>到了。</p>
+    <label for="who">* 收货人：</label><input id="who" required><input type="password" value="春茶" aria-label="密码">
+    <table><tr><td>龙井</td><td><div>杭州</div></td><td><button>选龙井</button></td></tr></table>
+    <div style="cursor:pointer"><img alt=""><div>普洱</div><span>¥99</span></div>
+    <div style="height:0;overflow:hidden"><div role="option">给读屏的副本</div></div>
+    <i class="icon-close" style="cursor:pointer"></i><p hidden>看不见</p><div aria-hidden="true">装饰</div>
+    <label><input type="checkbox" name="gift" checked style="opacity:0">送礼</label>
+    <label><select name="city"><option>上海</option><option>北京</option></select></label>
+    <iframe srcdoc="<button>付款</button>"></iframe><iframe srcdoc="广告" width="0" height="0"></iframe>
+    <tea-box></tea-box><script>
+      customElements.define("tea-box", class extends HTMLElement {
+        connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button>加茶</button>"; }
+      });</script>`,
+  "/dialog": `<button>后面</button><div style="position:fixed;inset:0;background:white"></div>
+    <div role="dialog" aria-modal="true" aria-label="确认" style="position:fixed"><button>好</button><span id="box"></span></div>
+    <script>box.attachShadow({ mode: "open" }).innerHTML = "<button>算了</button>"</script>`,
+  "/redrawn": `<ul></ul><output></output><script>
+    const rows = ["龙井", "普洱"];
+    const draw = () => {
+      document.querySelector("ul").innerHTML = rows.map((tea) => "<li>" + tea + " <button>删除</button>").join("");
+      document.querySelectorAll("button").forEach((button, index) => {
+        button.onclick = () => (document.querySelector("output").value = "删除了" + rows[index]);
+      });
+    };
+    draw(); setInterval(draw, 30); setTimeout(() => rows.unshift("白茶"), 500)</script>`,
+  "/opener": `<button onclick="window.open('/login')">登录</button>`,
+  "/login": `<button onclick="window.close()">允许</button>`,
+  "/editor": `<div style="position:relative"><div style="overflow:hidden;width:3px;height:0"><textarea
+    aria-label="代码" oninput="drawn.textContent += this.value; this.value = ''"></textarea></div><pre id="drawn"></pre></div>`,
+  "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
+    <li>产品<ul><li><a href="#1">茶具</a></li></ul></li>`,
+  "/effects": `<button id="press">按下</button><button id="notice">保存</button><button id="nothing">复制</button>
+    <input id="phone" aria-label="手机"><div role="slider" tabindex="0" aria-label="预算" aria-valuenow="20">|</div><script>
+    press.onpointerdown = () => document.body.append("按下了");
+    notice.onclick = () => {
+      const told = document.createElement("p"); told.textContent = "已保存"; document.body.append(told);
+      setTimeout(() => told.remove(), 150);
+    };
+    phone.oninput = () => (phone.value = phone.value.replace(/\\D/g, "").replace(/^(\\d{3})(\\d{4})(?=\\d)/, "$1-$2-"));
+    document.querySelector("[role=slider]").onkeydown = ({ key, target }) =>
+      (target.ariaValueNow = +target.ariaValueNow + { ArrowLeft: -5, ArrowRight: 5 }[key]);</script>`,
+};
+const site = await startLoopbackServer(({ url }, response) => {
+  response.setHeader("content-type", "text/html; charset=utf-8").end(`<!doctype html>${pages[url!] ?? ""}`);
+});
+let browser: AgentBrowser;
+
+beforeAll(async () => {
+  browser = await startAgentBrowser();
+  await browser.actions.newTab(browser.target);
+});
+afterAll(async () => {
+  await browser.close();
+  await site.close();
+});
+
+async function open(page: string) {
+  const { actions, target } = browser;
+  await actions.navigate(target, `${site.url}${page}`);
+  const { elements } = await actions.observe(target);
+  const refOf = (name: string, nth = 0) => elements.filter((element) => element.name === name).at(nth)!.ref;
+  return {
+    lines: elements.map(({ role, name, state }) => [role, name, state && `(${state})`].filter(Boolean).join(" ")),
+    click: (name: string, nth?: number) => actions.click(target, refOf(name, nth)),
+    fill: (name: string, text: string) => actions.fill(target, refOf(name), text),
+    read: async (script: string) => (await actions.evaluate(target, script)).result,
+  };
+}
+
+test("a page is read as a person sees it, without what was typed", async () => {
+  expect((await open("/reading")).lines).toEqual([
+    "heading 欢迎",
+    "text 今天是好日子，新茶到了。",
+    "link 新茶",
+    "textbox 收货人 (required)",
+    "textbox 密码 (filled)",
+    "text 龙井 | 杭州",
+    "button 选龙井",
+    "button 普洱 ¥99",
+    "button close",
+    "checkbox 送礼 (checked)",
+    "combobox city (「上海」)",
+    "button 付款",
+    "button 加茶",
+  ]);
+  expect((await open("/dialog")).lines).toEqual(["dialog 确认", "button 好", "button 算了"]);
+});
+
+test("what a page draws anew is found in its old place, and never taken for its neighbour", async () => {
+  const { click, read } = await open("/redrawn");
+  // The last one, whether or not the first has come already.
+  expect(await click("删除", -1)).toMatchObject({ status: "verified" });
+  expect(await read("document.querySelector('output').value")).toBe("删除了普洱");
+});
+
+test("an agent hears what came of a click", async () => {
+  const { click } = await open("/effects");
+  const { actions, target } = browser;
+  // What it has seen outlasts a slip.
+  await expect(actions.extract(target, { selector: "!" })).rejects.toThrow("selector 无效");
+  expect(await click("按下")).toMatchObject({ status: "verified" });
+  expect(await click("复制")).toMatchObject({ status: "unknown" });
+  expect(await click("保存")).toMatchObject({ status: "verified", appeared: ["已保存"] });
+});
+
+test("fields that write in their own way and sliders can be filled", async () => {
+  const { fill, read } = await open("/effects");
+  expect(await fill("手机", "13800138000")).toMatchObject({ status: "verified" });
+  expect(await read("phone.value")).toBe("138-0013-8000");
+  expect(await fill("预算", "70")).toMatchObject({ status: "verified" });
+  await expect(fill("预算", "71")).rejects.toThrow("现在是 70");
+});
+
+test("a window that closes itself ends no click in a fault", async () => {
+  const { actions, target } = browser;
+  const { click } = await open("/opener");
+  expect(await click("登录")).toMatchObject({ status: "verified" });
+  const opened = actions.listTabs().tabs.at(-1)!;
+  actions.selectTab(opened.tabId);
+  const { elements } = await actions.observe(target);
+  expect(await actions.click(target, elements[0]!.ref)).toMatchObject({ status: "verified", clicked: "允许" });
+  actions.selectTab(actions.listTabs().tabs[0]!.tabId);
+});
+
+test("an editor that draws its text by itself gets it once", async () => {
+  const { fill, read } = await open("/editor");
+  expect(await fill("代码", "茶 = 1")).toMatchObject({ status: "verified" });
+  expect(await read("drawn.textContent")).toBe("茶 = 1");
+});
+
+test("a menu opens when the pointer rests on it", async () => {
+  const { actions, target } = browser;
+  expect((await open("/menu")).lines).toEqual(["text 产品"]);
+  await actions.domAction(target, { action: "focus", selector: "li" });
+  expect((await actions.observe(target)).elements.map(({ name }) => name)).toContain("茶具");
+});

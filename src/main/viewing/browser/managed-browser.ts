@@ -1,0 +1,134 @@
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { PageMessages } from "@riziro/desktop";
+import type { RunInitiator } from "@riziro/shared/messages";
+import type { TurnCompanion } from "../../agents/runs";
+import { createBrowserActions, type ActionPorts } from "./actions";
+import type { Downloads } from "./downloads";
+import { registerBrowserHandlers } from "./handlers";
+import { followMailLinks } from "./mail-links";
+import type { PagePorts } from "./page/page-ports";
+import { createPanel, type PanelPorts } from "./panel";
+import { createBrowserPreviews, type BrowserPreviewPorts } from "./previews";
+import { buildOpenPageBlock } from "./open-page-block";
+import { letPagesRest } from "./resting-pages";
+import { createOwners, type OwnersPorts } from "./sessions/owners";
+import { createSessionBrowser, type SessionBrowser } from "./sessions/session-browser";
+import { downloadingTab } from "./tab-downloads";
+import { createBrowserTools } from "./tools";
+import { createWindowNews } from "./window-news";
+
+export interface ManagedBrowserPorts
+  extends PagePorts, OwnersPorts, PanelPorts, BrowserPreviewPorts, Pick<ActionPorts, "assertRiskAcknowledged"> {
+  /** What new pages of the person begin with; empty for the start page. */
+  homeUrl(): string;
+  /** Whose logins the session has. */
+  profileOf(sessionId: string): string;
+  downloads: Downloads;
+}
+
+/** The browser that an agent and the person share, one for each agent session. It lives here, whatever windows do. */
+export interface ManagedBrowser {
+  registerHandlers(messages: PageMessages): void;
+  toolsFor(turn: { sessionId: string; initiator: RunInitiator }): AgentTool[];
+  /** Whoever stops a turn also stops what its agent does in pages. */
+  companion: TurnCompanion;
+  /** Other windows may show a session now. */
+  windowsChanged(): void;
+  isDownloading(): boolean;
+  close(sessionId: string): void;
+  end(): void;
+}
+
+export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser {
+  const sessions = new Map<string, SessionBrowser>();
+  const owners = createOwners(ports);
+  const news = createWindowNews(sessions, owners);
+  const previews = createBrowserPreviews(ports);
+  const stopResting = letPagesRest(() => [...sessions.values()].flatMap(({ tabs }) => [...tabs.values()]));
+
+  function sessionOf(sessionId: string): SessionBrowser {
+    const known = sessions.get(sessionId);
+    if (known) return known;
+    const owner = () => owners.ownerOf(sessionId);
+    // A session that moves keeps the logins that its pages have.
+    const session: SessionBrowser = createSessionBrowser({ sessionId, profile: ports.profileOf(sessionId) }, ports, {
+      changed: () => news.stateChanged(sessionId),
+      pageChanged: news.pagesChanged,
+      pageBegun(tab, page) {
+        ports.downloads.follow(downloadingTab(session, tab, page, owner));
+        followMailLinks(tab, page, ports.system);
+      },
+      selected: (tab, text) => previews.quote(session, tab, text, owner()),
+      isLookedAt: () => owner()?.isFocused === true,
+    });
+    sessions.set(sessionId, session);
+    return session;
+  }
+
+  function close(sessionId: string): void {
+    const session = sessions.get(sessionId);
+    if (!session) return;
+    sessions.delete(sessionId);
+    session.close();
+    news.pagesChanged();
+    news.stateChanged(sessionId);
+  }
+
+  return {
+    registerHandlers: (messages) =>
+      registerBrowserHandlers(messages, {
+        owners,
+        news,
+        panel: createPanel(ports),
+        find: (sessionId) => sessions.get(sessionId),
+        sessionOf,
+        homeUrl: ports.homeUrl,
+        async saveLink(session, tab, link) {
+          const { web } = await tab.livePage();
+          const owner = () => owners.ownerOf(session.sessionId);
+          await ports.downloads.saveLink(downloadingTab(session, tab, web, owner), link);
+        },
+        openFile: async (session, request) => void (await previews.open(session, request)),
+        openOutside: previews.openOutside,
+        refreshPreviews: (theme) => previews.refresh(sessions.values(), theme),
+      }),
+    toolsFor({ sessionId, initiator }) {
+      function session(): SessionBrowser {
+        const browser = sessionOf(sessionId);
+        browser.executionSource = initiator === "user" ? "user" : "agent";
+        return browser;
+      }
+      return createBrowserTools({
+        actions: createBrowserActions({ ...ports, session }),
+        async preview({ tabId, signal }, filePath) {
+          ports.assertRiskAcknowledged();
+          const request = { sessionId, filePath, ...(tabId && { tabId }) };
+          const tab = await previews.open(session(), request, signal);
+          const { url, title } = tab.state;
+          return { tabId: tab.tabId, url, title };
+        },
+      });
+    },
+    companion: {
+      name: "浏览器",
+      join({ session, stop }) {
+        stop.addEventListener("abort", () => sessions.get(session.id)?.stopAgent(), { once: true });
+        return undefined;
+      },
+      describeSurroundings(sessionId, policy) {
+        const session = sessions.get(sessionId);
+        const active = session?.tabs.get(session.activeTabId ?? "")?.state;
+        return session?.isUsedByPerson && active?.url ? buildOpenPageBlock(active, policy) : "";
+      },
+    },
+    windowsChanged: news.windowsChanged,
+    isDownloading: () =>
+      [...sessions.values()].some(({ tabs }) => [...tabs.values()].some((tab) => tab.downloads.size)),
+    close,
+    end() {
+      stopResting();
+      for (const session of sessions.values()) session.close();
+      sessions.clear();
+    },
+  };
+}

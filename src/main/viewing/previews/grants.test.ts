@@ -1,0 +1,142 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { isWithin } from "@riziro/storage/files";
+import iconv from "iconv-lite";
+import { afterAll, expect, test } from "vitest";
+import { createFileGrants } from "./grants";
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), "riziro-grants-")));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+mkdirSync(join(folder, "site/docs"), { recursive: true });
+mkdirSync(join(folder, "site/.ssh"));
+writeFileSync(join(folder, "site/docs/a b.html"), "<p>中文");
+writeFileSync(join(folder, "site/.ssh/id"), "key");
+writeFileSync(join(folder, "private.txt"), "private");
+writeFileSync(join(folder, "viewer.js"), "draw('$&')");
+symlinkSync(folder, join(folder, "site/up"));
+
+const grants = createFileGrants({
+  schemes: { addressOf: (_, path, host) => `http://${host}.localhost/${encodeURI(path)}` },
+  readAsPage: async (path) => {
+    if (!path.endsWith(".txt")) throw new Error("已损坏");
+    return "<p>读出来的";
+  },
+  library: join(folder, "site/docs"),
+  modelViewer: join(folder, "viewer.js"),
+  assets: join(folder, "assets"),
+  safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
+});
+
+async function fetched(host: string, path: string, range?: string, query = ""): Promise<string> {
+  const { status, headers, body } = await grants.answer({
+    method: "GET",
+    host,
+    path,
+    query: new URLSearchParams(query),
+    range,
+  });
+  const content = typeof body === "object" ? await text(body as NodeJS.ReadableStream) : (body ?? "");
+  return [status, headers?.["content-range"], content].filter(Boolean).join(" ");
+}
+
+test("a granted folder gives its own files, and neither what links lead to nor keys", async () => {
+  const address = await grants.grantFileWithFolder(join(folder, "site/docs/a b.html"), join(folder, "site"));
+  const { hostname, pathname } = new URL(address);
+  const host = hostname.replace(".localhost", "");
+  expect(pathname).toBe("/docs/a%20b.html");
+  expect(await fetched(host, "docs/a b.html")).toBe("200 <p>中文");
+  expect(await fetched(host, "docs/a b.html", "bytes=0-2")).toBe("206 bytes 0-2/9 <p>");
+  expect(await fetched(host, "docs/a b.html", "bytes=-3")).toBe("206 bytes 6-8/9 文");
+  expect(await fetched(host, "docs/a b.html", "bytes=9-")).toBe("416 bytes */9");
+  for (const refused of ["up/private.txt", "../private.txt", ".ssh/id", ".ssh/none"]) {
+    expect(await fetched(host, refused)).toBe("403 Forbidden");
+  }
+  for (const missing of ["none", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
+  expect(await fetched(crypto.randomUUID(), "")).toBe("404 Not Found");
+});
+
+test.skipIf(process.platform === "win32")("nobody waits in front of a pipe", async () => {
+  execFileSync("mkfifo", [join(folder, "site/pipe.png")]);
+  const address = await grants.grantFileWithFolder(join(folder, "site/docs/a b.html"), join(folder, "site"));
+  const host = new URL(address).hostname.replace(".localhost", "");
+  expect(await fetched(host, "pipe.png")).toBe("404 Not Found");
+});
+
+test("a folder has another edition once a file that was loaded from it has changed, or has come", async () => {
+  const site = join(folder, "edition");
+  mkdirSync(site);
+  for (const name of ["a.html", "a.css", "other.txt"]) writeFileSync(join(site, name), name);
+  const host = new URL(await grants.grantFileWithFolder(join(site, "a.html"), site)).hostname.replace(".localhost", "");
+  for (const name of ["a.html", "a.css", "late.js"]) await fetched(host, name);
+  writeFileSync(join(site, "other.txt"), "changed");
+  expect(await grants.editionOf(site)).toBe(0);
+  writeFileSync(join(site, "a.css"), "changed");
+  expect(await grants.editionOf(site)).toBe(1);
+  await fetched(host, "late.js");
+  expect(await grants.editionOf(site)).toBe(1);
+  writeFileSync(join(site, "late.js"), "");
+  expect(await grants.editionOf(site)).toBe(2);
+});
+
+test("a file keeps its address, which is good for nothing else", async () => {
+  const path = join(folder, "private.txt");
+  const address = await grants.grantFile(path);
+  expect(await grants.grantFile(path)).toBe(address);
+  const host = new URL(address).hostname.replace(".localhost", "");
+  expect(await fetched(host, "")).toBe("200 private");
+  expect(await fetched(host, "x")).toBe("404 Not Found");
+  expect(await fetched(host, "", undefined, "reading")).toBe("200 <p>读出来的");
+  await expect(grants.grantFile(folder)).rejects.toThrow(`不是文件: ${folder}`);
+  await expect(grants.grantFileWithFolder(path, path)).rejects.toThrow(`不是目录: ${path}`);
+  await expect(grants.grantFile(join(folder, "site/.ssh/id"))).rejects.toThrow("不允许访问");
+});
+
+test("a page of ours finds its file and the program's library beside it, and no more", async () => {
+  const document = join(folder, "private.txt");
+  const { hostname } = new URL(await grants.grantPage({ page: "<main>", document }));
+  const host = hostname.replace(".localhost", "");
+  expect(await fetched(host, "")).toBe("200 <main>");
+  expect(await fetched(host, "document", "bytes=0-1")).toBe("206 bytes 0-1/7 pr");
+  expect(await fetched(host, "library/a b.html")).toBe("200 <p>中文");
+  for (const refused of ["library/../.ssh/id", "library/../../private.txt"]) {
+    expect(await fetched(host, refused)).toBe("403 Forbidden");
+  }
+  expect(await fetched(host, "private.txt")).toBe("404 Not Found");
+  await expect(grants.grantPage({ page: "", document: join(folder, "site/.ssh/id") })).rejects.toThrow();
+});
+
+test.each([
+  ["中文网页", "gbk", "text/html; charset=gb18030"],
+  ['<meta charset="gb2312">中文网页', "gbk", "text/html"],
+  ["中文网页", "utf8", "text/html; charset=utf-8"],
+])("a page is given with its own encoding: %s in %s", async (written, encoding, type) => {
+  const file = join(folder, "site/page.html");
+  writeFileSync(file, iconv.encode(`${"/* 1 */".repeat(20_000)}${written}`, encoding));
+  const host = new URL(await grants.grantFile(file)).hostname.replace(".localhost", "");
+  const answer = await grants.answer({
+    method: "HEAD",
+    host,
+    path: "",
+    query: new URLSearchParams(),
+    range: undefined,
+  });
+  expect(answer.headers?.["content-type"]).toBe(type);
+  const asText = await grants.answer({
+    method: "HEAD",
+    host,
+    path: "",
+    query: new URLSearchParams("text"),
+    range: undefined,
+  });
+  expect(asText.headers?.["content-type"]).toBe(`text/plain; charset=${encoding === "gbk" ? "gb18030" : "utf-8"}`);
+});
+
+test("a model is drawn by a page of ours at its own address", async () => {
+  const { hostname } = new URL(await grants.grantFile(join(folder, "private.txt")));
+  const host = hostname.replace(".localhost", "");
+  expect(await fetched(host, "", undefined, "model=stl")).toContain("draw('$&')");
+  expect(await fetched(host, "")).toContain("private");
+});

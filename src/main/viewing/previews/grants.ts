@@ -1,0 +1,210 @@
+/**
+ * Addresses under which pages load local files. A page never learns how to form one, and each has an origin of its own.
+ * Whether a file may be read is decided anew with every request: links change, and keys can lie below a granted folder.
+ */
+import { constants } from "node:fs";
+import { open, readFile, stat, type FileHandle } from "node:fs/promises";
+import { extname, join, relative, sep } from "node:path";
+import { contentTypeOf } from "@riziro/documents/content-type";
+import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
+import { fileStamp, isWithin, realPathOf } from "@riziro/storage/files";
+import { messageOf } from "@riziro/shared";
+import { byteRange } from "./byte-range";
+import { typeOfText } from "./text-type";
+import followedPage from "./documents/followed-page.html?raw";
+import fontPage from "./documents/font-page.html?raw";
+import modelPage from "./documents/model-page.html?raw";
+
+interface Grant {
+  /** A real path. */
+  readonly root: string;
+  readonly isDirectory: boolean;
+  readonly viewer?: GrantedPage;
+  /** What was asked for, and how each file was then. */
+  readonly loaded: Map<string, string | undefined>;
+  edition: number;
+}
+
+/** A page of ours around one file, which it finds beside itself as "document". */
+export interface GrantedPage {
+  readonly page: string;
+  readonly document: string;
+}
+
+export interface FileGrantPorts {
+  schemes: Pick<PageSchemes, "addressOf">;
+  /** Answers for real paths: neither the system's own, nor a key or sign-in. */
+  safetyCheck(): Promise<(real: string) => boolean>;
+  /** The document as HTML, for viewers that ask for it with "?reading". What it throws is a sentence for the user. */
+  readAsPage(path: string): Promise<string>;
+  /** What draws PDFs, and its tables and fonts. Viewers find it in "library/" beside every file. */
+  library: string;
+  /** The script that draws three-dimensional models. */
+  modelViewer: string;
+  /** What the pages of ours are made of. They find it in "assets/". */
+  assets: string;
+}
+
+export type FileGrants = ReturnType<typeof createFileGrants>;
+
+/** A script can ask for names without end. */
+const MOST_WATCHED = 1000;
+
+const refusal = (status: number, body: string): SchemeResponse => ({
+  status,
+  headers: { "content-type": "text/plain; charset=utf-8" },
+  body,
+});
+
+export function createFileGrants({ schemes, safetyCheck, readAsPage, library, modelViewer, assets }: FileGrantPorts) {
+  const grants = new Map<string, Grant>();
+  /** The same place keeps its address, so what is open twice is one thing for the page. */
+  const known = new Map<string, string>();
+
+  async function grant(
+    path: string,
+    isDirectory: boolean,
+    viewer?: GrantedPage,
+  ): Promise<{ id: string; root: string }> {
+    const root = await realPathOf(path);
+    if (!(await safetyCheck())(root)) throw new Error(`不允许访问系统或凭据路径: ${path}`);
+    const found = await stat(root);
+    if (isDirectory && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
+    if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
+    const key = `${viewer ? "viewer" : isDirectory}:${root}`;
+    const id = known.get(key) ?? crypto.randomUUID();
+    known.set(key, id);
+    if (!grants.has(id))
+      grants.set(id, { root, isDirectory, ...(viewer && { viewer }), loaded: new Map(), edition: 0 });
+    return { id, root };
+  }
+
+  async function targetOf(
+    { root, isDirectory, viewer }: Omit<Grant, "loaded" | "edition">,
+    path: string,
+  ): Promise<string | SchemeResponse> {
+    const [shelf, ...names] = path.split("/");
+    const folder = isDirectory || names.length === 0 ? undefined : { library, assets: viewer && assets }[shelf!];
+    if (folder) {
+      const real = await realPathOf(join(folder, ...names));
+      return isWithin(await realPathOf(folder), real) ? real : refusal(403, "Forbidden");
+    }
+    if (viewer && path === "document") return targetOf({ root, isDirectory }, "");
+    if (!isDirectory && path !== "") return refusal(404, "Not Found");
+    const real = await realPathOf(join(root, path));
+    if (!isWithin(root, real) || !(await safetyCheck())(real)) return refusal(403, "Forbidden");
+    return real;
+  }
+
+  async function ownPageAt({ viewer }: Grant, path: string, query: URLSearchParams): Promise<string | undefined> {
+    if (query.has("model")) {
+      const script = await readFile(modelViewer, "utf8");
+      return modelPage.replace("/* viewer */", () => script);
+    }
+    if (query.has("font")) return fontPage;
+    if (path === "") return viewer?.page;
+    return query.has("followed") ? followedPage : undefined;
+  }
+
+  return {
+    /** The address of one file. */
+    async grantFile(path: string): Promise<string> {
+      const { id } = await grant(path, false);
+      return schemes.addressOf("riziro-file", "", id);
+    },
+
+    /** Another number whenever something that was loaded from this granted folder is no longer as it was. */
+    async editionOf(folder: string): Promise<number> {
+      const granted = grants.get((await grant(folder, true)).id)!;
+      if ([...granted.loaded].some(([path, stamp]) => fileStamp(path) !== stamp)) {
+        granted.loaded.clear();
+        granted.edition++;
+      }
+      return granted.edition;
+    },
+
+    /** The address of a file whose neighbours can be loaded too, by addresses relative to it. */
+    async grantFileWithFolder(path: string, folder: string): Promise<string> {
+      const { id, root } = await grant(folder, true);
+      const place = relative(root, await realPathOf(path));
+      return schemes.addressOf("riziro-file", place.split(sep).join("/"), id);
+    },
+
+    /** The address of a page of ours that shows the file. */
+    async grantPage(viewer: GrantedPage): Promise<string> {
+      const { id } = await grant(viewer.document, false, viewer);
+      return schemes.addressOf("riziro-file", "", id);
+    },
+
+    async answer({ host, path, method, range, query }: SchemeRequest): Promise<SchemeResponse> {
+      const granted = grants.get(host);
+      if (!granted) return refusal(404, "Not Found");
+      const policy = { "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)) };
+      const ownPage = await ownPageAt(granted, path, query);
+      if (ownPage !== undefined) {
+        return { status: 200, headers: { "content-type": "text/html; charset=utf-8", ...policy }, body: ownPage };
+      }
+      const target = await targetOf(granted, path);
+      if (typeof target !== "string") return target;
+      if (granted.isDirectory && granted.loaded.size < MOST_WATCHED) granted.loaded.set(target, fileStamp(target));
+      if (query.has("reading")) {
+        // Whoever has lost their way to it sees its source, and nothing in it runs.
+        return readAsPage(target).then(
+          (html) => ({ status: 200, headers: { "content-type": "text/plain; charset=utf-8" }, body: html }),
+          (error: unknown) => refusal(422, messageOf(error)),
+        );
+      }
+      const file = await openChecked(target);
+      if (!file) return refusal(404, "Not Found");
+      let isGiven = false;
+      try {
+        const { size } = await file.stat();
+        const part = byteRange(range, size);
+        if (part === "unsatisfiable") return { status: 416, headers: { "content-range": `bytes */${size}` } };
+        const { start, end } = part ?? { start: 0, end: size - 1 };
+        // A viewer knows that it is text, whatever its name means elsewhere.
+        const type = await contentTypeOf(query.has("text") ? "txt" : extname(target));
+        const typeWithEncoding = await typeOfText(type, file, size);
+        isGiven = method === "GET" && size > 0;
+        return {
+          status: part ? 206 : 200,
+          headers: {
+            "content-type": typeWithEncoding,
+            "accept-ranges": "bytes",
+            ...policy,
+            "content-length": String(end - start + 1),
+            ...(part && { "content-range": `bytes ${start}-${end}/${size}` }),
+          },
+          ...(isGiven && { body: file.createReadStream({ start, end }) }),
+        };
+      } finally {
+        if (!isGiven) await file.close();
+      }
+    },
+  };
+}
+
+/**
+ * What is read is what was checked, though a link may have come into its way since. In front of a pipe nobody waits: a
+ * page with a few of them as pictures would keep the host from its disk.
+ */
+async function openChecked(real: string): Promise<FileHandle | undefined> {
+  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
+  const file = await open(real, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(() => undefined);
+  if (!file) return undefined;
+  const isChecked = (await file.stat()).isFile() && (await realPathOf(real)) === real;
+  if (isChecked) return file;
+  await file.close();
+  return undefined;
+}
+
+/** A page from a folder may run and load what lies in that folder, and reaches nothing else. */
+function policyFor(address: string): string {
+  const own = new URL(address).origin;
+  return [
+    `default-src ${own} data: blob: 'unsafe-inline' 'unsafe-eval'`,
+    `form-action ${own}`,
+    `base-uri ${own}`,
+    "object-src 'none'",
+  ].join("; ");
+}

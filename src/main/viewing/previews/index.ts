@@ -1,0 +1,51 @@
+/** Files that people and agents look at without opening another program. `grants.ts` says who may read what. */
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import type { DocumentReader } from "@riziro/documents";
+import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { BrowserPreviewTheme } from "@riziro/shared/messages";
+import type { Files } from "../../workplace/files";
+import { fileAddressOf, fileNameAt } from "./documents/file-page";
+import { createFileGrants } from "./grants";
+import { registerPreviewHandlers } from "./handlers";
+import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
+
+export interface PreviewsPorts extends PreviewWindowsPorts {
+  desktop: Pick<DesktopRuntime, "schemes">;
+  files: Pick<Files, "locate" | "safetyCheck">;
+  documents: Pick<DocumentReader, "preview">;
+  /** The built `src/model-viewer`. */
+  modelViewer: string;
+  /** Where the built pages lie. */
+  pagesDirectory: string;
+}
+
+/** Local files as pages can show them. */
+export function createPreviews(ports: PreviewsPorts) {
+  const { desktop, files, documents } = ports;
+  const route = desktop.schemes.routeTo("riziro-file");
+  const grants = createFileGrants({
+    schemes: desktop.schemes,
+    safetyCheck: files.safetyCheck,
+    readAsPage: async (path) => (await documents.preview(path)).html,
+    library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
+    modelViewer: ports.modelViewer,
+    assets: join(ports.pagesDirectory, "assets"),
+  });
+  return {
+    grants,
+    addressOf: async (path: string, theme: BrowserPreviewTheme) =>
+      fileAddressOf(grants, path, theme, () => readFile(join(ports.pagesDirectory, "viewer.html"), "utf8")),
+    /** What the local file is called that a page shows; undefined for every other address. */
+    fileNameAt(address: string): string | undefined {
+      const url = URL.parse(address);
+      return url && route.serves(url.hostname) ? fileNameAt(url) : undefined;
+    },
+    registerHandlers(messages: PageMessages): void {
+      desktop.schemes.serve("riziro-file", grants.answer);
+      registerPreviewHandlers(messages, ports, grants);
+      registerPreviewWindows(messages, ports);
+    },
+  };
+}

@@ -1,0 +1,511 @@
+/** Real git, a real thread and real commands; the test plays the runtime and the person. */
+import { execSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { statSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join, relative } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { findProgram } from "@riziro/desktop/processes";
+import { createGit } from "@riziro/storage/git";
+import { layoutOf } from "@riziro/storage/root";
+import { shadowPathsOf } from "@riziro/storage/shadow-git";
+import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
+import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
+import type { SessionFolders } from "../../workplace/sessions";
+import { createCaptures, type TurnRestoreResult } from ".";
+import { buildShadowThread } from "./test-thread";
+
+const parent = realpathSync(mkdtempSync(join(tmpdir(), "riziro-captures-")));
+const threadProgram = await buildShadowThread(parent);
+afterAll(() => removeFolder(parent));
+
+const text = (...changed: number[]) =>
+  Array.from({ length: 20 }, (_, line) => `${line}${changed.includes(line) ? " changed" : ""}\n`).join("");
+
+/** Its imports last for as long as `hold` is on, as those of a large project would. */
+function slowGit() {
+  const path = join(parent, `slow-git-${randomUUID()}`);
+  const git = findProgram("git")!;
+  const slowness = 'while [ -e "$0.hold" ]; do sleep 0.05; done';
+  const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; esac\nexec '${git}' "$@"\n`;
+  writeFileSync(path, script, { mode: 0o755 });
+  return {
+    path,
+    hold: () => writeFileSync(`${path}.hold`, ""),
+    letGo: () => rmSync(`${path}.hold`),
+  };
+}
+
+function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
+  const home = mkdtempSync(join(parent, "home-"));
+  const project = join(home, "project");
+  const attached = [join(home, "attached"), join(home, "unplugged")];
+  const write = (path: string, content: string) => {
+    mkdirSync(dirname(join(project, path)), { recursive: true });
+    writeFileSync(join(project, path), content);
+  };
+  for (const [path, content] of Object.entries({ ...files, "../attached/note": "note" })) write(path, content);
+  const layout = layoutOf(join(home, "root"));
+  const workspace = { id: "w", slug: "w" } as AgentWorkspace;
+  const workDir = join(project, ".riziro/sessions/s");
+  const bound = { rootPath: project };
+  const folders = { workspace, cwd: project, workDir, errorsLogPath: join(workDir, "log") } as SessionFolders;
+
+  function start() {
+    const started = createCaptures({
+      layout,
+      threadProgram,
+      git: () => Promise.resolve(gitPath ? createGit(gitPath) : undefined),
+      sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
+      storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
+      attachedFoldersOf: () => attached,
+      stagedIn: async () => [],
+    });
+    onTestFinished(started.close);
+    return started;
+  }
+  let captures = start();
+  const turnIds: string[] = [];
+  const told: string[] = [];
+  const tellPerson = (notice: string) => void told.push(notice);
+  /** Resolves when all that was asked for until now has been looked at. */
+  const settled = () => captures.attributionsOf("s").catch(() => []);
+
+  async function begin(sessionId = "s") {
+    const request = { uuid: randomUUID() };
+    if (sessionId === "s") turnIds.push(request.uuid);
+    let taskEnd: Promise<void> | undefined;
+    const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
+    const turn = {
+      request,
+      session: { id: sessionId },
+      runtime: "pi",
+      folders,
+      endOfTask,
+      tellPerson,
+    } as AccompaniedTurn;
+    const hooks = (await captures.companion.join(turn)) as Required<TurnHooks>;
+    async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
+      const toolUseId = randomUUID();
+      await hooks.beforeTool(name, input, toolUseId);
+      await work();
+      await hooks.afterTool(toolUseId, false);
+    }
+    return {
+      write: (path: string, content: string, meanwhile?: () => unknown) =>
+        call("Write", { file_path: path }, () => (write(path, content), meanwhile?.())),
+      run: (command: string, meanwhile?: () => unknown) =>
+        call(
+          "Bash",
+          { command },
+          () => (execSync(command, { cwd: project, env: { PATH: process.env["PATH"] } }), meanwhile?.()),
+        ),
+      /** Resolves with the way to end it. */
+      async start(command: string) {
+        const { promise, resolve } = Promise.withResolvers<void>();
+        await call("Bash", { command }, () => ((taskEnd = promise), undefined));
+        taskEnd = undefined;
+        return () => (resolve(), promise.then(settled));
+      },
+      overtake: hooks.overtaken,
+      end: () => (hooks.end({} as RunCompletion), settled()),
+    };
+  }
+
+  const outcomesOf = (result: TurnRestoreResult) =>
+    result.ok
+      ? Object.fromEntries(
+          result.entries.map(({ path, action, reason, choice }) => [
+            relative(project, path),
+            `${action} ${reason}${choice ? ` or ${choice.otherwise.action}` : ""}`,
+          ]),
+        )
+      : result.error;
+
+  return {
+    project,
+    bound,
+    layout,
+    attached,
+    write,
+    begin,
+    read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
+    captures: () => captures,
+    told,
+    async turn(work: (agent: Awaited<ReturnType<typeof begin>>) => Promise<unknown>) {
+      const agent = await begin();
+      await work(agent);
+      await agent.end();
+    },
+    async restartKilled() {
+      await captures.close();
+      captures = start();
+    },
+    /** Resolves when what this file holds now is safe. */
+    async hasSaved(path: string) {
+      const id = execSync(`git hash-object '${path}'`, { cwd: project, encoding: "utf8" }).trim();
+      const { repoDir } = shadowPathsOf(layout.shadowGitDir, workspace.id);
+      await vi.waitUntil(() => existsSync(join(repoDir, "objects", id.slice(0, 2), id.slice(2))));
+    },
+    /** Another host has the data meanwhile, and does not survive it. */
+    async lend(work: () => Promise<unknown>) {
+      const owner = captures;
+      await owner.flush();
+      captures = start();
+      await work();
+      await captures.close();
+      captures = owner;
+    },
+    /** Of all turns. It must come as it was previewed. */
+    async takeBack(...included: string[]) {
+      const request = { sessionId: "s", turnIds, including: included.map((path) => join(project, path)) };
+      const preview = await captures.previewTurns(request);
+      expect(await captures.restoreTurns(request)).toMatchObject(preview);
+      return outcomesOf(preview);
+    },
+  };
+}
+
+test("what the person has done since is never overwritten, and a second time changes nothing", async () => {
+  const bench = setUp({ clash: text(), binary: "\0a", gone: "old", again: "old", 'odd "\n\\名': "old", "d/x": "old" });
+  await bench.turn(async (agent) => {
+    const written = { clash: text(3), binary: "\0b", gone: "new", made: "new", 'odd "\n\\名': "new", "d/x": "new" };
+    for (const [path, content] of Object.entries(written)) await agent.write(path, content);
+    await agent.run("rm again");
+  });
+  const mine = { clash: text(3, 4), binary: "\0c", again: "mine", made: "mine", "../outside/x": "new" };
+  for (const [path, content] of Object.entries(mine)) bench.write(path, content);
+  execSync("rm -r gone d; ln -s ../outside d", { cwd: bench.project });
+
+  const outcomes = {
+    clash: "keep-current conflict-kept-current",
+    binary: "keep-current merge-unavailable",
+    gone: "keep-current deleted-after-turn",
+    again: "keep-current recreated-after-turn",
+    made: "keep-current edited-after-turn",
+    "d/x": "skip unsafe-path",
+  };
+  expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "restore restored-verbatim" });
+  expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "skip already-restored" });
+  expect(Object.keys(mine).map(bench.read)).toEqual(Object.values(mine));
+});
+
+test("what is said to be safe comes back, and nothing else is said to be", async () => {
+  const made = { "node_modules/x": "x", "env/pyvenv.cfg": "", "env/lib/x.py": "x", "inner/.git/HEAD": "x", large: "" };
+  const bench = setUp({ "记录.md": "old", "d/x": "old", ...made });
+  truncateSync(join(bench.project, "large"), 51 * 1024 ** 2);
+  await bench.turn(async (agent) => {
+    bench.write("记录.md", "new");
+    const isSafe = (...paths: string[]) =>
+      bench.captures().canBringBack(
+        "s",
+        paths.map((path) => join(bench.project, path)),
+      );
+    expect(await isSafe("记录.md", "d/x")).toBe(true);
+    for (const path of [...Object.keys(made), "../outside", "never"]) expect.soft(await isSafe(path), path).toBe(false);
+    expect(await isSafe("d/x", "large")).toBe(false);
+    await agent.run("rm -r 记录.md d");
+  });
+  await bench.takeBack();
+  expect([bench.read("记录.md"), bench.read("d/x")]).toEqual(["new", "old"]);
+});
+
+test("what a call makes is its own, also when the look before another one finds it first", async () => {
+  const git = slowGit();
+  const bench = setUp({ file: "old" }, git.path);
+  await bench.turn(async (agent) => {
+    await agent.run("true; sh -c true");
+    let other: Promise<unknown> | undefined;
+    await agent.write("made", "made", () => {
+      git.hold();
+      // So many need a process, and it takes its time.
+      for (const name of "abcdefghi") bench.write(name, name);
+      other = agent.run("sh -c true");
+      return setTimeout(500);
+    });
+    git.letGo();
+    await other;
+  });
+  expect(await bench.takeBack()).toMatchObject({ made: "delete restored-verbatim", a: "skip unconfirmed-change" });
+});
+
+test("several turns are undone one over the other, around the person's lines, in every root", async () => {
+  const bench = setUp({ story: text(), "was-folder/inner": "inner" });
+  await bench.turn(async (agent) => {
+    await agent.write("story", text(1));
+    bench.write("story", text(1, 6));
+    await agent.write("story", text(1, 6, 11));
+    await agent.write("new/deep/file", "one");
+    await agent.write("../attached/note", "changed");
+    await agent.write("../elsewhere", "out of reach");
+    await agent.write("node_modules/x", "not captured");
+  });
+  bench.write("story", text(1, 6, 11, 15));
+  bench.attached.length = 0;
+  await bench.turn(async (agent) => {
+    await agent.write("story", text(1, 6, 11, 15, 19));
+    await agent.write("new/deep/file", "two");
+    await agent.run("rm -r was-folder && echo file > was-folder");
+  });
+
+  expect(await bench.takeBack()).toEqual({
+    story: "restore clean-merge",
+    "new/deep/file": "delete restored-verbatim",
+    "was-folder": "delete restored-verbatim",
+    "was-folder/inner": "restore restored-verbatim",
+    "../attached/note": "restore restored-verbatim",
+    "../elsewhere": "skip outside-roots",
+    "node_modules/x": "skip capture-skipped",
+  });
+  expect(["story", "../attached/note", "was-folder/inner"].map(bench.read)).toEqual([text(6, 15), "note", "inner"]);
+  const journal = readFileSync(join(bench.layout.shadowGitDir, "w/capture-journal.json"), "utf8");
+  const { entries } = JSON.parse(journal) as { entries: { reason: string; roots: { kind: string }[] }[] };
+  expect(entries.map(({ reason }) => reason).join()).toBe(
+    "initial,turn-after,turn-before,turn-after,rewind-before,rewind-after",
+  );
+  expect(entries[4]!.roots.map(({ kind }) => kind)).toEqual(["project", "attached"]);
+});
+
+test("the only copy of a moved file is never removed", async () => {
+  const bench = setUp({ "../final": "newer", draft: "older", "../thesis": "years of work", one: "1", two: "2" });
+  const isOld = () => Date.now() - statSync(join(bench.project, "../thesis")).birthtimeMs > 100;
+  await expect.poll(isOld).toBe(true);
+  await bench.turn((agent) => agent.run("mv ../thesis .; mv ../final draft; mv one first; mv two second"));
+  bench.write("two", "mine");
+  bench.write("../letter", "only here");
+  await bench.turn((agent) => agent.run("cp ../letter . && rm ../letter"));
+  expect(await bench.takeBack()).toEqual({
+    letter: "skip unconfirmed-change or delete",
+    thesis: "keep-current preexisting-file",
+    draft: "keep-current preexisting-file",
+    first: "delete restored-verbatim",
+    one: "restore restored-verbatim",
+    second: "keep-current preexisting-file",
+    two: "keep-current recreated-after-turn",
+  });
+});
+
+test("names of any encoding come back, and of a repository that cannot it is said", async () => {
+  const bench = setUp({ "docs/a": "a", "docs/lib/b": "b" });
+  const name = "$(printf '\\316\\304\\261\\276')";
+  execSync(`mkdir docs/${name}; echo x > docs/${name}/${name}.txt; git init -q docs/lib`, { cwd: bench.project });
+  const list = () => execSync("find . | sort | od -c", { cwd: bench.project, encoding: "utf8" });
+  const before = list();
+  await bench.turn((agent) => agent.run("rm -r docs && mkdir new && cd new && git init -q --bare"));
+  expect(await bench.takeBack()).toMatchObject({
+    "docs/a": "restore restored-verbatim",
+    "docs/lib/b": "restore restored-verbatim",
+    "docs/\udcce\udcc4\udcb1\udcbe/\udcce\udcc4\udcb1\udcbe.txt": "restore restored-verbatim",
+    "docs/lib/.git": "skip capture-skipped",
+    new: "skip capture-skipped",
+  });
+  execSync("rm -r new; git init -q docs/lib", { cwd: bench.project });
+  expect(list()).toBe(before);
+});
+
+test("a file comes back where a folder was put, unless the person has something in it", async () => {
+  const bench = setUp({ tool: "tool", used: "used", "d/x": "x", one: "1" });
+  await bench.turn(async (agent) => {
+    await agent.run("rm tool used; mkdir -p tool/empty used; echo new > tool/main; echo new > used/main");
+    await agent.run("mv d/x moved; rm -r d; echo file > d; mv one renamed");
+  });
+  await bench.turn((agent) => agent.write("renamed", "1 and more"));
+  for (const path of ["used/mine", "d", "one"]) bench.write(path, "mine");
+  expect(await bench.takeBack()).toEqual({
+    tool: "restore restored-verbatim",
+    "tool/main": "delete restored-verbatim",
+    used: "keep-current current-unreadable",
+    "used/main": "delete restored-verbatim",
+    d: "keep-current edited-after-turn",
+    "d/x": "keep-current current-unreadable",
+    moved: "keep-current preexisting-file",
+    renamed: "keep-current preexisting-file",
+    one: "keep-current recreated-after-turn",
+  });
+  expect(["tool", "used/mine", "moved"].map(bench.read)).toEqual(["tool", "mine", "x"]);
+});
+
+test("a turn follows a project that was moved, and leaves alone the folder that was left for a copy", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => agent.write("file", "new"));
+  execSync("cp -r . ../copy", { cwd: bench.project });
+  bench.bound.rootPath = join(bench.project, "../copy");
+  expect([await bench.takeBack(), bench.read("file")]).toEqual([{ file: "skip missing-root" }, "new"]);
+  rmSync(bench.project, { recursive: true });
+  expect(await bench.takeBack()).toEqual({ "../copy/file": "restore restored-verbatim" });
+  expect(bench.read("../copy/file")).toBe("old");
+});
+
+test("what changes while a command runs stays, unless it is chosen", async () => {
+  const bench = setUp({ lock: text(), saved: "old", from: "only copy", late: "old", idle: "old" });
+  await bench.turn(async (agent) => {
+    await agent.write("made", "ugly");
+    const script = "sed -i s/^1$/x/ lock; echo pretty > made; echo 1 > out; mv from to";
+    await agent.run(`sh -c '${script}'`, () => bench.write("saved", "mine"));
+    const end = await agent.start("make");
+    bench.write("late", "new");
+    await end();
+    bench.write("idle", "mine");
+  });
+  bench.write("lock", `${bench.read("lock")}mine\n`);
+
+  const doubtful = "skip unconfirmed-change or restore";
+  expect(await bench.takeBack("to", "idle")).toEqual({
+    lock: doubtful,
+    saved: doubtful,
+    from: doubtful,
+    late: doubtful,
+    out: "skip unconfirmed-change or delete",
+    made: "keep-current edited-after-turn or delete",
+    to: "keep-current preexisting-file or skip",
+    idle: "skip unconfirmed-change",
+  });
+  await bench.takeBack("lock", "made", "out", "from", "to", "late");
+  expect(readdirSync(bench.project).sort()).toEqual(["from", "idle", "late", "lock", "saved"]);
+  expect(["lock", "late", "saved", "idle"].map(bench.read)).toEqual([`${text()}mine\n`, "old", "mine", "mine"]);
+});
+
+test("what another session writes during a command is not this one's", async () => {
+  const bench = setUp({ theirs: "old" });
+  const other = await bench.begin("other");
+  await bench.turn((agent) => agent.run("sh -c true", () => other.write("theirs", "new")));
+  expect(await bench.takeBack()).toEqual({ theirs: "skip unconfirmed-change" });
+});
+
+test("of a file to which several append, only the agent's own lines go", async () => {
+  const bench = setUp({ notes: "开始\n", log: "", table: "" });
+  const append = (path: string, line: string) => bench.write(path, `${bench.read(path)}${line}\n`);
+  const other = await bench.begin("other");
+  await bench.turn(async (agent) => {
+    await agent.run("echo '甲 说' >> notes; echo 完 >> table", async () => {
+      append("table", "我填的");
+      await other.run("echo 乙说 >> notes");
+      append("notes", "我写的");
+    });
+    await agent.run("date >> log", () => other.run("date >> log"));
+  });
+  append("notes", "后来写的");
+  expect(await bench.takeBack()).toEqual({
+    notes: "restore clean-merge or restore",
+    log: "restore clean-merge or restore",
+    table: "skip unconfirmed-change or restore",
+  });
+  expect(bench.read("notes")).toBe("开始\n乙说\n我写的\n后来写的\n");
+  expect(bench.read("table")).toBe("完\n我填的\n");
+});
+
+test("a renamed folder leaves nothing behind under its new name", async () => {
+  const bench = setUp({ "docs/deep/a": "a" });
+  await setTimeout(50);
+  await bench.turn((agent) => agent.run("mv docs 文档"));
+  await bench.takeBack();
+  expect(readdirSync(bench.project)).toEqual(["docs"]);
+});
+
+test("a turn that its host did not survive can be taken back, also with manifest and journal in ruins", async () => {
+  const bench = setUp({ file: "old" });
+  await (await bench.begin()).write("file", "new");
+  await bench.restartKilled();
+  for (const name of ["manifest.json", "capture-journal.json", "repo.git/refs/workspaces/w.lock"]) {
+    writeFileSync(join(bench.layout.shadowGitDir, "w", name), "{");
+  }
+  expect(await bench.takeBack()).toEqual({ file: "restore restored-verbatim" });
+  await bench.captures().removeWorkspace("w");
+  expect(readdirSync(bench.layout.shadowGitDir)).toEqual([]);
+});
+
+test("a turn that was cut off while a Core had the data can be taken back by the desktop that had it before", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => agent.write("file", "new"));
+  await bench.lend(async () => (await bench.begin()).write("file", "newer"));
+  expect(await bench.takeBack()).toEqual({ file: "restore restored-verbatim" });
+});
+
+test("without a capture nothing is written, and no file is said to be safe", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => agent.write("file", "new"));
+  const [{ turnId }] = (await bench.captures().attributionsOf("s")) as unknown as [{ turnId: string }];
+  execSync("rm capture-journal.json; mkdir capture-journal.json", { cwd: join(bench.layout.shadowGitDir, "w") });
+  const result = await bench.captures().restoreTurns({ sessionId: "s", turnIds: [turnId] });
+  expect(result).toEqual({ ok: false, error: expect.stringMatching(/^保护快照失败，拒绝写盘：/) as string });
+  expect(bench.read("file")).toBe("new");
+  await bench.turn(async () => {
+    expect(await bench.captures().canBringBack("s", [join(bench.project, "file")])).toBe(false);
+  });
+});
+
+test("what a call names is safe before it runs, however long the first capture takes", async () => {
+  const git = slowGit();
+  git.hold();
+  const bench = setUp({ letter: "old", "docs/a": "a", film1: "", film2: "", film3: "" }, git.path);
+  execSync("truncate -s 45M film1 film2; truncate -s 46M film3; echo old >> film3", { cwd: bench.project });
+  await bench.turn(async (agent) => {
+    await agent.write("letter", "new");
+    await agent.write("letter", "newer");
+    await agent.write("made", "made");
+    const command = agent.run("rm -r docs; sh -c 'echo new > film3' film3");
+    await bench.hasSaved("film3");
+    agent.overtake();
+    await command;
+    git.letGo();
+  });
+  expect(bench.told).toEqual([expect.stringContaining("可能无法回退到改动之前")]);
+  expect(await bench.takeBack("film3")).toEqual({
+    letter: "restore restored-verbatim",
+    made: "delete restored-verbatim",
+    "docs/a": "restore restored-verbatim",
+    film3: "restore restored-verbatim or skip",
+  });
+  expect(["letter", "docs/a"].map(bench.read)).toEqual(["old", "a"]);
+  expect(bench.read("film3")).toMatch(/\0old\n$/);
+});
+
+test("a session tells what its agent has made of files, and nothing that is again as it was", async () => {
+  const bench = setUp({ plan: "old", table: "old", back: "old", mine: "old" });
+  const changes = async () =>
+    (await bench.captures().changesOf("s"))?.map(({ path, kind, isByCommand }) =>
+      [relative(bench.project, path), kind, ...(isByCommand ? ["by command"] : [])].join(" "),
+    );
+  await bench.turn(async (agent) => {
+    await agent.write("plan", "new");
+    await agent.write("gone", "new");
+    await agent.write("back", "new");
+    await agent.write("../letter", "new");
+    await agent.run("sh -c 'echo 1 > table; rm gone'");
+  });
+  bench.write("back", "old");
+  bench.write("mine", "new");
+  const agent = await bench.begin();
+  await agent.run("sh -c 'echo 1 > out'");
+  await agent.write("plan", "newer");
+  const told = ["plan edited", "table edited by command", "../letter created", "out created by command"];
+  expect((await changes())?.sort()).toEqual(told.sort());
+  await agent.end();
+  expect((await changes())?.sort()).toEqual(told);
+});
+
+test("old versions go when all take too much or a person wants the room, but not under a turn, and later ones are kept", async () => {
+  const bench = setUp({ kept: "first", later: "old" });
+  await bench.turn((agent) => agent.write("kept", "new"));
+  const captures = bench.captures();
+  expect(await captures.keepHistoriesWithin(0)).toEqual({ bytes: 0, count: 0 }); // there is no other one
+  expect(await captures.unusedHistories(1)).toEqual({ bytes: 0, count: 0 });
+  const agent = await bench.begin();
+  expect(await captures.removeUnusedHistories(0)).toEqual({ bytes: 0, count: 0 });
+  await agent.end();
+  expect(await captures.removeUnusedHistories(0)).toMatchObject({ count: 1 });
+
+  await bench.turn((next) => next.write("later", "new"));
+  expect(await bench.takeBack()).toEqual({ later: "restore restored-verbatim", kept: "skip boundary-unreadable" });
+  expect([bench.read("kept"), bench.read("later")]).toEqual(["new", "old"]);
+});
+
+test("without git the agent works, and there is no way back", async () => {
+  const bench = setUp({}, "");
+  await bench.turn((agent) => agent.write("file", "new"));
+  expect([await bench.takeBack(), bench.read("file")]).toEqual(["git 不可用", "new"]);
+  expect(await bench.captures().changesOf("s")).toBeNull();
+});

@@ -1,0 +1,18 @@
+import type { Git } from "@riziro/storage/git";
+import type { ConfigLayout } from "@riziro/storage/root";
+import type { WorkspaceStorage } from "@riziro/storage/workspaces";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { Sessions } from "../../workplace/sessions";
+
+export interface CapturesPorts {
+  layout: Pick<ConfigLayout, "configDir" | "shadowGitDir">;
+  /** What runs in a repository's thread, built. */
+  threadProgram: string;
+  git(): Promise<Git | undefined>;
+  sessions: Pick<Sessions, "foldersOf" | "listWorkspaces" | "getWorkspace">;
+  /** What is staged in the repositories there. Absolute paths. */
+  stagedIn(folder: string): Promise<string[]>;
+  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  /** Those of the session and those of its workspace. */
+  attachedFoldersOf(sessionId: string): readonly string[];
+}

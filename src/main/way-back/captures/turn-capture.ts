@@ -1,0 +1,269 @@
+/**
+ * The captures around a turn, and a look before and after each call that may write. The host sees the calls of both
+ * runtimes alike, so neither has to report anything. The model never waits for a capture, and a call that names its file
+ * only for a look at that; a command waits for the whole.
+ */
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import type { ToolInput } from "@riziro/agent-core/contract";
+import { realPathOf } from "@riziro/storage/files";
+import { filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
+import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
+import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
+import type { TurnEvidence, WritingCall } from "@riziro/storage/shadow-git";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import { runtimeToolEffect, writesFiles } from "@riziro/shared/permissions";
+import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
+import type { CapturesPorts } from "./ports";
+import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
+
+const MOST_SHOWN = 100;
+const OVERTAKEN = "等待文件快照超时";
+const UNSAVED =
+  "这个工作区很大，第一次文件快照还在进行，Agent 的命令没有等它。命令里写明的文件已先保存；它另外改动的文件，可能无法回退到改动之前。";
+/** "git add -A" also stages what the person has changed. */
+const STAGES = /\bgit\b[^;&|\n]*\s(add|stage)\b/;
+/** Some disks know only every other second. */
+const DISK_TICK_MS = 2000;
+/** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
+const MOST_KEPT_AS_IT_RUNS = 2000;
+
+/** A command whose turn has made way for another, which goes on watching it. */
+export interface RunningCommand {
+  call: WritingCall;
+  ended: Promise<void>;
+}
+
+/** `leftRunning` are the commands of this session, from turn to turn. */
+export function accompanyTurn(
+  ports: CapturesPorts,
+  workspace: WorkspaceShadow,
+  turn: AccompaniedTurn,
+  leftRunning: Set<RunningCommand>,
+): TurnHooks {
+  const { request, session, runtime, folders } = turn;
+  const attached = [...ports.attachedFoldersOf(session.id), ...(request.additionalDirectories ?? [])];
+  const startedAt = Date.now();
+  const calls: WritingCall[] = [];
+  /** By the id of the tool use. */
+  const awaitingResult = new Map<string, WritingCall>();
+  /** From the look before them until the look after them. */
+  const open = new Set<WritingCall>();
+  const closedAt = new Map<WritingCall, number>();
+  const inBackground = new Set<RunningCommand>();
+  const sightings: Sighting[] = [];
+  const laterPromptIds: string[] = [];
+  const staged = new Set<string>();
+  /** By the id of the tool use, what was staged before it. */
+  const stagedBefore = new Map<string, Promise<string[]>>();
+  const stagings = new Set<Promise<void>>();
+  let roots: ShadowCaptureRoot[] = [];
+  let own = folders;
+  let before: ShadowCaptureResult | undefined;
+  let note: string | undefined;
+  let hasEnded = false;
+  let isToldOfUnsaved = false;
+  let overtaken = Promise.withResolvers<undefined>();
+
+  const witness: Witness = {
+    callsSince: (time) => calls.filter((call) => open.has(call) || (closedAt.get(call) ?? 0) >= time),
+    see({ changes, ...sighting }) {
+      // The first capture also finds what the person has done before the turn.
+      const isOfTurn = ({ changedAt = Infinity, seenAt = 0 }: SeenChange) =>
+        changedAt > startedAt - DISK_TICK_MS && sighting.during.some((call) => call.startedAt < seenAt);
+      sightings.push({ ...sighting, changes: before ? changes : changes.filter(isOfTurn) });
+    },
+    miss: (why) => void (note ??= why),
+  };
+  workspace.witnesses.add(witness);
+
+  const logging = (what: string) => (error: unknown) => {
+    note ??= (error as Error).message;
+    if (!(error instanceof NoGitError)) console.warn(`[Shadow Git] ${what}:`, error);
+  };
+
+  async function findPlaces(): Promise<void> {
+    const [cwd, workDir, errorsLogPath] = await Promise.all(
+      [folders.cwd, folders.workDir, folders.errorsLogPath].map(realPathOf),
+    );
+    own = { ...folders, cwd: cwd!, workDir: workDir!, errorsLogPath: errorsLogPath! };
+    roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
+  }
+  const placesFound = findPlaces();
+  placesFound.catch(() => {});
+
+  const baseline = workspace
+    .run(async (shadow) => {
+      await placesFound;
+      before = await shadow.capture("turn-before", roots);
+      if (!before.ok) throw new Error(before.error);
+      for (const { call, ended } of leftRunning) {
+        const { endedAt: _endedAt, ...begun } = call;
+        const watched = { ...begun, seq: calls.length + 1 };
+        calls.push(watched);
+        open.add(watched);
+        watchInBackground(watched, ended);
+      }
+      leftRunning.clear();
+    })
+    .catch(logging("turn-before 采集失败，本轮归属可能不准"));
+
+  const evidence = (): TurnEvidence => ({
+    roots,
+    calls,
+    sightings,
+    workDir: own.workDir,
+    errorsLogPath: own.errorsLogPath,
+  });
+
+  function headingOf(after?: ShadowCaptureResult): TurnHeading {
+    return {
+      schemaVersion: 1,
+      workspaceId: folders.workspace.id,
+      sessionId: session.id,
+      runtime,
+      turnId: request.uuid,
+      turnIdSource: "user-message",
+      startedAt,
+      endedAt: Date.now(),
+      ...(laterPromptIds.length > 0 && { laterPromptIds }),
+      ...(staged.size > 0 && { staged: [...staged] }),
+      ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
+      ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),
+      boundarySource: "shadow-git",
+      roots,
+      partial: after?.ok === true && after.roots.some(({ partial }) => partial),
+      ...(note && { note }),
+    };
+  }
+
+  const unlessOvertaken = <Seen>(looking: Promise<Seen>) => Promise.race([looking, overtaken.promise]);
+
+  async function lookBeforeWriting(path: string): Promise<LocatedFile> {
+    const seen = await unlessOvertaken(workspace.runAtOnce((shadow) => shadow.look(roots, path)));
+    if (!seen) throw new Error(OVERTAKEN);
+    return seen.file!;
+  }
+
+  async function lookBeforeCommand({ paths }: CommandEffects): Promise<void> {
+    const named = before ? undefined : workspace.runAtOnce((shadow) => shadow.lookFirst(roots, paths));
+    const everywhere = baseline.then(() => workspace.run((shadow) => shadow.look(roots)));
+    if (await unlessOvertaken(Promise.all([named, everywhere]))) return;
+    witness.miss(OVERTAKEN);
+    if (before || isToldOfUnsaved) return;
+    isToldOfUnsaved = true;
+    turn.tellPerson(UNSAVED);
+  }
+
+  async function noteStaged(toolUseId: string): Promise<void> {
+    const before = new Set(await stagedBefore.get(toolUseId));
+    for (const path of await ports.stagedIn(own.cwd)) if (!before.has(path)) staged.add(path);
+  }
+
+  /** Resolves with the files that the call has changed. */
+  function close(call: WritingCall): Promise<string[]> {
+    call.endedAt = Date.now();
+    return (call.file ? workspace.runAtOnce : workspace.run)(async (shadow) => {
+      await shadow
+        .look(roots, call.file?.absolutePath)
+        .finally(() => (open.delete(call), closedAt.set(call, performance.now())));
+      if (!sightings.some(({ during }) => during.includes(call))) return [];
+      if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
+      return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);
+    }).catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
+  }
+
+  function watchInBackground(call: WritingCall, ended: Promise<void>): void {
+    const running = { call, ended };
+    inBackground.add(running);
+    void ended.then(() => {
+      inBackground.delete(running);
+      leftRunning.delete(running);
+      return hasEnded ? [] : close(call);
+    });
+  }
+
+  return {
+    async beforeTool(toolName, input, toolUseId) {
+      await placesFound;
+      if (runtimeToolEffect(toolName) === "runs commands" && STAGES.test(String(input["command"]))) {
+        const before = ports.stagedIn(own.cwd).catch(() => []);
+        stagedBefore.set(toolUseId, before);
+        await before;
+      }
+      const writing = writingOf(toolName, input, own.cwd);
+      if (!writing || before?.ok === false) return;
+      const { source, command, path } = writing;
+      try {
+        const file = command ? void (await lookBeforeCommand(command)) : await lookBeforeWriting(path);
+        const codeFiles = command ? await filesInCode(String(input["command"]), command.paths) : [];
+        const call = { seq: calls.length + 1, toolName, source, file, command, codeFiles, startedAt: Date.now() };
+        calls.push(call);
+        open.add(call);
+        awaitingResult.set(toolUseId, call);
+      } catch (error) {
+        logging("工具执行前采集失败")(error);
+      }
+    },
+
+    overtaken() {
+      overtaken.resolve(undefined);
+      overtaken = Promise.withResolvers();
+    },
+
+    afterTool(toolUseId, hasFailed) {
+      if (stagedBefore.has(toolUseId)) stagings.add(noteStaged(toolUseId).catch(() => {}));
+      const call = awaitingResult.get(toolUseId);
+      if (!call) return undefined;
+      awaitingResult.delete(toolUseId);
+      call.hasFailed = hasFailed;
+      const goesOn = turn.endOfTask(toolUseId);
+      if (goesOn) return void watchInBackground(call, goesOn);
+      const closed = close(call);
+      // Its result does not wait for a first capture that it has overtaken.
+      if (!call.file && !before) return undefined;
+      return closed.then((paths) => {
+        // The input of a file tool names its file already.
+        if (call.file || paths.length === 0) return undefined;
+        return { riziroFileChanges: paths.slice(0, MOST_SHOWN).map((path) => ({ path, source: call.source })) };
+      });
+    },
+
+    hear(message) {
+      const isLaterPrompt = promptTextOf(message) !== undefined && message.uuid !== request.uuid;
+      if (isLaterPrompt && message.uuid) laterPromptIds.push(message.uuid);
+    },
+
+    end({ backgroundTasksPending }) {
+      hasEnded = true;
+      if (backgroundTasksPending) for (const running of inBackground) leftRunning.add(running);
+      for (const call of open) call.endedAt ??= Date.now();
+      workspace
+        .run(async (shadow) => {
+          try {
+            for (const { file } of open) if (file) await shadow.look(roots, file.absolutePath).catch(() => {});
+            const after = before?.ok ? await shadow.capture("turn-after", roots) : undefined;
+            await Promise.all(stagings);
+            await shadow.call("recordTurn", headingOf(after), evidence());
+          } finally {
+            workspace.witnesses.delete(witness);
+          }
+        })
+        .catch((error: unknown) => {
+          workspace.witnesses.delete(witness);
+          logging("turn 结束采集失败")(error);
+        });
+    },
+  };
+}
+
+function writingOf(toolName: string, input: ToolInput, cwd: string) {
+  const { command: line, file_path: path = input["notebook_path"] } = input;
+  if (writesFiles(toolName) && typeof path === "string") {
+    const source = toolName === "Write" ? ("write" as const) : ("edit" as const);
+    return { source, path: resolve(cwd, path.replace(/^~(?=[\\/])/, homedir)) };
+  }
+  if (runtimeToolEffect(toolName) !== "runs commands" || typeof line !== "string") return undefined;
+  const command = readCommandEffects(line, cwd);
+  return command.isOpenEnded || command.targets.length > 0 ? { source: "bash" as const, command } : undefined;
+}

@@ -1,0 +1,203 @@
+/** The one queue of a workspace, the thread of its repository, and the turns that want to know what changes there. */
+import { realpath, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
+import type { CaptureReason, SeenChange, ShadowCaptureRoot, ShadowThread } from "@riziro/storage/shadow-git";
+import type { Sighting, WritingCall } from "@riziro/storage/shadow-git";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { createKeyedQueue, createSingleFlight } from "@riziro/storage/work";
+import type { CapturesPorts } from "./ports";
+
+export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
+export type Shadow = ReturnType<typeof shadowOver>;
+
+/** A look tells a change once, to whoever took it: so every running turn hears of all of them. */
+export interface Witness {
+  /** Those that are open, or were at this time. */
+  callsSince(time: number): WritingCall[];
+  see(sighting: Sighting): void;
+  /** Changes may have gone by unseen. */
+  miss(why: string): void;
+}
+
+export class NoGitError extends Error {
+  constructor() {
+    super("git 不可用");
+  }
+}
+
+const realPathOf = (path: string) => realpath(path).catch(() => path);
+
+const SAVE_AFTER_MS = 5000;
+const REST_AFTER_MS = 5 * 60_000;
+
+export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string) {
+  const { shadowGitDir: shadowDir, configDir } = ports.layout;
+  const queue = createKeyedQueue();
+  const namedFiles = createKeyedQueue();
+  const opening = createSingleFlight<ShadowThread>();
+  const witnesses = new Set<Witness>();
+  let thread: ShadowThread | undefined;
+  /** The same, once what an earlier host has left is settled. */
+  let recovered: ShadowThread | undefined;
+  let timers: NodeJS.Timeout[] = [];
+  let hasRecovered = false;
+  let isClosed = false;
+
+  const open = async () => (recovered && !recovered.hasEnded ? recovered : opening.run(workspaceId, start));
+
+  async function start(): Promise<ShadowThread> {
+    const git = await ports.git();
+    if (!git) throw new NoGitError();
+    const workspace = ports.sessions.getWorkspace(workspaceId);
+    if (!workspace || isClosed) throw new Error("工作区不存在");
+    // A project may be the home folder, and a managed workspace has the keys of its servers, and the copies of Skills
+    // that turns work with, beside its files. These may not be there yet.
+    const runtimeDir = await realPathOf(ports.storageOf(workspace).runtimeDir);
+    const own = ["mcp.json", "mcp.local.json", "runtime-skills"].map((name) => join(runtimeDir, name));
+    const excludedPaths = [await realPathOf(configDir), ...own];
+    try {
+      thread = await startShadowThread(ports.threadProgram, {
+        gitPath: git.path,
+        shadowDir,
+        workspaceId,
+        excludedPaths,
+      });
+    } catch (cause) {
+      console.warn("[Shadow Git] 工作区底座初始化失败:", cause);
+      throw new Error("工作区底座不可用", { cause });
+    }
+    if (!hasRecovered) {
+      hasRecovered = true;
+      await recover(thread).catch((error: unknown) => console.warn("[Shadow Git] 检查未完成的工作失败:", error));
+    }
+    return (recovered = thread);
+  }
+
+  async function recover(opened: ShadowThread): Promise<void> {
+    await opened.call("settleInterruptedRestore");
+    for (const { captureId, reason } of await opened.call("unfinishedCaptures")) {
+      console.warn(`[Shadow Git] 检测到未完成采集：${captureId}（${reason}）`);
+    }
+    for (const { sessionId, turnId } of await opened.call("adoptCutTurns")) {
+      console.warn(`[Shadow Git] 已补记被中断的轮次：${sessionId}/${turnId}`);
+    }
+  }
+
+  /** What a workspace holds in memory is let go when nobody works in it. */
+  const tidyUp = (endsThread: boolean) =>
+    queue.run(workspaceId, async () => {
+      if (witnesses.size > 0 || !thread || thread.hasEnded) return;
+      await thread
+        .call("saveManifest")
+        .catch((error: unknown) => console.warn("[Shadow Git] 保存增量清单失败:", error));
+      if (!endsThread) return;
+      await thread.end();
+      // Meanwhile a Core may have the data, and be cut off in the middle of something.
+      hasRecovered = false;
+    });
+
+  /** It can take a while, so it is left for when nobody waits. */
+  const thinOut = () =>
+    queue.run(workspaceId, async () => {
+      if (witnesses.size > 0 || !thread || thread.hasEnded) return;
+      await thread.call("thinOutIfDue").catch((error: unknown) => console.warn("[Shadow Git] 清理旧快照失败:", error));
+    });
+  const retire = () => thinOut().then(() => tidyUp(true));
+
+  function planTidying(): void {
+    timers.forEach(clearTimeout);
+    const after = (ms: number, work: () => Promise<void>) => setTimeout(() => void work(), ms).unref();
+    timers = isClosed ? [] : [after(SAVE_AFTER_MS, () => tidyUp(false)), after(REST_AFTER_MS, retire)];
+  }
+
+  async function close(): Promise<void> {
+    isClosed = true;
+    planTidying();
+    await thread?.end();
+  }
+
+  return {
+    /** In the order of the calls. Rejects when there is no repository to be had. */
+    run<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
+      return queue.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
+    },
+    /** Past that queue, for looks at files that are named: a call that writes one does not wait for a capture. */
+    runAtOnce<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
+      return namedFiles.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
+    },
+    witnesses,
+    rest: () => tidyUp(true),
+    retire,
+    close,
+    /** The old versions of its files go, and what was recorded of them stays. False while a turn runs. */
+    letGo: () =>
+      queue.run(workspaceId, async () => {
+        if (witnesses.size > 0) return false;
+        await thread?.end();
+        const { repoDir, manifestPath, thinnedPath } = shadowPathsOf(shadowDir, workspaceId);
+        for (const path of [manifestPath, thinnedPath, repoDir]) {
+          await rm(path, { recursive: true, force: true, maxRetries: 3 });
+        }
+        return true;
+      }),
+    remove: () =>
+      queue.run(workspaceId, async () => {
+        await close();
+        await rm(shadowPathsOf(shadowDir, workspaceId).baseDir, { recursive: true, force: true, maxRetries: 3 });
+      }),
+  };
+}
+
+function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
+  const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
+
+  async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, followsRewind = false) {
+    // A call may have ended while a look that takes long goes on, and what it has made is told only now.
+    const begunAt = performance.now();
+    const seen = await looking.catch((error: Error) => {
+      missed(error.message);
+      throw error;
+    });
+    for (const witness of seen.changes.length > 0 ? witnesses : []) {
+      const elsewhere = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
+      witness.see({ changes: seen.changes, during: witness.callsSince(begunAt), elsewhere, followsRewind });
+    }
+    return seen;
+  }
+
+  return {
+    call: thread.call,
+    look: (roots: readonly ShadowCaptureRoot[], file?: string) => telling(thread.call("look", roots, file)),
+    lookFirst: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
+      telling(thread.call("lookFirst", roots, paths)),
+    hold: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) => telling(thread.call("hold", roots, paths)),
+    async capture(reason: CaptureReason, roots: readonly ShadowCaptureRoot[], including: readonly string[] = []) {
+      const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
+      if (!result.ok) missed(result.error);
+      return result;
+    },
+  };
+}
+
+/** An attached folder that is away is left out: it must not cost the workspace its way back. */
+export async function resolveWorkspaceShadowRoots(
+  ports: CapturesPorts,
+  workspace: AgentWorkspace,
+  attachedFolders: readonly string[] = [],
+): Promise<ShadowCaptureRoot[]> {
+  const { mode: kind, rootPath } = ports.storageOf(workspace);
+  const [main = rootPath, ...attached] = await Promise.all([rootPath, ...attachedFolders].map(realFolderOf));
+  return shadowRootsOf(
+    { rootId: workspace.id, rootPath: main, kind },
+    attached.filter((path) => path !== undefined),
+  );
+}
+
+async function realFolderOf(path: string): Promise<string | undefined> {
+  const isFolder = await stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+  return isFolder ? realpath(path).catch(() => undefined) : undefined;
+}

@@ -1,0 +1,119 @@
+/** Takes a conversation back to one of its messages, in the log and in the runtime's memory. No working file is touched. */
+import { readFile } from "node:fs/promises";
+import { createLineLog } from "@riziro/storage/files";
+import { isMainReply, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { SessionPatch, Sessions, StoredAgentSession } from "../../../workplace/sessions";
+import { timeOfCut } from "./cut-point";
+import { findTranscript, nameOfReply, NO_MEMORY, plant, recall } from "./runtime-memory";
+
+export interface ConversationWriter {
+  /**
+   * Keeps the log up to and including this message; "" keeps nothing. The caller holds the session's lock. Resolves with
+   * the number of messages left. When it fails, the log is as it was and the model will know all of it.
+   */
+  cutConversation(sessionId: string, keepThroughUuid: string): Promise<number>;
+  /**
+   * Before a turn. Nobody flushes a runtime's own record, so after a power cut it may lack turns that the log has; in a
+   * project, another installation may have had some at any time. Then it is taken back to where it is whole, and the next
+   * prompt tells the rest.
+   */
+  completeMemory(sessionId: string): Promise<void>;
+  /** The one file of the runtime's that a cut may rewrite. */
+  transcriptFileOf(sessionId: string): Promise<string | undefined>;
+}
+
+export type ConversationSessions = Pick<
+  Sessions,
+  "getSession" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages"
+>;
+
+/** The lines of a log among which its last finished turn is looked for. */
+const LATELY = 1000;
+
+/** They speak of a turn that is no longer there. */
+const NO_INTERRUPTION = {
+  stoppedByUser: false,
+  lastInterruptReason: undefined,
+  lastInterruptLabel: undefined,
+  lastInterruptAt: undefined,
+} satisfies SessionPatch;
+
+/** All of a log, with its long texts left where they lie. */
+export async function readLog(sessions: Pick<Sessions, "readPage">, sessionId: string): Promise<SDKMessage[]> {
+  return (await sessions.readPage(sessionId, { tail: Number.MAX_SAFE_INTEGER })).messages;
+}
+
+export function createConversationWriter(sessions: ConversationSessions): ConversationWriter {
+  function known(sessionId: string): StoredAgentSession {
+    const session = sessions.getSession(sessionId);
+    if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    return session;
+  }
+
+  /**
+   * The record is written first: after a crash between two steps the model is told what it lacks of the log. Resolves with
+   * what the log needs to say of that beside the kept messages.
+   */
+  async function cutMemory(session: StoredAgentSession, kept: readonly SDKMessage[]): Promise<SDKMessage[]> {
+    const folders = sessions.foldersOf(session.id);
+    const write = (patch: SessionPatch) => void sessions.updateSession(session.id, patch);
+    const forget = () => (write(NO_MEMORY), []);
+    const memory = kept.length > 0 ? await recall(session, folders, kept) : undefined;
+    if (!memory) return forget();
+    try {
+      // An earlier runtime session may be that of the session from which this one was forked.
+      if (memory.runtimeSessionId !== session.sdkSessionId) write(await plant(memory, session, folders));
+      else {
+        write({ resumeAtMessageUuid: memory.heardThrough });
+        await createLineLog(memory.file).replace(memory.lines.map(({ text }) => text));
+      }
+      return memory.note;
+    } catch (error) {
+      console.warn(`[Agent 回退] 内核的会话记录无法重建，下一轮改为回填历史: session=${session.id}`, error);
+      return forget();
+    }
+  }
+
+  const complete = new Set<string>();
+
+  /** Only of a turn that has come to its end: what a runtime keeps of another is its own affair. */
+  async function lastFinishedReply(sessionId: string): Promise<SDKAssistantMessage | undefined> {
+    const { messages } = await sessions.readPage(sessionId, { tail: LATELY });
+    const end = messages.findLastIndex((message) => message.type === "result" && message.subtype === "success");
+    return messages.slice(0, Math.max(0, end)).findLast((one) => isMainReply(one) && !one.error) as SDKAssistantMessage;
+  }
+
+  return {
+    async completeMemory(sessionId) {
+      const session = known(sessionId);
+      if (complete.has(sessionId) && session.storageLayout !== "project") return;
+      complete.add(sessionId);
+      const file = !session.resumeAtMessageUuid && (await findTranscript(session, sessions.foldersOf(sessionId)));
+      const reply = file && (await lastFinishedReply(sessionId));
+      const name = reply && nameOfReply(session, reply);
+      if (!file || !name || (await readFile(file)).includes(name)) return;
+      console.warn(`[Agent 会话] 内核的会话记录缺少已完成的轮次，下一轮补上: session=${sessionId}`);
+      await cutMemory(session, await readLog(sessions, sessionId));
+    },
+
+    transcriptFileOf: (sessionId) => findTranscript(known(sessionId), sessions.foldersOf(sessionId)),
+
+    async cutConversation(sessionId, uuid) {
+      const session = known(sessionId);
+      const messages = await readLog(sessions, sessionId);
+      const kept = uuid ? messages.slice(0, messages.findIndex((message) => message.uuid === uuid) + 1) : [];
+      if (uuid && kept.length === 0)
+        throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
+      if (uuid && kept.length === messages.length) return kept.length;
+      const note = await cutMemory(session, kept);
+      await sessions.replaceMessages(sessionId, [...kept, ...note], timeOfCut(messages, kept.length));
+      console.info(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
+      try {
+        sessions.updateSession(sessionId, NO_INTERRUPTION);
+      } catch (error) {
+        console.warn(`[Agent 回退] 清除中断状态失败（不影响回退结论）: session=${sessionId}`, error);
+      }
+      return kept.length;
+    },
+  };
+}

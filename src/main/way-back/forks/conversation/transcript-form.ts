@@ -1,0 +1,37 @@
+/** What rewinds and forks need to know of the file in which a runtime keeps a conversation: one JSON record a line. */
+import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import type { SessionFolders } from "../../../workplace/sessions";
+
+export interface TranscriptLine {
+  text: string;
+  record: Record<string, unknown>;
+}
+
+/** What a line means for the conversation. */
+export interface LineMeaning {
+  /** It holds a reply of the model, under this name. */
+  reply?: string | undefined;
+  /** The calls whose results it holds. */
+  results?: string[];
+  /** With it a compaction is whole. */
+  endsCompaction?: boolean;
+}
+
+export interface TranscriptForm {
+  find(folders: SessionFolders, runtimeSessionId: string, knownFile?: string): Promise<string | undefined>;
+  /** Where the runtime will look for a new session of this id. */
+  place(folders: SessionFolders, runtimeSessionId: string): Promise<string>;
+  /** The folders in which the runtime keeps more of a session. */
+  besides(folders: SessionFolders, runtimeSessionId: string): string[];
+  nameOf(reply: SDKAssistantMessage): string | undefined;
+  meaningOf(record: TranscriptLine["record"]): LineMeaning;
+  /** What the runtime needs to go on after the line with this index. Throws for a file that it does not understand. */
+  through(lines: readonly TranscriptLine[], last: number): TranscriptLine[];
+  /** The record as another session would have written it. */
+  renamed(record: TranscriptLine["record"], runtimeSessionId: string): TranscriptLine["record"];
+}
+
+export function blocksOf(record: TranscriptLine["record"]): Record<string, unknown>[] {
+  const content = (record["message"] as { content?: unknown } | null | undefined)?.content;
+  return Array.isArray(content) ? (content as Record<string, unknown>[]) : [];
+}

@@ -1,0 +1,102 @@
+/** A new session that goes on from one message of another, with working files of its own. The source is only read. */
+import { setImmediate as breathe } from "node:timers/promises";
+import { realPathOf } from "@riziro/storage/files";
+import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentForkRequest } from "@riziro/shared/messages";
+import { stricterChoice } from "@riziro/shared/permissions";
+import { usableModels } from "@riziro/shared/providers";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { StoredAgentSession } from "../../../workplace/sessions";
+import { timeOfCut } from "../conversation/cut-point";
+import { isPi, plant, recall } from "../conversation/runtime-memory";
+import type { ForksPorts } from "../ports";
+import { passWorkingFiles } from "../working-files";
+import { workOf } from "../work";
+import { messagesThrough } from "./fork-point";
+
+const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
+const PURPOSE = "分叉 Pi Agent 会话";
+const MESSAGES_PER_BREATH = 200;
+
+export function createForking({ sessions, runs, findChannel, historyRewritten }: ForksPorts) {
+  function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
+    const usable = usableModels(channelId ? findChannel(channelId) : undefined, "pi");
+    if (!usable) throw new Error(`${PURPOSE}：渠道不可用`);
+    if (usable.some(({ id }) => id === modelId)) return modelId;
+    throw new Error(`${PURPOSE}：所选模型不属于当前渠道或已停用: ${modelId}`);
+  }
+
+  /** The log comes first: after a crash the model must not know a past that the person cannot see. */
+  async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[]) {
+    const from = sessions.foldersOf(source.id);
+    const memory = await recall(source, from, kept);
+    const to = sessions.prepareFolders(fork.id);
+    // Runtimes and tools also name the folder that a link on the way leads to.
+    const [realFrom, realTo] = await Promise.all([from, to].map(({ workDir }) => realPathOf(workDir)));
+    function moved<Value>(value: Value): Value {
+      const copy = withPathsMoved(value, from.workDir, to.workDir);
+      return realFrom === from.workDir ? copy : withPathsMoved(copy, realFrom!, realTo!);
+    }
+    const copies: SDKMessage[] = [];
+    for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
+    await sessions.replaceMessages(fork.id, [...copies, ...(memory?.note ?? [])]);
+    // A window may have opened it while it was empty.
+    historyRewritten(fork.id);
+
+    // Without a memory the fork's first turn is told the history, as after a rewind.
+    sessions.updateSession(fork.id, {
+      ...(memory && (await plant(memory, fork, to, moved))),
+      forkSourceDir: from.cwd,
+      ...(memory && !isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
+    });
+
+    await passWorkingFiles(sessions, source.id, fork.id);
+  }
+
+  async function forkHeld(source: StoredAgentSession, request: AgentForkRequest): Promise<StoredAgentSession> {
+    const { upToMessageUuid, explorationSourceLabel } = request;
+    if (isPi(source) && !upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
+    if (!isPi(source) && explorationSourceLabel) throw new Error("探索分支目前仅支持 Pi Agent 会话");
+    const modelId = isPi(source) && request.modelId ? checkedModel(source, request.modelId) : source.modelId;
+    const log = await sessions.readMessages(source.id);
+    const kept = messagesThrough(log, upToMessageUuid);
+
+    const fork = sessions.createSession({
+      title: `${source.title} (fork)`,
+      workspaceId: source.workspaceId ?? undefined,
+      channelId: source.channelId ?? undefined,
+      modelId: modelId ?? undefined,
+      agentRuntime: normalizeAgentRuntime(source.agentRuntime),
+    });
+    try {
+      // The lists show it already, and nobody may write to it before it has its past.
+      return await runs.withSessionLock(fork.id, LOCK, async () => {
+        const link = { explorationParentSessionId: source.id, explorationSourceMessageId: upToMessageUuid };
+        const exploration = explorationSourceLabel ? { ...link, explorationSourceLabel } : {};
+        const mode = stricterChoice(source.permissionMode, fork.permissionMode);
+        sessions.updateSession(fork.id, { ...workOf(source), ...mode, ...exploration });
+        await fill(fork, source, kept);
+        const cutAt = timeOfCut(log, kept.length);
+        const callIds = new Set(kept.flatMap(callIdsOf));
+        const passed = { sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt, callIds };
+        await sessions.forkSessionData(passed);
+        console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
+        return sessions.getSession(fork.id) ?? fork;
+      });
+    } catch (error) {
+      console.error(`[Agent 会话] fork 关键步骤失败，回滚会话记录 (${fork.id}):`, error);
+      await sessions
+        .deleteSession(fork.id)
+        .catch((cause: unknown) => console.error("[Agent 会话] fork 回滚失败:", cause));
+      throw error;
+    }
+  }
+
+  return {
+    async forkAgentSession(request: AgentForkRequest): Promise<StoredAgentSession> {
+      const source = sessions.getSession(request.sessionId);
+      if (!source) throw new Error(`源 Agent 会话不存在: ${request.sessionId}`);
+      return runs.withSessionLock(source.id, LOCK, () => forkHeld(source, request));
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { StoredAgentSession } from "../../workplace/sessions";
+import type { ForksPorts } from "./ports";
+import { rulesOf, workOf } from "./work";
+import { passWorkingFiles } from "./working-files";
+
+/** A session without a past, in which the work of another goes on: with its files, and under the same rules. */
+export async function createSuccessor(
+  sessions: ForksPorts["sessions"],
+  source: StoredAgentSession,
+  title?: string,
+): Promise<StoredAgentSession> {
+  const { id } = sessions.createSession({
+    title,
+    workspaceId: source.workspaceId ?? undefined,
+    channelId: source.channelId ?? undefined,
+    modelId: source.modelId ?? undefined,
+    agentRuntime: normalizeAgentRuntime(source.agentRuntime),
+  });
+  try {
+    const successor = sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
+    // Outside a project it works in a new and empty folder.
+    const { cwd, workDir } = sessions.foldersOf(source.id);
+    if (cwd === workDir) await passWorkingFiles(sessions, source.id, id);
+    return successor;
+  } catch (error) {
+    await sessions
+      .deleteSession(id)
+      .catch((cause: unknown) => console.error(`[Agent 会话] 未能撤回没有建成的会话 (${id}):`, cause));
+    throw error;
+  }
+}

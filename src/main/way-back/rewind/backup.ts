@@ -1,0 +1,135 @@
+/** Saves all that a rewind is going to change, and puts it back. */
+import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { buffer } from "node:stream/consumers";
+import { atomicWriteFile } from "@riziro/storage/files";
+import type { RewindStore } from "@riziro/storage/rewind";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
+import type { SessionPatch } from "../../workplace/sessions";
+import { checkFile, currentRevision, inspectFile, revisionText, swapFile, type FilePlace } from "./file-port";
+import type { RewindPorts } from "./ports";
+import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
+import { RewindError } from "./rewind-error";
+import { jsonPiecesOf, type SessionView } from "./session-view";
+import { sideBySide } from "./side-by-side";
+
+const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
+const OTHER_FIELDS = ["stoppedByUser", "lastInterruptReason", "lastInterruptLabel", "lastInterruptAt"] as const;
+
+/** Names every field, so that as a patch it also removes those that were absent. */
+const fieldsOf = (record: SessionPatch, fields: readonly (keyof SessionPatch)[]): SessionPatch =>
+  Object.fromEntries(fields.map((field) => [field, record[field]]));
+
+/** The next turn begins a new session of the runtime, which is told what the log holds. */
+const NO_RUNTIME_MEMORY = fieldsOf({}, RUNTIME_FIELDS);
+
+const touched = (files: readonly RewindPlanItem[] = []) => files.filter(({ action }) => action !== "keep");
+const placeOf = ({ path, relativePath }: RewindPlanItem): FilePlace => ({
+  rootPath: path.slice(0, -relativePath.length),
+  relativePath,
+});
+const touchedPlaces = (files: readonly RewindPlanItem[] | undefined) => touched(files).map(placeOf);
+
+export async function canSaveFiles(files: readonly RewindPlanItem[] | undefined): Promise<boolean> {
+  const checks = await Promise.allSettled(touchedPlaces(files).map(checkFile));
+  return checks.every(({ status }) => status === "fulfilled");
+}
+
+export async function backUp(
+  { sessions, conversations }: RewindPorts,
+  store: RewindStore,
+  { record, messages }: SessionView,
+  plan: RewindPlan,
+  callerKey: RewindCaller,
+): Promise<Recovery> {
+  const save = (content: Buffer) => store.putVersion({ kind: "file", content });
+  const fileActions = plan.capability.supportsUndo ? await saveFiles(store, touchedPlaces(plan.files)) : undefined;
+  const messageVersion = plan.conversation && (await save(await buffer(jsonPiecesOf(messages))));
+  const path = plan.conversation && (await conversations.transcriptFileOf(record.id));
+  const transcript = path ? { path, version: await save(await readFile(path)) } : undefined;
+  const versions = [messageVersion, transcript?.version, ...(fileActions ?? []).map(({ before }) => before)];
+  return {
+    recoveryId: RECOVERY_PREFIX + randomUUID(),
+    sessionId: record.id,
+    status: "ready",
+    createdAt: Date.now(),
+    refs: versions.flatMap((version) => (version?.kind === "file" ? [version.contentRef] : [])),
+    metadata: {
+      planId: plan.planId,
+      plan,
+      callerKey,
+      workspaceId: record.workspaceId,
+      cwd: sessions.foldersOf(record.id).cwd,
+      fileActions,
+      messageVersion,
+      transcript,
+      recordFields: fieldsOf(record, [...RUNTIME_FIELDS, ...OTHER_FIELDS, "pendingRewindNotice"]),
+    },
+  };
+}
+
+function saveFiles(store: RewindStore, places: readonly FilePlace[]): Promise<RewindFileAction[]> {
+  return sideBySide(places, async (place) => {
+    const file = await inspectFile(place);
+    return { ...place, before: await store.putVersion(file ? { kind: "file", ...file } : { kind: "absent" }) };
+  });
+}
+
+/**
+ * Goes by the restore's own word: a look at the files would take what somebody has just saved for the rewind's work,
+ * which an undo replaces. Undefined when the rewind has written a file that was not saved.
+ */
+export function withAfterRevisions({ metadata }: Recovery, done: readonly RewindPlanItem[] | undefined) {
+  const keyOf = ({ rootPath, relativePath }: FilePlace) => rootPath + relativePath;
+  const saved = new Map(metadata.fileActions?.map((action) => [keyOf(action), action]));
+  const actions: RewindFileAction[] = [];
+  for (const item of touched(done)) {
+    const action = saved.get(keyOf(placeOf(item)));
+    // Somebody may have written to it after it was saved, and an undo would drop that.
+    if (!action || revisionText(action.before) !== item.currentRevision) return undefined;
+    actions.push({ ...action, afterRevision: item.afterRevision! });
+  }
+  return actions;
+}
+
+/** The files that an undo has to write, and the first one that has changed since, which forbids it. */
+export async function compareFiles({ metadata }: Recovery) {
+  const pending: RewindFileAction[] = [];
+  const actions = metadata.fileActions ?? [];
+  const revisions = await sideBySide(actions, (action) => currentRevision(action).catch(() => "unreadable"));
+  for (const [place, action] of actions.entries()) {
+    const now = revisions[place];
+    if (now === action.afterRevision) pending.push(action);
+    else if (now !== revisionText(action.before)) return { pending, changedFile: action.relativePath };
+  }
+  return { pending };
+}
+
+/** Looks at everything and writes nothing. What it returns does the writing. */
+export async function preparePutBack({ sessions }: RewindPorts, store: RewindStore, recovery: Recovery) {
+  const { sessionId } = recovery;
+  const { messageVersion, transcript, recordFields } = recovery.metadata;
+  const { pending, changedFile } = await compareFiles(recovery);
+  if (changedFile) throw new RewindError("CONFLICT", `文件在恢复前已变化: ${changedFile}`);
+  await sideBySide(pending, async ({ before }) => void (await store.readVersion(before)));
+  const log = messageVersion && (await store.readVersion(messageVersion));
+  const messages = log && (JSON.parse(log.toString()) as SDKMessage[]);
+  const memory = transcript && (await store.readVersion(transcript.version));
+
+  return async function putBack(): Promise<void> {
+    await sideBySide(pending, async ({ before, afterRevision, ...place }) => {
+      const content = await store.readVersion(before);
+      const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
+      await swapFile(place, content && { content, mode }, afterRevision!);
+    });
+    const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
+    change({ pendingRewindNotice: recordFields.pendingRewindNotice });
+    if (!messages) return;
+    // In this order the runtime never remembers something else than the log holds, wherever this is cut off.
+    change(NO_RUNTIME_MEMORY);
+    if (memory) await atomicWriteFile(transcript.path, memory);
+    await sessions.replaceMessages(sessionId, messages);
+    change(fieldsOf(recordFields, [...RUNTIME_FIELDS, ...OTHER_FIELDS]));
+  };
+}

@@ -1,0 +1,105 @@
+/** Carries a plan out. Files go first: until the conversation is cut, the same rewind can be asked for again. */
+import { diskReason } from "@riziro/storage/files";
+import type { RewindStore } from "@riziro/storage/rewind";
+import type { RewindExecuteRequest, RewindPlan, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
+import { haveSameEffect } from "@riziro/shared/sessions";
+import { backUp, withAfterRevisions } from "./backup";
+import { leaveNotice, pathsOf } from "./notice";
+import type { RewindPorts } from "./ports";
+import { logEndOf } from "./recoveries";
+import { writeRecovery, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
+import { RewindError } from "./rewind-error";
+import { checkRevision, readSession } from "./session-view";
+import { includedPathsOf, recordedTurns, turnFiles } from "./turn-files";
+
+const KEPT_FOR_MS = 30 * 24 * 60 * 60_000;
+
+/** Under the session's lock. It throws only while nothing has been changed. */
+export async function executePlan(
+  ports: RewindPorts,
+  store: RewindStore,
+  plan: RewindPlan,
+  { expectedRevision, caller }: Pick<RewindExecuteRequest, "expectedRevision"> & { caller: RewindCaller },
+): Promise<RewindResult> {
+  const { sessionId, planId, mode, shadowTurns = [] } = plan;
+  const session = await readSession(ports, sessionId);
+  checkRevision(session, expectedRevision);
+  checkRevision(session, plan.revision);
+  // The person has agreed to what they were shown, and to nothing else.
+  const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns, includedPathsOf(plan));
+  if (!haveSameEffect(now.items, plan.files ?? [])) throw new RewindError("CONFLICT", "文件在回退前已变化");
+  const recovery = await backUp(ports, store, session, plan, caller)
+    .then(async (saved) => writeRecovery(store, saved, "applying", { logEnd: await logEndOf(ports, sessionId) }))
+    .catch((cause: unknown) => {
+      throw new Error(`无法保存回退前的状态，没有做任何改动：${diskReason(cause)}`, { cause });
+    });
+
+  const { items, fileActions, isCut, error } = await apply(ports, recovery);
+  if (error !== undefined && !items?.some(({ action }) => action !== "keep")) {
+    await afterwards("写入恢复记录", () => writeRecovery(store, recovery, "ready"));
+    throw new Error(error);
+  }
+  const status = error === undefined ? "committed" : "recovery-required";
+  const result: RewindResult = {
+    sessionId,
+    planId,
+    status,
+    mode,
+    recoveryId: recovery.recoveryId,
+    ...(error !== undefined && { error }),
+    ...(isCut && { conversation: { removedCount: plan.conversation!.removedMessageUuids.length } }),
+    ...(items && { items, files: pathsOf(items) }),
+    undoable: false,
+  };
+
+  await afterwards("写入回退上下文", () => leaveNotice(ports, { ...plan, mode: isCut ? mode : "files" }, items));
+  await afterwards("写入恢复记录", async () => {
+    const appliedRevision = (await readSession(ports, sessionId)).digest;
+    const logEnd = await logEndOf(ports, sessionId);
+    await writeRecovery(store, recovery, status, { fileActions, appliedRevision, logEnd, result });
+    result.undoable = fileActions !== undefined;
+  });
+  await afterwards("派生缓存重建", () => isCut && ports.retrospective.clampRetrospectiveWatermark(sessionId));
+  await afterwards("清理旧的恢复记录", () => store.collectGarbage({ olderThan: Date.now() - KEPT_FOR_MS }));
+  if (isCut) ports.historyRewritten(sessionId);
+  return result;
+}
+
+async function apply(ports: RewindPorts, recovery: Recovery) {
+  const { plan } = recovery.metadata;
+  const { sessionId, shadowTurns, conversation, files } = plan;
+  const done: { items?: RewindPlanItem[]; fileActions?: RewindFileAction[] | undefined } = {};
+  try {
+    if (shadowTurns) {
+      const going = files?.flatMap(({ action, path }) => (action === "keep" ? [] : path)) ?? [];
+      const staged = await stagedByTurns(ports, sessionId, shadowTurns)
+        .then((paths) => ports.repositories.stagedAsTheyAre([...new Set([...going, ...paths])]))
+        .catch(() => undefined);
+      const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, includedPathsOf(plan));
+      const planned = new Map(files?.map((item) => [item.path, item]));
+      done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
+      await afterwards("取消暂存", () => staged && ports.repositories.unstage(staged));
+    }
+    done.fileActions = withAfterRevisions(recovery, done.items);
+    // With its turns gone from the log, nobody could try that file again.
+    const unwritten = done.items?.find(({ reason }) => reason === "write-failed");
+    if (unwritten) throw new Error(`无法写入 ${unwritten.relativePath}：${unwritten.detail}`);
+    if (conversation) await ports.conversations.cutConversation(sessionId, conversation.nativeResume.resumeAt);
+    return { ...done, isCut: conversation !== undefined, error: undefined };
+  } catch (error) {
+    console.error(`[Agent 回退] 回退失败: session=${sessionId}`, error);
+    return { ...done, isCut: false, error: diskReason(error) };
+  }
+}
+
+const stagedByTurns = async (ports: RewindPorts, sessionId: string, turnIds: readonly string[]) =>
+  (await recordedTurns(ports, sessionId, turnIds)).flatMap(({ staged = [] }) => staged);
+
+/** What has taken effect is reported as that, whatever fails behind it. */
+async function afterwards(name: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    console.warn(`[Agent 回退] ${name}失败（不影响回退结论）:`, error);
+  }
+}

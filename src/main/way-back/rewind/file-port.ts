@@ -1,0 +1,106 @@
+/** The only way in which a rewind itself reads or writes a person's file: never through a link, never over a change. */
+import { createHash, randomUUID } from "node:crypto";
+import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
+import { dirname, isAbsolute, join } from "node:path";
+import { setImmediate as breathe } from "node:timers/promises";
+import { errorCode, onDisk, renamePatiently } from "@riziro/storage/files";
+import type { FileVersion } from "@riziro/storage/rewind";
+import { RewindError } from "./rewind-error";
+
+export interface FilePlace {
+  rootPath: string;
+  relativePath: string;
+}
+
+export interface FileContent {
+  content: Buffer;
+  mode: number;
+}
+
+/** No more than a restore leaves alone: the notes in ".context" go back with their turn, so an undo must reach them. */
+const PROTECTED_SEGMENTS = [".riziro", ".git"];
+const HASHED_AT_ONCE = 1 << 20;
+
+export const revisionText = (version: FileVersion) =>
+  version.kind === "absent" ? "absent" : `${version.sha256}:${version.mode ?? 0}`;
+
+/** Throws for every place that may not be read or written. */
+export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<{ path: string; mode?: number }> {
+  const segments = relativePath.split(/[/\\]/);
+  if (isAbsolute(relativePath) || segments.some((segment) => ["", ".", ".."].includes(segment))) {
+    throw new RewindError("INVALID_RELATIVE_PATH", "回退路径必须是规范的相对文件路径");
+  }
+  if (segments.some((segment) => PROTECTED_SEGMENTS.includes(segment.toLowerCase()))) {
+    throw new RewindError("PROTECTED_PATH", "回退路径位于受保护目录");
+  }
+  if (!isAbsolute(rootPath)) throw new RewindError("ROOT_UNAUTHORIZED", "回退根目录未获授权");
+  const root = await realpath(rootPath);
+  if (!(await lstat(root)).isDirectory()) throw new RewindError("UNSAFE_ROOT", "授权根目录不安全");
+
+  const path = join(root, relativePath);
+  for (let parent = dirname(path); parent.length > root.length; parent = dirname(parent)) {
+    const found = await look(parent);
+    if (found && !found.isDirectory()) throw new RewindError("UNSAFE_PARENT", "路径父级包含链接或非目录");
+  }
+  const found = await look(path);
+  if (!found) return { path };
+  if (!found.isFile() || found.nlink > 1) throw new RewindError("UNSAFE_FILE", "仅支持普通、非链接且无硬链接的文件");
+  return { path, mode: found.mode & 0o777 };
+}
+
+/** Undefined when there is no such file. */
+export async function inspectFile(place: FilePlace): Promise<FileContent | undefined> {
+  const { path, mode } = await checkFile(place);
+  return mode === undefined ? undefined : { content: await readFile(onDisk(path)), mode };
+}
+
+export async function currentRevision(place: FilePlace): Promise<string> {
+  const file = await inspectFile(place);
+  if (!file) return "absent";
+  const hash = createHash("sha256");
+  for (let at = 0; at < file.content.length; at += HASHED_AT_ONCE) {
+    hash.update(file.content.subarray(at, at + HASHED_AT_ONCE));
+    await breathe();
+  }
+  return `${hash.digest("hex")}:${file.mode}`;
+}
+
+/** Without `next` the file is removed. Either happens only while it is still of the expected revision. */
+export async function swapFile(place: FilePlace, next: FileContent | undefined, expected: string): Promise<void> {
+  const { path } = await checkFile(place);
+  if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在回退前已变化");
+  if (!next) return rm(onDisk(path), { force: true });
+
+  await mkdir(onDisk(dirname(path)), { recursive: true });
+  const temporary = join(dirname(path), `.riziro-rewind-${randomUUID()}.tmp`);
+  const file = await open(onDisk(temporary), "wx", 0o600);
+  try {
+    try {
+      await file.writeFile(next.content);
+      // The mode of `open` would pass through the umask.
+      await file.chmod(next.mode);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在原子替换前已变化");
+    renamePatiently(temporary, path);
+  } catch (error) {
+    await rm(onDisk(temporary), { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** What a swap that was cut off has left beside the file. */
+export async function removeLeftovers(place: FilePlace): Promise<void> {
+  const folder = dirname((await checkFile(place)).path);
+  const left = (await readdir(onDisk(folder))).filter((name) => /^\.riziro-rewind-[\da-f-]{36}\.tmp$/.test(name));
+  for (const name of left) await rm(onDisk(join(folder, name)));
+}
+
+function look(path: string) {
+  return lstat(onDisk(path)).catch((error: unknown) => {
+    if (errorCode(error) !== "ENOENT" && errorCode(error) !== "ENOTDIR") throw error;
+    return undefined;
+  });
+}

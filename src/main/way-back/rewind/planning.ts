@@ -1,0 +1,94 @@
+/** Says what a rewind would do, and touches nothing. */
+import { randomUUID } from "node:crypto";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { canSaveFiles } from "./backup";
+import { findCut, runOf } from "./cut";
+import type { StoredAgentSession } from "../../workplace/sessions";
+import type { RewindPorts } from "./ports";
+import { RewindError } from "./rewind-error";
+import { checkRevision, readSession } from "./session-view";
+import { recordedTurns, turnFiles } from "./turn-files";
+
+/** `including` are the paths whose doubtful changes go back too. When absent, those that are the agent's by all signs. */
+export async function planRewind(
+  ports: RewindPorts,
+  request: RewindRequest,
+  including?: readonly string[],
+): Promise<RewindPlan> {
+  const { sessionId, mode, target } = request;
+  const session = await readSession(ports, sessionId);
+  checkRevision(session, request.expectedRevision);
+  const { messages, revision } = session;
+  const cut = findCut(messages, target);
+  const resumeAt = cut?.keptCount ? messages[cut.keptCount - 1]!.uuid : "";
+  if (!cut || resumeAt === undefined) throw new RewindError("TARGET_NOT_FOUND", "回退目标不存在或尚未加载");
+
+  const runtime = normalizeAgentRuntime(session.record.agentRuntime);
+  const { items: files, unrecordedTurns } =
+    mode === "conversation" ? {} : await turnFiles(ports.captures.previewTurns, sessionId, cut.turnIds, including);
+  const capability: RewindCapability = {
+    runtime,
+    supportsConversation: true,
+    supportsFiles: files !== undefined,
+    supportsBoth: files !== undefined,
+    supportsUndo: await canSaveFiles(files),
+    supportsRefine: !files?.length,
+    supportsSubmission: false,
+    reasons: {},
+  };
+  const children = childrenOf(ports, sessionId, messages.slice(cut.keptCount));
+  const conversation = {
+    ...(resumeAt && { keepThroughMessageUuid: resumeAt }),
+    removedMessageUuids: messages.slice(cut.keptCount).flatMap(({ uuid }) => uuid ?? []),
+    nativeResume: { kind: runtime, resumeAt },
+  };
+  return {
+    protocolVersion: 1,
+    planId: randomUUID(),
+    createdAt: Date.now(),
+    sessionId,
+    mode,
+    target,
+    runtime,
+    revision,
+    capability,
+    prompts: cut.prompts,
+    ...("turnId" in target && { turnId: target.turnId }),
+    ...(mode !== "files" && {
+      conversation,
+      runningChildren: children.filter(({ delegationStatus }) => delegationStatus === "running").length,
+    }),
+    ...(files && {
+      files,
+      shadowTurns: cut.turnIds,
+      splitsTurn: cut.splitsTurn,
+      unrecordedTurns,
+      commits: await countCommits(ports, sessionId, cut.turnIds),
+      childrenWithFiles: await countWithFiles(ports, children),
+    }),
+  };
+}
+
+/** Those that were sent out by the turns that go. */
+function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonly SDKMessage[]) {
+  const runs = new Set(going.map(runOf));
+  return sessions
+    .listSessions(true)
+    .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
+}
+
+async function countCommits(ports: RewindPorts, id: string, turnIds: string[]) {
+  const { sessions, repositories } = ports;
+  const turns = await recordedTurns(ports, id, turnIds);
+  const attached = turns.flatMap(({ roots }) =>
+    roots.flatMap((root) => (root.kind === "attached" ? root.rootPath : [])),
+  );
+  return repositories.countCommits([sessions.foldersOf(id).cwd, ...new Set(attached)], turns).catch(() => 0);
+}
+
+async function countWithFiles({ captures }: RewindPorts, children: readonly StoredAgentSession[]): Promise<number> {
+  const changes = await Promise.all(children.map(({ id }) => captures.attributionsOf(id).catch(() => [])));
+  return changes.filter((turns) => turns.some((turn) => turn.changes.length > 0)).length;
+}

@@ -1,0 +1,139 @@
+/** The rewinds that a session has had: which can be undone, undoing one, and finding those that a crash cut off. */
+import { readdir } from "node:fs/promises";
+import { diskReason } from "@riziro/storage/files";
+import { createRewindStore, type RewindStore } from "@riziro/storage/rewind";
+import type { RewindRecoverySummary, RewindUndoRequest, RewindUndoResult } from "@riziro/shared/messages";
+import { describeRewind } from "@riziro/shared/sessions";
+import { compareFiles, preparePutBack } from "./backup";
+import { removeLeftovers } from "./file-port";
+import { leaveNotice } from "./notice";
+import type { RewindPorts } from "./ports";
+import { listRecoveries, readRecovery, writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
+import { RewindError } from "./rewind-error";
+import { checkRevision, readSession, revisionOf } from "./session-view";
+
+export async function logEndOf({ sessions }: RewindPorts, sessionId: string): Promise<string> {
+  const { total, messages } = await sessions.readPage(sessionId, { tail: 1 });
+  return `${total}:${messages[0]?.uuid ?? ""}`;
+}
+
+/** The last rewind that stands, as long as the session is where that one left it. */
+async function currentOf(ports: RewindPorts, recoveries: readonly Recovery[]): Promise<Recovery | undefined> {
+  const last = recoveries.find(({ metadata }) => !metadata.undone);
+  if (!last || ports.sessions.getSession(last.sessionId)?.workspaceId !== last.metadata.workspaceId) return undefined;
+  if (ports.sessions.foldersOf(last.sessionId).cwd !== last.metadata.cwd) return undefined;
+  return last.metadata.logEnd === (await logEndOf(ports, last.sessionId)) ? last : undefined;
+}
+
+function refusalOf(recovery: Recovery, current: Recovery | undefined, caller: RewindCaller): RewindError | undefined {
+  const { callerKey, fileActions, appliedRevision } = recovery.metadata;
+  if (callerKey !== caller) return new RewindError("RECOVERY_REQUIRED", "恢复记录不属于当前调用方");
+  if (!fileActions) return new RewindError("CAPABILITY_UNAVAILABLE", "工作区文件回退暂不支持撤销");
+  if (!appliedRevision) return new RewindError("RECOVERY_REQUIRED", "恢复记录不存在或状态不可撤销");
+  if (recovery !== current) return new RewindError("PLAN_STALE", "回退后会话已变化，不能安全覆盖恢复");
+  return undefined;
+}
+
+export async function summarizeRecoveries(
+  ports: RewindPorts,
+  store: RewindStore,
+  caller: RewindCaller,
+): Promise<RewindRecoverySummary[]> {
+  const recoveries = await listRecoveries(store);
+  const current = await currentOf(ports, recoveries);
+  const files = current?.metadata.appliedRevision ? await compareFiles(current) : undefined;
+  return recoveries.map((recovery) => {
+    const { recoveryId, sessionId, createdAt, status, metadata } = recovery;
+    const { plan, result, undone, undoBegun, appliedRevision } = metadata;
+    const record = ports.sessions.getSession(sessionId);
+    const changedFile = recovery === current ? files?.changedFile : undefined;
+    const undoable = !refusalOf(recovery, current, caller) && !changedFile;
+    const unfinished = undoBegun ? "undo-unfinished" : "unfinished";
+    return {
+      recoveryId,
+      createdAt,
+      undoable,
+      mode: plan.mode,
+      target: plan.target,
+      summary: describeRewind(plan, result),
+      state: undone ? "undone" : status === "committed" ? "committed" : unfinished,
+      isCurrent: recovery === current,
+      ...(changedFile && { changedFile }),
+      ...(undoable && record && { revision: revisionOf(appliedRevision!, record) }),
+    };
+  });
+}
+
+/** Under the session's lock. */
+export async function undoRewind(
+  ports: RewindPorts,
+  store: RewindStore,
+  { sessionId, recoveryId, expectedRevision }: RewindUndoRequest,
+  caller: RewindCaller,
+): Promise<RewindUndoResult> {
+  const recoveries = await listRecoveries(store);
+  const recovery = recoveries.find((each) => each.recoveryId === recoveryId);
+  if (!recovery) throw new RewindError("RECOVERY_REQUIRED", "恢复记录不存在或不属于当前会话");
+  const { plan, undone, callerKey, appliedRevision } = recovery.metadata;
+  if (undone && callerKey === caller) return undone;
+  const refusal = refusalOf(recovery, await currentOf(ports, recoveries), caller);
+  if (refusal) throw refusal;
+  const session = await readSession(ports, sessionId);
+  checkRevision(session, expectedRevision);
+  if (session.digest !== appliedRevision) throw new RewindError("PLAN_STALE", "回退后会话已变化，不能安全覆盖恢复");
+
+  const fail = (cause: unknown) => {
+    throw new RewindError("RECOVERY_REQUIRED", `恢复记录撤销失败：${diskReason(cause)}`, { cause });
+  };
+  const putBack = await preparePutBack(ports, store, recovery).catch(fail);
+  const begun = await writeRecovery(store, recovery, "applying", { undoBegun: true }).catch(fail);
+  try {
+    await putBack();
+  } catch (error) {
+    await writeRecovery(store, begun, "recovery-required").catch(logRecordFailure);
+    fail(error);
+  }
+  const result = await undoResultOf(ports, recovery);
+  await writeRecovery(store, begun, "committed", { undone: result }).catch(logRecordFailure);
+  if (plan.conversation) ports.historyRewritten(sessionId);
+  return result;
+}
+
+export async function sessionsWithRewinds({ rewindDir, sessions }: RewindPorts): Promise<string[]> {
+  const ids = await readdir(rewindDir).catch(() => []);
+  return ids.filter((id) => sessions.getSession(id));
+}
+
+/** Nothing is repaired: the person is told, and decides. While no rewind of the session runs. */
+export async function markInterrupted(ports: RewindPorts, sessionId: string): Promise<void> {
+  const store = createRewindStore(ports, sessionId);
+  for (const { operationId } of await store.listJournals()) {
+    const recovery = await readRecovery(store, operationId);
+    if (recovery?.status === "applying") await closeInterrupted(ports, store, recovery);
+    else await store.removeJournal(operationId);
+  }
+}
+
+async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery: Recovery): Promise<unknown> {
+  const { sessionId, recoveryId, metadata } = recovery;
+  console.warn(`[Agent 回退] 检测到未完成的回退: session=${sessionId} recovery=${recoveryId}`);
+  if (metadata.undoBegun) await Promise.allSettled((metadata.fileActions ?? []).map(removeLeftovers));
+  const logEnd = await logEndOf(ports, sessionId);
+  // The log is written last, by a rewind and by its undo.
+  const isLogWritten = logEnd !== metadata.logEnd;
+  if (isLogWritten && metadata.undoBegun) {
+    return writeRecovery(store, recovery, "committed", { undone: await undoResultOf(ports, recovery) });
+  }
+  ports.sessions.updateSession(sessionId, { completedButUnconfirmed: true }, { touchUpdatedAt: false });
+  if (!isLogWritten) return writeRecovery(store, recovery, "recovery-required");
+  leaveNotice(ports, metadata.plan, metadata.plan.files);
+  return writeRecovery(store, recovery, "committed", { logEnd });
+}
+
+async function undoResultOf(ports: RewindPorts, recovery: Recovery): Promise<RewindUndoResult> {
+  const { sessionId, recoveryId, metadata } = recovery;
+  const { revision } = await readSession(ports, sessionId);
+  return { status: "committed", sessionId, planId: metadata.planId, recoveryId, revision, mode: metadata.plan.mode };
+}
+
+const logRecordFailure = (error: unknown) => console.warn("[Agent 回退] 写入恢复记录失败:", error);

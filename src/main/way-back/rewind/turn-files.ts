@@ -1,0 +1,54 @@
+/** What becomes of the files of turns that are taken back, in the words of a plan. */
+import type { ExplainedOutcome } from "@riziro/storage/shadow-git";
+import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
+import type { RewindPorts } from "./ports";
+import { RewindError } from "./rewind-error";
+
+export interface TurnFiles {
+  items: RewindPlanItem[];
+  /** So many turns have left no record, and what they did to files stays. */
+  unrecordedTurns: number;
+}
+
+/** When it throws, no file was touched. */
+export async function turnFiles(
+  takeBack: RewindPorts["captures"]["previewTurns"],
+  sessionId: string,
+  turnIds: readonly string[],
+  including: readonly string[] | undefined,
+): Promise<TurnFiles> {
+  if (turnIds.length === 0) return { items: [], unrecordedTurns: 0 };
+  const answer = await takeBack({ sessionId, turnIds, including });
+  if (!answer.ok) throw new RewindError("CAPABILITY_UNAVAILABLE", answer.error);
+  const items = answer.entries
+    .filter(({ reason, choice }) => choice || reason !== "already-restored")
+    .map(({ path, rootId, relativePath, currentRevision, afterRevision, choice, ...outcome }): RewindPlanItem => ({
+      itemId: `shadow:${rootId}:${relativePath}`,
+      path,
+      rootId,
+      relativePath,
+      currentRevision,
+      afterRevision,
+      evidence: "tracked-write",
+      ...inPlanWords(outcome),
+      ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
+    }));
+  return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
+}
+
+export async function recordedTurns({ captures }: RewindPorts, sessionId: string, turnIds: readonly string[]) {
+  return (await captures.attributionsOf(sessionId)).filter(({ turnId, laterPromptIds = [] }) =>
+    [turnId, ...laterPromptIds].some((prompt) => turnIds.includes(prompt)),
+  );
+}
+
+function inPlanWords({
+  action,
+  reason,
+  detail,
+}: ExplainedOutcome): Pick<RewindPlanItem, "action" | "reason" | "detail"> {
+  return { action: action === "restore" || action === "delete" ? action : "keep", reason, detail };
+}
+
+export const includedPathsOf = ({ files = [] }: RewindPlan) =>
+  files.filter(({ choice }) => choice?.isIncluded).map(({ path }) => path);

@@ -1,0 +1,98 @@
+/** The programs of this machine that agents need, and the environment in which they run. */
+import type { ExecutionEnv } from "@riziro/agent-core/contract";
+import { createGit, type Git } from "@riziro/storage/git";
+import type { EnvironmentCheckResult, RuntimeStatus } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { checkEnvironment } from "./check";
+import { buildExecutionEnv, type ShellPreference } from "./execution-env";
+import { loadShellEnvironment } from "./host-environment";
+import { personEnvironment } from "./person-environment";
+import { thisMachine, type Machine } from "./machine";
+import { detectRuntimes } from "./runtime-status";
+import { createShellSnapshots } from "./shell-snapshot";
+
+/** Which programs this machine has for agents, and what their commands run with. */
+export interface LocalEnvironment {
+  /** Detects once; whoever asks later gets the newest result. Never rejects. */
+  initializeRuntime(): Promise<RuntimeStatus>;
+  /** Null until the first detection has ended. */
+  getRuntimeStatus(): RuntimeStatus | null;
+  /** After the person has installed something. */
+  reinitRuntime(): Promise<RuntimeStatus>;
+  /** Looks anew, against the versions that agents need. */
+  check(): Promise<EnvironmentCheckResult>;
+  /** Undefined on a machine without git. */
+  git(): Promise<Git | undefined>;
+  /** What a shell has that the person opens. */
+  personEnvironment(): Promise<Record<string, string>>;
+  /** For one turn, on either runtime. */
+  executionEnv(turn: {
+    sessionId: string;
+    cwd: string;
+    runtime: AgentRuntime;
+    proxyUrl?: string | undefined;
+  }): Promise<ExecutionEnv>;
+}
+
+export interface EnvironmentPorts {
+  paths: { runtimeCachePath: string; shellSnapshotsDir: string };
+  isPackaged: boolean;
+  shellPreference(): ShellPreference | undefined;
+  /** Hears each finding. */
+  found?(status: RuntimeStatus): void;
+  machine?: Machine;
+}
+
+export function createEnvironment({
+  paths,
+  isPackaged,
+  shellPreference,
+  found,
+  machine = thisMachine(),
+}: EnvironmentPorts): LocalEnvironment {
+  let status: RuntimeStatus | null = null;
+  let newest: Promise<RuntimeStatus> | undefined;
+
+  async function detect(useCache: boolean): Promise<RuntimeStatus> {
+    // One after the other, so that an older finding never replaces a newer one.
+    await newest;
+    const envLoaded = await loadShellEnvironment(machine, isPackaged);
+    status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded });
+    found?.(status);
+    return status;
+  }
+
+  const shellSnapshotOf = createShellSnapshots(machine, paths.shellSnapshotsDir);
+  const initializeRuntime = () => (newest ??= detect(true));
+
+  return {
+    initializeRuntime,
+    getRuntimeStatus: () => status,
+    reinitRuntime: () => (newest = detect(false)),
+    check: () => checkEnvironment(machine),
+    async git() {
+      const { available, path } = (status ?? (await initializeRuntime())).git;
+      return available && path ? createGit(path) : undefined;
+    },
+    async personEnvironment() {
+      await initializeRuntime();
+      return personEnvironment(machine);
+    },
+    async executionEnv({ sessionId, cwd, runtime, proxyUrl }) {
+      const [known, snapshot] = await Promise.all([
+        status ?? initializeRuntime(),
+        machine.platform === "win32" ? undefined : shellSnapshotOf({ sessionId, cwd }),
+      ]);
+      const preference = shellPreference();
+      const preferred = preference === "git-bash" || preference === "wsl" ? [preference] : [];
+      // Without a shell pi still works with files; the Claude runtime does not start, so it takes the other one.
+      const others = preferred.length === 0 || runtime === "claude" ? (["git-bash", "wsl"] as const) : [];
+      return buildExecutionEnv(machine, {
+        status: known,
+        snapshot,
+        proxyUrl,
+        windowsShells: [...preferred, ...others],
+      });
+    },
+  };
+}

@@ -1,0 +1,126 @@
+/** A login shell may take seconds, so what it knows is asked once for a session and kept. */
+import { createHash, randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join, posix } from "node:path";
+import { atomicWriteFile } from "@riziro/storage/files";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import { loadLoginShellEnv } from "./host-environment";
+import type { Machine } from "./machine";
+import { splitPath } from "./search-path";
+
+export interface ShellSnapshot {
+  id: string;
+  sessionId: string;
+  cwd: string;
+  shell: { kind: "bash" | "zsh" | "sh"; path: string; login: boolean; source: "detected" | "fallback" };
+  env: Record<string, string>;
+  pathEntries: string[];
+  commandPaths: Record<string, string | null>;
+  createdAt: number;
+  capturedAt: number;
+  source: "login-shell" | "process-env";
+  version: number;
+  envHash: string;
+}
+
+type Place = Pick<ShellSnapshot, "sessionId" | "cwd">;
+
+const VERSION = 1;
+/** A profile exports keys under every name one can think of, so only these are kept. */
+const KEPT_VARIABLES = ["PATH", "SHELL", "HOME", "USER", "LANG"];
+const COMMANDS = ["bash", "git", "node", "python3"];
+
+const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
+
+/** Sessions that begin together, as those of an agent that shares its work, ask one login shell. */
+const SHARED_MS = 30_000;
+
+/** Not for Windows, which has no login shell: there the host's own environment is all there is. */
+export function createShellSnapshots(machine: Machine, folder: string) {
+  let login: { shell: string; askedAt: number; env: Promise<Record<string, string>> } | undefined;
+  function loginEnv(shell: string): Promise<Record<string, string>> {
+    if (login?.shell !== shell || performance.now() - login.askedAt > SHARED_MS) {
+      login = { shell, askedAt: performance.now(), env: loadLoginShellEnv(machine, shell) };
+    }
+    return login.env;
+  }
+  return (place: Place) => getShellSnapshot(machine, folder, place, loginEnv);
+}
+
+async function getShellSnapshot(
+  machine: Machine,
+  folder: string,
+  { sessionId, cwd }: Place,
+  loginEnv: (shell: string) => Promise<Record<string, string>>,
+): Promise<ShellSnapshot> {
+  const shell = detectDefaultShell(machine);
+  // In a folder of the session's own, which goes with it.
+  const file = join(
+    folder,
+    assertSafePathSegment(sessionId, "sessionId"),
+    `${digestOf([sessionId, cwd, shell.path]).slice(0, 32)}.json`,
+  );
+  const stored = await readSnapshot(file);
+  if (stored?.sessionId === sessionId && stored.cwd === cwd) return stored;
+
+  const snapshot = await createShellSnapshot(machine, { sessionId, cwd }, shell, loginEnv);
+  try {
+    await atomicWriteFile(file, `${JSON.stringify(snapshot, null, 2)}\n`);
+  } catch (error) {
+    console.warn(`[Shell 快照] 写入失败，继续使用内存快照: ${(error as Error).message}`);
+  }
+  return snapshot;
+}
+
+function detectDefaultShell({ env, platform }: Machine): ShellSnapshot["shell"] {
+  const path = env["SHELL"] || (platform === "darwin" ? "/bin/zsh" : "/bin/sh");
+  const name = posix.basename(path).toLowerCase();
+  return {
+    kind: name === "bash" || name === "zsh" ? name : "sh",
+    path,
+    login: true,
+    source: env["SHELL"] ? "detected" : "fallback",
+  };
+}
+
+async function readSnapshot(file: string): Promise<ShellSnapshot | undefined> {
+  try {
+    const { envHash, ...content } = JSON.parse(await readFile(file, "utf8")) as ShellSnapshot;
+    return content.version === VERSION && envHash === digestOf(content) ? { ...content, envHash } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function createShellSnapshot(
+  machine: Machine,
+  place: Place,
+  shell: ShellSnapshot["shell"],
+  loginEnv: (shell: string) => Promise<Record<string, string>>,
+): Promise<ShellSnapshot> {
+  const login = await loginEnv(shell.path).catch((error: Error) => {
+    console.warn(`[Shell 快照] 读取 login shell 失败，改用应用自身的环境: ${error.message}`);
+    return undefined;
+  });
+  const all = { ...machine.env, ...login };
+  const env = Object.fromEntries(KEPT_VARIABLES.flatMap((name) => (all[name] ? [[name, all[name]]] : [])));
+  const pathEntries = splitPath(env["PATH"], machine.platform);
+  const locate = (command: string) =>
+    pathEntries
+      .map((entry) => posix.join(entry, command))
+      .find((file) => posix.isAbsolute(file) && machine.exists(file));
+  const now = Date.now();
+  const content: Omit<ShellSnapshot, "envHash"> = {
+    id: randomUUID(),
+    ...place,
+    shell,
+    env,
+    pathEntries,
+    commandPaths: Object.fromEntries(COMMANDS.map((command) => [command, locate(command) ?? null])),
+    createdAt: now,
+    capturedAt: now,
+    source: login ? "login-shell" : "process-env",
+    version: VERSION,
+  };
+  return { ...content, envHash: digestOf(content) };
+}

@@ -1,0 +1,82 @@
+/** What a page asks about one file that a text names. A refusal is an answer, and only the log says why. */
+import { constants } from "node:fs";
+import { access as checkAccess, readFile, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { overwriteFile } from "@riziro/agent-core/shell";
+import type { PageMessages } from "@riziro/desktop";
+import { decodeText, loadEncoder } from "@riziro/documents/text-encoding";
+import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/storage/files";
+import type { PathFinder } from "./path-finder";
+import type { Reach } from "./reach";
+
+const MAX_TEXT_BYTES = 20 * 1024 * 1024;
+
+interface TextFileParts {
+  reach: Reach;
+  find: PathFinder;
+  /** Also finds a file that has been moved. */
+  findMoved: PathFinder;
+  follow(access: unknown, ...folders: string[]): Promise<void>;
+}
+
+export function registerTextFiles(messages: PageMessages, parts: TextFileParts): void {
+  const { reach, find, findMoved, follow } = parts;
+  async function inReach(message: string, found: string | undefined, access: unknown): Promise<string | undefined> {
+    const real = found && (await reach.readablePath(found, access));
+    if (!real) console.warn(`[IPC] ${message} 拒绝越界路径:`, found);
+    return real;
+  }
+  const canWrite = async (real: string) =>
+    !(await reach.isKeptByProgram(real)) &&
+    checkAccess(real, constants.W_OK).then(
+      () => true,
+      () => false,
+    );
+
+  messages.handle("file:describe-path", async (_, given, access) => {
+    const path = await findMoved(given, access);
+    const found = path && (await stat(path).catch(() => undefined));
+    if (!path || !found) {
+      // It may come, or come back.
+      if (path) await follow(access);
+      return { kind: "missing" as const };
+    }
+    if (await reach.readablePath(path, access)) {
+      if (found.isDirectory()) return { kind: "directory" as const, path };
+      // Whoever shows it wants to hear when it changes.
+      await follow(access, dirname(path));
+      const isMoved = path !== (await find(given, access));
+      const description = { kind: "file" as const, path, revision: fileStamp(path) ?? "", size: found.size };
+      return isMoved ? { ...description, isMoved } : description;
+    }
+    console.warn("[IPC] file:describe-path 拒绝越界路径:", path);
+    return { kind: "denied" as const };
+  });
+
+  messages.handle("file:resolve-and-read", async (_, path, access) => {
+    const real = await inReach("file:resolve-and-read", await findMoved(path, access), access);
+    const found = real && (await stat(real).catch(() => undefined));
+    if (!real || !found || !found.isFile()) return null;
+    if (found.size > MAX_TEXT_BYTES) return { content: "", omitted: "too-large" as const };
+    const decoded = decodeText(await readFile(real));
+    if (!decoded) return { content: "", omitted: "binary" as const };
+    return { content: decoded.text, ...(decoded.isWhole && (await canWrite(real)) && { isWritable: true as const }) };
+  });
+
+  messages.handle("file:write-text", async (_, path, content, access, basedOn) => {
+    const real = typeof content === "string" && (await inReach("file:write-text", await find(path, access), access));
+    if (!real || (await reach.isKeptByProgram(real))) return false;
+    const found = await stat(real).catch(() => undefined);
+    if (found && !found.isFile()) return false;
+    const encodeLike = await loadEncoder();
+    const before = found ? await readFile(real) : new Uint8Array();
+    const decoded = decodeText(before);
+    if (!decoded?.isWhole) throw new Error("这个文件里有不属于任何文字的内容，保存会损坏它");
+    assertUnchanged(decoded.text, basedOn);
+    const bytes = encodeLike(before, content);
+    if (bytes.length > MAX_TEXT_BYTES) throw new Error("这个文件会超过 20 MB，保存后就打不开了");
+    // The page keeps its draft until this has ended, so that not even a crash in between loses a word.
+    await (found ? overwriteFile(real, bytes) : atomicWriteFile(real, bytes, 0o644));
+    return true;
+  });
+}

@@ -1,0 +1,155 @@
+/** Tells the pages when files have changed behind their back. What is watched follows from what exists and is shown. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { isWithin, watchFile } from "@riziro/storage/files";
+import type { FilesPorts } from "../ports";
+import { holdsSessionState } from "../reach";
+import { canonicalPath, type WorkspaceConfigs } from "../workspace-config";
+import { managedRules, projectRules, sessionRules, workRules, type ChangeRules } from "./change-rules";
+import { watchTree, type TreeWatch } from "./watch-tree";
+
+export type Watchers = ReturnType<typeof createWatchers>;
+
+const QUIET_MS = 150;
+/** A program that writes without pause must not keep the pages waiting. */
+const LONGEST_WAIT_MS = 1000;
+const HEAL_AFTER_MS = 5000;
+const FOLLOWED_FOLDERS = 16;
+
+function debounced(work: () => void) {
+  let timer: NodeJS.Timeout | undefined;
+  let due = Infinity;
+  return {
+    request(): void {
+      clearTimeout(timer);
+      due = Math.min(due, performance.now() + LONGEST_WAIT_MS);
+      timer = setTimeout(run, Math.max(0, Math.min(QUIET_MS, due - performance.now()))).unref();
+    },
+    cancel: () => clearTimeout(timer),
+  };
+  function run(): void {
+    due = Infinity;
+    work();
+  }
+}
+
+/** Hears of each change at once, by its real path. `isListed`: something has come or gone. */
+type Listener = (path: string, isListed: boolean) => void;
+
+export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, heard: Listener) {
+  const { layout, sessions, desktop } = ports;
+  const watches = new Map<string, { watch: TreeWatch; rules: ChangeRules }>();
+  /** What pages have looked at, latest last. */
+  const followed = new Set<string>();
+  let state: "waiting" | "started" | "stopped" = "waiting";
+  let healing: NodeJS.Timeout | undefined;
+  let endIndexWatch: (() => void) | undefined;
+
+  const notices = {
+    files: debounced(() => desktop.messages.sendToAll("agent:workspace-files-changed")),
+    capabilities: debounced(() => desktop.messages.sendToAll("agent:capabilities-changed")),
+    configuration: debounced(() => {
+      attachedChanged();
+      // It may name something new, which waits for approval.
+      notices.capabilities.request();
+    }),
+  };
+
+  function wanted(): Map<string, ChangeRules> {
+    const folders = new Map<string, ChangeRules>();
+    for (const folder of followed) {
+      folders.set(folder, holdsSessionState(folder) ? sessionRules : workRules);
+    }
+    if (state !== "started") return folders;
+    for (const workspace of sessions.listWorkspaces()) {
+      for (const folder of configs.read(workspace).attachedDirectories) folders.set(canonicalPath(folder), workRules);
+      const { mode, rootPath, configDir } = ports.storageOf(workspace);
+      if (mode === "project" && isWithin(rootPath, canonicalPath(configDir))) folders.set(configDir, projectRules);
+    }
+    return folders.set(canonicalPath(layout.agentWorkspacesDir), managedRules);
+  }
+
+  function open(folder: string, rules: ChangeRules): void {
+    try {
+      const watch = watchTree(folder, {
+        skipsFolder: rules.skipsFolder,
+        changed(path, isListed) {
+          const meaning = rules.meaningOf(path);
+          if (meaning === "nothing") return;
+          heard(join(folder, path), isListed && !path.includes(".git/"));
+          notices[meaning].request();
+        },
+        failed(error) {
+          console.warn(`${rules.logTag} 运行时错误，将尝试自愈重启:`, folder, error);
+          watches.delete(folder);
+          clearTimeout(healing);
+          healing = setTimeout(synchronize, HEAL_AFTER_MS).unref();
+        },
+      });
+      watches.set(folder, { watch, rules });
+      console.info(`${rules.logTag} 已启动:`, folder);
+    } catch (error) {
+      console.warn(`${rules.logTag} 启动失败:`, folder, error);
+    }
+  }
+
+  function synchronize(): void {
+    let folders = new Map<string, ChangeRules>();
+    try {
+      if (state !== "stopped") folders = wanted();
+    } catch (error) {
+      return console.warn("[项目监听] 解析工作区清单失败，保留现有监听:", error);
+    }
+    for (const [folder, { watch, rules }] of watches) {
+      if (folders.get(folder) === rules) continue;
+      watch.close();
+      watches.delete(folder);
+      console.info(`${rules.logTag} 已停止:`, folder);
+    }
+    for (const [folder, rules] of folders) if (!watches.has(folder) && existsSync(folder)) open(folder, rules);
+  }
+
+  function attachedChanged(): void {
+    synchronize();
+    if (state !== "stopped") notices.files.request();
+  }
+
+  return {
+    attachedChanged,
+    /** We have made something come or go, perhaps where nothing is watched. */
+    report(path: string): void {
+      heard(path, true);
+      notices.files.request();
+    },
+    /** A page shows these real folders, or searches them. */
+    follow(folders: readonly string[]): void {
+      for (const folder of folders) {
+        followed.delete(folder);
+        followed.add(folder);
+      }
+      for (const folder of [...followed].slice(0, -FOLLOWED_FOLDERS)) followed.delete(folder);
+      if (folders.some((folder) => !watches.has(folder))) synchronize();
+    },
+    /** From when on every change in this folder has been reported; infinite when that is not so. */
+    watchedSince(folder: string): number {
+      const { watch, rules } = watches.get(folder) ?? {};
+      return watch && (rules === workRules || rules === sessionRules) ? watch.completeSince : Infinity;
+    },
+    start(): void {
+      if (state !== "waiting") return;
+      state = "started";
+      synchronize();
+      endIndexWatch = watchFile(layout.agentWorkspacesIndexPath, {
+        changed: synchronize,
+        failed: (error) => console.warn("[项目监听] 索引监听运行时错误，移除监听器:", error),
+      });
+    },
+    stop(): void {
+      state = "stopped";
+      endIndexWatch?.();
+      clearTimeout(healing);
+      synchronize();
+      for (const notice of Object.values(notices)) notice.cancel();
+    },
+  };
+}

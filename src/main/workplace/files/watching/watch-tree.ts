@@ -1,0 +1,111 @@
+/**
+ * Watches a folder and all below it. On Linux Node's own recursion reads the whole tree on the event loop and spares
+ * no folder, so there each folder gets a watcher of its own.
+ */
+import { watch, type FSWatcher } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { errorCode } from "@riziro/storage/files";
+
+export interface TreeListener {
+  /** Paths begin below the root and have forward slashes. What a folder holds is watched unless this says so. */
+  skipsFolder(path: string): boolean;
+  /** `isListed`: something has come or gone, and not only got other content. */
+  changed(path: string, isListed: boolean): void;
+  /** The watch has ended. */
+  failed(error: Error): void;
+}
+
+export interface TreeWatch {
+  /** From when on, by `performance.now()`, no change has gone unnoticed; infinite while that is not so. */
+  readonly completeSince: number;
+  close(): void;
+}
+
+/** All programs of a user share the system's supply of watches. */
+const MAX_FOLDERS = 5000;
+
+export function watchTree(root: string, listener: TreeListener): TreeWatch {
+  const watchers = new Map<string, FSWatcher>();
+  const isRecursive = process.platform !== "linux";
+  let completeSince = Infinity;
+  let hasGaps = false;
+  let isClosed = false;
+  const below = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
+
+  function close(): void {
+    isClosed = true;
+    for (const watcher of watchers.values()) watcher.close();
+    watchers.clear();
+  }
+
+  function fail(error: Error): void {
+    if (isClosed) return;
+    close();
+    listener.failed(error);
+  }
+
+  function open(folder: string): void {
+    const watcher = watch(join(root, folder), { persistent: false, recursive: isRecursive }, (event, name) => {
+      const path = below(folder, name?.replaceAll(sep, "/") ?? "");
+      const steps = path.split("/");
+      if (isRecursive && steps.some((_, end) => end > 0 && listener.skipsFolder(steps.slice(0, end).join("/")))) return;
+      listener.changed(path, event === "rename");
+      if (event === "rename" && !isRecursive) void settle(path);
+    });
+    watchers.set(folder, watcher.on("error", fail));
+  }
+
+  /** What has this name now may be another folder than the one that was watched. */
+  async function settle(path: string): Promise<void> {
+    if (watchers.has(path)) {
+      for (const [folder, watcher] of watchers) {
+        if (folder !== path && !folder.startsWith(`${path}/`)) continue;
+        watcher.close();
+        watchers.delete(folder);
+      }
+    }
+    const found = await lstat(join(root, path)).catch(() => undefined);
+    if (!found && root.endsWith(sep + path) && !(await lstat(root).catch(() => undefined))) {
+      return fail(new Error("目录已不存在"));
+    }
+    if (!found?.isDirectory() || !(await cover([path])) || isClosed) return;
+    // It may have been filled before it was watched.
+    listener.changed(path, true);
+  }
+
+  /** True when any of the folders is watched now. */
+  async function cover(folders: string[]): Promise<boolean> {
+    let isAny = false;
+    for (const folder of folders) {
+      if (isClosed) break;
+      if (watchers.has(folder) || listener.skipsFolder(folder)) continue;
+      try {
+        if (watchers.size >= MAX_FOLDERS) throw new Error("文件夹太多");
+        open(folder);
+        isAny = true;
+        folders.push(...(await foldersIn(folder)));
+      } catch (error) {
+        if (["ENOENT", "ENOTDIR", "EACCES"].includes(errorCode(error) ?? "")) continue;
+        if (!hasGaps) console.warn("[工作区监听] 更深的目录不再监听:", root, error);
+        hasGaps = true;
+        break;
+      }
+    }
+    return isAny;
+  }
+
+  async function foldersIn(folder: string): Promise<string[]> {
+    const entries = await readdir(join(root, folder), { withFileTypes: true });
+    return entries.flatMap((entry) => (entry.isDirectory() ? below(folder, entry.name) : []));
+  }
+
+  open("");
+  (isRecursive ? Promise.resolve() : foldersIn("").then(cover)).then(() => (completeSince = performance.now()), fail);
+  return {
+    get completeSince() {
+      return hasGaps || isClosed ? Infinity : completeSince;
+    },
+    close,
+  };
+}

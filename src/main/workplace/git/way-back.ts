@@ -1,0 +1,96 @@
+/**
+ * What a rewind of files means for the person's repositories. Commits stay, so it says how many there are; what was
+ * staged of the changes that go is no longer staged.
+ */
+import { lstat } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import type { Git } from "@riziro/storage/git";
+import { createRepositories } from "./repositories";
+
+export interface Period {
+  startedAt: number;
+  endedAt: number;
+}
+
+/** By repository, the names of files in it. */
+export type StagedFiles = ReadonlyMap<string, readonly string[]>;
+
+export type RepositoryWayBack = ReturnType<typeof createRepositoryWayBack>;
+
+const NAMES_AT_ONCE = 200;
+const MOST_LOOKED_AT = 2000;
+
+export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>) {
+  const { ask, run, findGitRoot, findGitRoots } = createRepositories(findGit);
+
+  async function byRepository(paths: readonly string[]): Promise<Map<string, string[]>> {
+    const roots = new Map<string, Promise<string | undefined>>();
+    const found = new Map<string, string[]>();
+    for (const path of paths) {
+      const folder = dirname(path);
+      if (!roots.has(folder)) roots.set(folder, findGitRoot(folder));
+      const root = await roots.get(folder);
+      if (root) found.set(root, [...(found.get(root) ?? []), relative(root, path).replaceAll(sep, "/")]);
+    }
+    return found;
+  }
+
+  return {
+    /** In the repositories at these folders. */
+    async countCommits(folders: readonly string[], periods: readonly Period[]): Promise<number> {
+      const roots = new Set((await Promise.all(folders.map(findGitRoots))).flat());
+      let count = 0;
+      for (const root of roots) {
+        const log = await ask(root, "log", "-g", `-${MOST_LOOKED_AT}`, "--date=unix", "--format=%gd %gs", "HEAD", "--");
+        for (const [, time] of log?.matchAll(/^HEAD@\{(\d+)\} (?:commit|merge|cherry-pick|revert)\b/gm) ?? []) {
+          const at = Number(time) * 1000;
+          // Git tells whole seconds, and no turn commits within its first.
+          if (periods.some(({ startedAt, endedAt }) => at >= startedAt && at <= endedAt)) count++;
+        }
+      }
+      return count;
+    },
+
+    /** Absolute paths, in the repositories at this folder. */
+    async stagedIn(folder: string): Promise<string[]> {
+      const namesIn = async (root: string) =>
+        (await ask(root, "diff", "--cached", "--name-only", "-z", "--no-renames"))?.split("\0").filter(Boolean) ?? [];
+      const found = (await findGitRoots(folder)).map(async (root) =>
+        (await namesIn(root)).map((name) => join(root, name)),
+      );
+      return (await Promise.all(found)).flat();
+    },
+
+    /** Those of the files that are staged as they lie there now, or as gone. */
+    async stagedAsTheyAre(paths: readonly string[]): Promise<StagedFiles> {
+      const staged = new Map<string, readonly string[]>();
+      for (const [root, names] of await byRepository(paths)) {
+        const namesIn = async (...args: string[]) =>
+          new Set((await ask(root, "diff", "--name-only", "-z", "--no-renames", ...args))?.split("\0"));
+        const inIndex = await namesIn("--cached");
+        if (!names.some((name) => inIndex.has(name))) continue;
+        const [changedSince, removed] = [await namesIn(), await namesIn("--cached", "--diff-filter=D")];
+        const own: string[] = [];
+        for (const name of names) {
+          if (!inIndex.has(name) || changedSince.has(name)) continue;
+          const isThere = await lstat(join(root, name)).then(
+            () => true,
+            () => false,
+          );
+          if (removed.has(name) !== isThere) own.push(name);
+        }
+        staged.set(root, own);
+      }
+      return staged;
+    },
+
+    async unstage(staged: StagedFiles): Promise<void> {
+      for (const [root, names] of staged) {
+        for (let start = 0; start < names.length; start += NAMES_AT_ONCE) {
+          const result = await run(root, ["reset", "-q", "--", ...names.slice(start, start + NAMES_AT_ONCE)]);
+          if (result && !result.ok) throw new Error(result.stderr.trim());
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,142 @@
+/** Sessions that come from another computer join the list, all at once, when the files of each are in their place. */
+import { existsSync, statSync } from "node:fs";
+import { compareLogs, fileStamp } from "@riziro/storage/files";
+import type { SessionIndexStore } from "@riziro/storage/sessions";
+import type { Announcements } from "./announcements";
+import type { Folders } from "./folders";
+import type { AdoptedSessions, ForeignSession, PlaceSession, SessionRuns, StoredAgentSession } from "./interface";
+import type { SessionsPorts } from "./ports";
+import { isNewer, isSessionId, timeOf, type HeldSession } from "./projects/held-sessions";
+import { withoutRuntime } from "./record-rules";
+import type { Workspaces } from "./workspaces";
+
+interface AdoptionParts extends Pick<SessionsPorts, "presets"> {
+  index: SessionIndexStore;
+  workspaces: Workspaces;
+  folders: Pick<Folders, "of">;
+  announce: Announcements;
+  isBeingDeleted(id: string): boolean;
+  /** Where its messages lie or should lie, as long as its project is there. */
+  logOf(id: string): string | undefined;
+  isBusy(id: string): boolean;
+  logWasExchanged(id: string): void;
+  withSessionLock: SessionRuns["withSessionLock"];
+}
+
+const LOCK = { running: "会话正在运行", meanwhile: "正在导入这个会话的新内容，请稍候再试" };
+
+interface Behind {
+  session: StoredAgentSession;
+  record: HeldSession;
+  /** Of its log here, when it was compared. */
+  stamp: string | undefined;
+}
+
+export async function adoptSessions(
+  given: readonly ForeignSession[],
+  place: PlaceSession,
+  parts: AdoptionParts,
+): Promise<AdoptedSessions> {
+  const { index, workspaces, folders, announce, presets } = parts;
+  index.assertWritable();
+  const { changeableFields, originOf, ownHistoryOf, presetOf } = await import("./projects/imported-fields");
+  const known = new Map(index.read().sessions.map((session) => [session.id.toLowerCase(), session]));
+  const isHeld = (one: ForeignSession): one is ForeignSession & { record: HeldSession } =>
+    isSessionId(one.record["id"]);
+  const held = given.filter(isHeld).filter(({ record: { id } }) => !parts.isBeingDeleted(id));
+  const wanted = held.filter(({ record: { id } }) => !known.has(id.toLowerCase()));
+  const comeAlong = new Set(wanted.map(({ record }) => record.id));
+  const behind: Behind[] = [];
+  const partedTitles: string[] = [];
+  for (const { record, log, isOwn } of held) {
+    const session = known.get(record.id.toLowerCase());
+    const own = session && parts.logOf(session.id);
+    if (!own || statSync(log).size === 0) continue;
+    const stamp = fileStamp(own);
+    if (!existsSync(own)) behind.push({ session, record, stamp });
+    else {
+      const relation = await compareLogs(own, log);
+      // What a rewind has taken back here is not what went on elsewhere.
+      const wentOn = isNewer(record, { ...session }) || statSync(log).mtimeMs > statSync(own).mtimeMs;
+      if (relation === "behind" && wentOn && isOwn) behind.push({ session, record, stamp });
+      else if (relation !== "complete") partedTitles.push(session.title);
+    }
+  }
+
+  if (wanted.length + behind.length === 0) return { ids: [], partedTitles };
+  // Logs without any list would look like a lost one.
+  index.write(index.read());
+
+  // The time in the archive begins anew, or what has just come would be cleaned away.
+  const sinceNow = ({ archived }: Pick<StoredAgentSession, "archived">) => archived && { archivedAt: Date.now() };
+  const completed: string[] = [];
+  const newcomers: StoredAgentSession[] = [];
+
+  /** False when somebody works in it, or has since it was compared. */
+  async function complete({ session, record, stamp }: Behind): Promise<boolean> {
+    const { id } = session;
+    let isHeld = false;
+    async function placeNews(): Promise<boolean> {
+      isHeld = true;
+      const own = parts.logOf(id);
+      const now = index.get(id);
+      if (!own || !now || parts.isBusy(id) || fileStamp(own) !== stamp) return false;
+      const memory = await place(session, folders.of(session), true);
+      parts.logWasExchanged(id);
+      const news = isNewer(record, { ...session }) ? changeableFields(record, session.permissionMode) : {};
+      index.put({ ...withoutRuntime(index.get(id) ?? now), ...news, ...sinceNow(now), ...memory });
+      return true;
+    }
+    return parts.withSessionLock(id, LOCK, placeNews).catch((error: unknown) => {
+      if (isHeld) throw error;
+      return false;
+    });
+  }
+
+  async function placeAll(): Promise<void> {
+    for (const one of behind) {
+      if (await complete(one)) completed.push(one.session.id);
+      else partedTitles.push(one.session.title);
+    }
+    for (const { record, workspaceId, attachedDirectories, attachedFiles } of wanted) {
+      const preset = presetOf(record, presets(), workspaces.known(workspaceId).slug);
+      const session: StoredAgentSession = {
+        id: record.id,
+        title: "",
+        createdAt: Date.now(),
+        updatedAt: 0,
+        revision: timeOf(record["revision"]),
+        ...preset,
+        ...originOf(record, (id) => comeAlong.has(id) || known.has(id.toLowerCase())),
+        ...ownHistoryOf(record),
+        ...changeableFields(record, preset?.permissionMode),
+        ...(attachedDirectories.length > 0 && { attachedDirectories }),
+        ...(attachedFiles.length > 0 && { attachedFiles }),
+        agentRuntimeLocked: true,
+        workspaceId,
+        storageLayout: "managed",
+      };
+      const memory = await place(session, folders.of(session), false);
+      newcomers.push({ ...session, ...sinceNow(session), ...memory });
+    }
+  }
+
+  /** Somebody may have changed the list while files were moved. */
+  function listPlaced(): string[] {
+    const list = index.read();
+    const now = new Set(list.sessions.map(({ id }) => id.toLowerCase()));
+    const added = newcomers.filter(({ id }) => !now.has(id.toLowerCase()));
+    index.write({ ...list, sessions: [...list.sessions, ...added] });
+    announce.manyChanged();
+    return [...completed, ...added.map(({ id }) => id)];
+  }
+
+  try {
+    await placeAll();
+  } catch (error) {
+    // Those that are in their place already count: the next import would lay them aside as nobody's.
+    listPlaced();
+    throw error;
+  }
+  return { ids: listPlaced(), partedTitles };
+}

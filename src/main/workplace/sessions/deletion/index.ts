@@ -1,0 +1,168 @@
+/** A session leaves every list at once, and the disk in the background. One that will not go is shown again. */
+import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import { isDiskFull } from "@riziro/storage/files";
+import type { SessionIndexStore } from "@riziro/storage/sessions";
+import { messageOf } from "@riziro/shared";
+import { deletionOrder } from "@riziro/shared/sessions";
+import type { Announcements } from "../announcements";
+import type { SessionPlace, StoredAgentSession } from "../interface";
+import type { DeletionQueue, DeletionRequest } from "./queue";
+
+export type Deletion = ReturnType<typeof createDeletion>;
+
+interface DeletionParts {
+  removeSessionData(place: SessionPlace): Promise<void>;
+  queue: DeletionQueue;
+  index: SessionIndexStore;
+  announce: Announcements;
+  releaseRun(sessionId: string): Promise<void>;
+  /** Its files would stay, and bring it back with the folder. So the deletion waits for that. */
+  isProjectAway(request: DeletionRequest): boolean;
+}
+
+const ATTEMPTS = 3;
+const RETRY_MS = 500;
+const LONGEST_STOP_MS = 10_000;
+const LONGEST_WORKSPACE_MS = 30_000;
+
+export function createDeletion(parts: DeletionParts) {
+  const { queue, index, announce } = parts;
+  /** By request. The record may be gone by the time somebody has to be told. */
+  const titles = new Map<string, string>();
+  let runner: Promise<void> | undefined;
+  let isClosed = false;
+
+  const tell = ({ id, sessionId }: DeletionRequest, status: "pending" | "completed" | "failed", error?: string) =>
+    announce.deletion({ requestId: id, status, sessionId, title: titles.get(id) ?? "", ...(error && { error }) });
+
+  function request(roots: readonly StoredAgentSession[], reason: "user" | "workspace"): DeletionRequest[] {
+    index.assertWritable();
+    const { sessions } = index.read();
+    const waiting = queue.requests();
+    const requests = roots.map(({ id: sessionId, workspaceId }): DeletionRequest => {
+      const sessionIds = deletionOrder(sessionId, sessions).reverse();
+      const earlier = waiting.find((other) => other.sessionId === sessionId);
+      if (earlier) return { ...earlier, sessionIds: [...new Set([...earlier.sessionIds, ...sessionIds])] };
+      const place = workspaceId ? { workspaceId } : {};
+      return { id: randomUUID(), sessionId, sessionIds, ...place, requestedAt: Date.now(), reason, attempts: 0 };
+    });
+    queue.store([...new Map([...waiting, ...requests].map((one) => [one.id, one])).values()]);
+    for (const [place, one] of requests.entries()) {
+      titles.set(one.id, roots[place]!.title);
+      one.sessionIds.forEach(announce.gone);
+      tell(one, "pending");
+    }
+    void work();
+    return requests;
+  }
+
+  const isPossible = (request: DeletionRequest) => !parts.isProjectAway(request);
+
+  /** Resolves when nothing is left that can be deleted now. */
+  function work(): Promise<void> {
+    if (index.isReadOnly()) return Promise.resolve();
+    return (runner ??= Promise.resolve().then(async () => {
+      try {
+        // What waits for its folder does nothing more meanwhile.
+        for (const { sessionIds } of queue.requests().filter((one) => !isPossible(one))) {
+          for (const id of sessionIds) void stop(id);
+        }
+        for (let next; !isClosed && (next = queue.requests().find(isPossible));) await attempt(next);
+      } catch (error) {
+        console.error("[Agent 会话] 记录删除失败次数时队列不可写，暂停本轮消费:", error);
+      } finally {
+        runner = undefined;
+      }
+    }));
+  }
+
+  async function attempt(request: DeletionRequest): Promise<void> {
+    try {
+      // Parents stop first, so that they start nothing new; children go first, so that none is left without a parent.
+      for (const id of request.sessionIds) await stop(id);
+      const withLateChildren = deletionOrder(request.sessionId, index.read().sessions);
+      const late = withLateChildren.filter((id) => !request.sessionIds.includes(id));
+      for (const id of late) await stop(id);
+      for (const id of [...late, ...request.sessionIds.toReversed()]) await deleteNow(id, request.workspaceId);
+      late.forEach(announce.gone);
+    } catch (error) {
+      return fail(request, error);
+    }
+    leave(request, "completed");
+  }
+
+  async function fail(request: DeletionRequest, error: unknown): Promise<void> {
+    console.error(`[Agent 会话] 后台删除失败 (${request.sessionId}):`, error);
+    const attempts = request.attempts + 1;
+    if (attempts < ATTEMPTS) {
+      queue.store(queue.requests().map((other) => (other.id === request.id ? { ...other, attempts } : other)));
+      return pause(RETRY_MS, undefined, { ref: false });
+    }
+    console.error(`[Agent 会话] 删除连续失败，已放弃并恢复显示: ${request.sessionId}`);
+    leave(request, "failed", messageOf(error));
+    for (const session of index.read().sessions) {
+      if (request.sessionIds.includes(session.id) && !queue.names(session.id)) announce.session(session);
+    }
+  }
+
+  function leave(request: DeletionRequest, status: "completed" | "failed", error?: string): void {
+    queue.store(queue.requests().filter(({ id }) => id !== request.id));
+    tell(request, status, error);
+    titles.delete(request.id);
+  }
+
+  async function stop(id: string): Promise<void> {
+    try {
+      if (!(await endsWithin(parts.releaseRun(id), LONGEST_STOP_MS))) throw new Error("停止超时");
+    } catch (error) {
+      console.warn(`[Agent 会话] 停止失败，转为强制删除 (${id}):`, error);
+    }
+  }
+
+  async function deleteNow(id: string, workspaceId: string | undefined): Promise<void> {
+    // From here on nothing is appended for it any more.
+    const session = index.remove(id);
+    if (!session) console.info(`[Agent 会话] 会话不存在，继续清理残留文件: ${id}`);
+    await parts.removeSessionData(session ?? { id, workspaceId: workspaceId ?? null });
+    if (session) console.info(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
+  }
+
+  return {
+    work,
+    async request(session: StoredAgentSession): Promise<string> {
+      try {
+        return request([session], "user")[0]!.id;
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+        // Deleting is how a person makes room, so the files go before the wish can be written down.
+        await stop(session.id);
+        await parts.removeSessionData(session);
+        return request([session], "user")[0]!.id;
+      }
+    },
+    async deleteSessionsOf(workspaceId: string): Promise<void> {
+      const sessionsOf = () => index.read().sessions.filter((session) => session.workspaceId === workspaceId);
+      request(sessionsOf(), "workspace");
+      await endsWithin(work(), LONGEST_WORKSPACE_MS);
+      if (sessionsOf().length > 0)
+        console.warn(`[Agent 工作区] 仍有会话未完成删除，继续移除工作区索引: ${workspaceId}`);
+    },
+    /** Before a workspace's folder is out of reach: what is left there would come back with it. */
+    async finishIn(workspaceId: string): Promise<void> {
+      await endsWithin(work(), LONGEST_WORKSPACE_MS);
+      if (queue.requests().some((request) => request.workspaceId === workspaceId && isPossible(request))) {
+        throw new Error("这个项目里还有会话正在删除，请稍后再移除项目");
+      }
+    },
+    close(): void {
+      isClosed = true;
+    },
+  };
+}
+
+async function endsWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
+  const timer = new AbortController();
+  const isOver = pause(limitMs, false, { signal: timer.signal, ref: false }).catch(() => false);
+  return Promise.race([work.then(() => true), isOver]).finally(() => timer.abort());
+}

@@ -1,0 +1,316 @@
+/**
+ * Agent sessions, and the workspaces and projects in which they lie. `folders.ts` alone says where a session works, and
+ * `session-data.ts` what it owns and what becomes of that when it is deleted or moved. Pages never get a record's
+ * runtime fields.
+ */
+import { basename } from "node:path";
+import type { PageMessages } from "@riziro/desktop";
+import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { createSessionIndexStore, loggedSessions, rebuildSessionIndex } from "@riziro/storage/sessions";
+import { createKeyedQueue, createLate } from "@riziro/storage/work";
+import { isProjectThere } from "@riziro/storage/workspaces";
+import type { AgentWorkspace, DroppedFile, SavedFile } from "@riziro/shared/messages";
+import { adoptSessions } from "./adoption";
+import { createAnnouncements } from "./announcements";
+import { createArchivedHistories } from "./archived-histories";
+import { createCompaction } from "./compaction";
+import { createSessionData } from "./session-data";
+import { createDeletion } from "./deletion";
+import { createDeletionQueue } from "./deletion/queue";
+import type { ForeignSession, PlaceSession, SessionRuns, Sessions } from "./interface";
+import { saveFiles } from "./file-drop";
+import { createFolders } from "./folders";
+import { registerSessionHandlers } from "./handlers";
+import { createLogFiles, isStateName } from "./log-files";
+import { createMaintenance } from "./maintenance";
+import { createMessageFiles } from "./message-files";
+import { createMessageLog } from "./message-log";
+import { createMoves } from "./moves";
+import type { SessionsPorts } from "./ports";
+import { createProjects } from "./projects";
+import { registerProjectHandlers } from "./projects/handlers";
+import { createMirrors } from "./projects/mirrors";
+import { createWorkSigns } from "./projects/work-signs";
+import { createRecords } from "./records";
+import { createWorkspaces } from "./workspaces";
+import { registerWorkspaceHandlers } from "./workspaces/handlers";
+
+export type * from "./interface";
+export type { SessionsPorts };
+
+const LAST_MESSAGES_MS = 2000;
+
+export function createSessions(ports: SessionsPorts) {
+  const { layout, coreHasData } = ports;
+  /** Runs stand on sessions, so they come later. */
+  const runs = createLate<SessionRuns>("sessions, runs");
+
+  const paths = resolveSessionStorePaths(layout.configDir);
+  const workspaces = createWorkspaces(ports);
+  const mirrors = createMirrors(createSessionIndexStore(paths.sessionsIndex, { readOnly: coreHasData }), workspaces);
+  const { index } = mirrors;
+  const logFiles = createLogFiles(layout, workspaces.get);
+  const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
+  const workSigns = createWorkSigns(logFiles, layout.configDir);
+  const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
+  const announce = createAnnouncements(ports.windows);
+  const folders = createFolders(layout, workspaces, logFiles, index.get);
+  const isRunning = (id: string) => runs.get().isRunning(id);
+  const keepsProcesses = (id: string) => runs.get().keepsProcesses(id);
+  const records = createRecords(ports, {
+    index,
+    workspaces,
+    folders,
+    announce,
+    isBeingDeleted: queue.names,
+    isRunning,
+    holdsUserMessage: store.holdsUserMessage,
+  });
+  const log = createMessageLog({
+    store,
+    index,
+    records,
+    persistenceChanged: (...news) => runs.get().persistenceChanged(...news),
+  });
+  const sessionData = createSessionData({ layout, folders, logFiles, workspaces, removeLog: store.remove });
+  const shifts = createKeyedQueue();
+  const deletion = createDeletion({
+    queue,
+    index,
+    announce,
+    removeSessionData: (place) =>
+      shifts.run("", async (): Promise<void> => {
+        await sessionData.remove(place);
+        await moves.removeStrays(place.id);
+      }),
+    isProjectAway({ sessionId, workspaceId }) {
+      const workspace = workspaceId && workspaces.get(workspaceId);
+      // A project that was removed can be opened again.
+      if (!workspace) return index.get(sessionId)?.storageLayout === "project";
+      return workspace.storageMode === "project" && !isProjectThere(workspace.rootPath);
+    },
+    releaseRun: async (id) => runs.get().release(id),
+  });
+  const withSessionLock: SessionRuns["withSessionLock"] = async (id, texts, work) =>
+    runs.get().withSessionLock(id, texts, work);
+  const common = { index, records, workspaces, logFiles, announce };
+  const moves = createMoves(ports, {
+    ...common,
+    sessionData,
+    shifts,
+    keepsProcesses,
+    withSessionLock,
+  });
+  const isBusy = (id: string) => isRunning(id) || keepsProcesses(id);
+  const unfinished = () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()];
+  const { replace, ...maintenance } = createMaintenance({
+    index,
+    announce,
+    isBusy,
+    unfinished,
+    logged: () => loggedSessions(paths),
+  });
+  const archivedHistories = createArchivedHistories({
+    index,
+    sessionData,
+    shifts,
+    withSessionLock,
+    isBusy,
+    isAtHand: messageFiles.isAtHand,
+    replace,
+  });
+  const compaction = createCompaction({
+    ...messageFiles,
+    index,
+    wasExchanged: store.wasExchanged,
+    isBusy,
+    withSessionLock,
+    backupsDir: layout.compactionBackupsDir,
+  });
+  const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
+  async function removeWorkspaceData(workspace: AgentWorkspace): Promise<void> {
+    for (const remove of workspaceData) await remove(workspace);
+  }
+  const projects = createProjects(ports, {
+    ...common,
+    removeWorkspaceData,
+    mirrors,
+    moves,
+    isRunning,
+    isBeingDeleted: queue.names,
+    finishDeletions: deletion.finishIn,
+    resumeDeletions: () => void deletion.work(),
+    async bringToRest(ids) {
+      await Promise.all(ids.map(async (id) => runs.get().release(id)));
+      await log.flush(LAST_MESSAGES_MS);
+    },
+  });
+
+  /** Workspaces and sessions that have files here and are in no list. */
+  async function listMissing(): Promise<void> {
+    if (index.isReadOnly()) return;
+    try {
+      workspaces.listMissing();
+      const before = index.read().sessions.length;
+      const { sessions } = await rebuildSessionIndex(paths, workspaces.homes, queue.names);
+      if (sessions.length === before) return;
+      console.warn(`[Agent 会话] 会话列表缺少 ${sessions.length - before} 个仍有记录的会话，已重新列出`);
+      announce.manyChanged();
+    } catch (error) {
+      console.error("[Agent 会话] 无法核对会话和工作区列表:", error); // a list that cannot be read is left as the person wanted
+    }
+  }
+
+  async function deleteWorkspace(id: string): Promise<void> {
+    const workspace = workspaces.known(id);
+    if (workspace.storageMode === "project") return projects.remove(id, "delete");
+    await workspaces.remove(id, async () => {
+      await moves.finishFrom(id);
+      await deletion.deleteSessionsOf(id);
+      await removeWorkspaceData(workspace);
+    });
+  }
+
+  async function saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]> {
+    const { storageDir } = folders.prepare(records.known(id));
+    const saved = await saveFiles(storageDir, files, (name) => face.isOwnState(id, name));
+    for (const { filename, targetPath } of saved) {
+      // What lies in a folder is no attachment of a message.
+      if (basename(filename) === filename) await ports.attachments.backUp(records.known(id).id, targetPath);
+    }
+    return saved;
+  }
+
+  const face: Sessions = {
+    getWorkspace: workspaces.get,
+    workspaceConfigDir(slug) {
+      const workspace = workspaces.findBySlug(slug);
+      return workspace && folders.storageOf(workspace).configDir;
+    },
+    listWorkspaces: workspaces.list,
+    approvals: projects.approvals.face,
+    onWorkspaceDeleted: (remove) => void workspaceData.push(remove),
+    getSession: records.get,
+    isBeingDeleted: queue.names,
+    listSessions: records.list,
+    createSession: records.create,
+    updateSession: records.update,
+    deleteSession: async (id) => deletion.request(records.known(id)),
+    permissionCapOf: records.capOf,
+    foldersOf: (id) => folders.of(records.known(id)),
+    prepareFolders: (id) => folders.prepare(records.known(id)),
+    workerElsewhere: (id) => workSigns.workerElsewhere(records.known(id)),
+    showWork: (id) => workSigns.showWork(records.known(id)),
+    logPathOf: messageFiles.messagePath,
+    companionPathsOf(id) {
+      const [graph, harness] = logFiles.companionsOf(records.known(id));
+      return { graph: graph!, harness: harness! };
+    },
+    isOwnState(id, name) {
+      const session = records.get(id);
+      return session !== undefined && Boolean(folders.workspaceOf(session).rootPath) && isStateName(id, name);
+    },
+    addSessionData: sessionData.add,
+    forkSessionData: sessionData.fork,
+    appendMessages: log.append,
+    enqueueMessages: log.enqueue,
+    async replaceMessages(id, messages, cutAt) {
+      await store.replace(records.known(id).id, messages);
+      await sessionData.followRewind(id, messages, cutAt);
+    },
+    readMessages: store.readWhole,
+    readPage: store.readPage,
+    findMessage: store.findMessage,
+    async readNewest(id, count) {
+      // Asked first: what is stored meanwhile is in the page too.
+      const unsaved = log.unsaved(id);
+      const { messages } = await store.readPage(id, { tail: count });
+      const stored = new Set(messages.map(({ uuid }) => uuid));
+      return [...messages, ...unsaved.filter(({ uuid }) => !stored.has(uuid))];
+    },
+    withWholeTexts: store.withWholeTexts,
+    followNews: announce.follow,
+    renameSession: records.rename,
+    archiveSession: records.archive,
+  };
+
+  return {
+    ...face,
+    ...maintenance,
+    archivedHistories,
+    compaction,
+    ensureDefaultWorkspace: workspaces.ensureDefault,
+    createWorkspace: workspaces.create,
+    adoptProject: projects.adopt,
+    reconcileProject: projects.reconcile,
+    /** What the person gives to a session. */
+    saveSessionFiles,
+    /** What a package takes along of a session, and where that lies or will lie. */
+    packedDataOf: sessionData.packed,
+    /** Where the long texts of its messages lie. */
+    blobsFolderOf: logFiles.blobsOf,
+    adoptSessions: (given: readonly ForeignSession[], place: PlaceSession) =>
+      adoptSessions(given, place, {
+        index,
+        workspaces,
+        folders,
+        announce,
+        isBeingDeleted: queue.names,
+        presets: ports.presets,
+        logOf: (id) => (messageFiles.isAtHand(id) ? messageFiles.messagePath(id) : undefined),
+        isBusy,
+        logWasExchanged: store.wasExchanged,
+        withSessionLock,
+      }),
+    storageOf: folders.storageOf,
+    prepareSharedFiles: folders.prepareSharedFiles,
+    realPathInReach(sessionId: string, path: string): string | undefined {
+      const session = records.get(sessionId);
+      return session && folders.realPathInReach(session, path);
+    },
+    connectRuns: runs.connect,
+    registerHandlers(messages: PageMessages): void {
+      registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteWorkspace });
+      registerProjectHandlers(messages, ports, projects, workspaces);
+      registerSessionHandlers(messages, ports, {
+        workspaces,
+        records,
+        store,
+        folders,
+        deletion,
+        moves,
+        log,
+        saveSessionFiles,
+        isAtHand: messageFiles.isAtHand,
+      });
+    },
+
+    /** Each list is made again with what the other still knows. */
+    async rebuildSessionList(): Promise<void> {
+      await rebuildSessionIndex(paths, workspaces.homes, queue.names);
+    },
+    async rebuildWorkspaceList(): Promise<void> {
+      workspaces.rebuild((id) => index.get(id)?.workspaceId);
+    },
+    /** What the last run has left undone, and what has happened in the projects since. */
+    async resumeWork(): Promise<void> {
+      queue.readAgain();
+      projects.approvals.readAgain();
+      await listMissing();
+      const unfinished = await moves.finishInterrupted();
+      if (unfinished.length > 0) ports.tellUnfinished(`${unfinished.join("\n")}\n对话记录完好，下次启动时会再试。`);
+      await deletion.work();
+      await projects.reconcileAll();
+    },
+    /** True when all messages have reached the disk in time. */
+    flush: log.flush,
+    /** Each names a session of which the disk refuses messages, and says why. */
+    listUnsaved: () => Array.from(log.refusals(), ([id, reason]) => `「${records.get(id)?.title ?? id}」（${reason}）`),
+    async close(): Promise<void> {
+      deletion.close();
+      await projects.close();
+      await log.close();
+      mirrors.flush();
+    },
+  };
+}

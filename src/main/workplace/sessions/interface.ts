@@ -1,0 +1,235 @@
+import type { PersistenceReceipt, StoredAgentSession } from "@riziro/storage/sessions";
+import type { WorkspaceStorage } from "@riziro/storage/workspaces";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type {
+  AgentStreamPayload,
+  AgentWorkspace,
+  ProjectClaim,
+  SDKMessagePage,
+  SDKMessagePageRequest,
+} from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { WithSessionLock } from "../../agents/runs";
+
+export type { StoredAgentSession };
+
+/** Workspaces, their agent sessions, and all that a session keeps on the disk. */
+export interface Sessions {
+  listWorkspaces(): readonly AgentWorkspace[];
+  getWorkspace(id: string): AgentWorkspace | undefined;
+  /** Where a workspace keeps its presets and the like; undefined when no workspace has this slug. */
+  workspaceConfigDir(slug: string): string | undefined;
+  approvals: ProjectApprovals;
+  /** Called when a workspace is deleted, before its folder goes, and when a project has been removed. */
+  onWorkspaceDeleted(removeItsData: (workspace: AgentWorkspace) => Promise<unknown>): void;
+
+  /** With its runtime fields, so never for a page. Undefined also for a session that waits for its deletion. */
+  getSession(id: string): StoredAgentSession | undefined;
+  isBeingDeleted(sessionId: string): boolean;
+  /** Latest change first. */
+  listSessions(includeArchived?: boolean): StoredAgentSession[];
+  createSession(input?: NewSession): StoredAgentSession;
+  /** Raises the revision, and shows every window the new record. Throws for an unknown session. */
+  updateSession(id: string, patch: SessionPatch, options?: UpdateOptions): StoredAgentSession;
+  /** As the person calls it from now on; no title of the program's replaces it. */
+  renameSession(id: string, title: unknown, options?: UpdateOptions): StoredAgentSession;
+  archiveSession(id: string, isArchived: boolean, options?: UpdateOptions): StoredAgentSession;
+  /** Hears what windows are told about sessions: a changed record, a deletion. */
+  followNews(listener: (sessionId: string, payload: AgentStreamPayload) => void): () => void;
+  /** It leaves the lists at once, and the disk in the background. */
+  deleteSession(id: string): Promise<unknown>;
+  /** The most that a delegated session may be allowed; undefined for every other session. */
+  permissionCapOf(id: string): PermissionMode | undefined;
+
+  /** Where a session works. Nothing is created. */
+  foldersOf(id: string): SessionFolders;
+  /** The same, and all of them exist when this returns. */
+  prepareFolders(id: string): SessionFolders;
+  /** The computer on which another installation runs it now: both have its project open. */
+  workerElsewhere(id: string): string | undefined;
+  /** Others are told that it runs here, until the returned operation is called. */
+  showWork(id: string): () => void;
+  /** Where its messages lie now. This and the next throw while its project is away. */
+  logPathOf(id: string): string;
+  companionPathsOf(id: string): { graph: string; harness: string };
+  /** True for the entries of its `storageDir` that are its log and state, and no work. False once it is deleted. */
+  isOwnState(id: string, name: string): boolean;
+  /** A row for what another feature keeps of each session. */
+  addSessionData(row: SessionDataRow): void;
+  /** Every feature gives a new session its share. It stands without it, so none can make this fail. */
+  forkSessionData(fork: SessionFork): Promise<void>;
+
+  /** Stored when this returns. A user's message locks the runtime; what comes for a deleted session is dropped. */
+  appendMessages(id: string, messages: readonly SDKMessage[]): void;
+  /** The same, but what the disk refuses is kept and tried again, in order. The receipt tells when it is safe. */
+  enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
+  /**
+   * In the place of all that the log holds, at once or not at all. Only while no turn runs. With `cutAt` they are its
+   * beginning, and what features have noted after that time belongs to the part that goes. Resolves when all of them
+   * have followed.
+   */
+  replaceMessages(id: string, messages: readonly SDKMessage[], cutAt?: number): Promise<void>;
+  /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
+  readMessages(id: string): Promise<SDKMessage[]>;
+  /** Costs what it holds. Long texts stay cut. */
+  readPage(id: string, request: SDKMessagePageRequest): Promise<SDKMessagePage>;
+  /** Wherever it stands, with its whole texts. */
+  findMessage(id: string, uuid: string): Promise<SDKMessage | undefined>;
+  /** The newest messages, also those that a full disk has refused so far. */
+  readNewest(id: string, count: number): Promise<SDKMessage[]>;
+  /** For a message of a page. */
+  withWholeTexts(message: SDKMessage, id: string): Promise<SDKMessage>;
+}
+
+/** What decides where a session's files lie. Its record may be gone, or say another place by now. */
+export type SessionPlace = Pick<
+  StoredAgentSession,
+  "id" | "workspaceId" | "storageLayout" | "sdkSessionId" | "parentSessionId"
+>;
+
+/** A session that goes on from a message of another one. */
+export interface SessionFork {
+  sourceSessionId: string;
+  newSessionId: string;
+  upToMessageUuid: string | undefined;
+  /** What was noted until this time belongs to the copied messages. */
+  cutAt: number;
+  /** Those that the copied messages hold. */
+  callIds: ReadonlySet<string>;
+}
+
+/** Something that is kept for each session, and goes when the session is deleted. */
+export interface SessionFiles {
+  /** As the log calls it. */
+  kind: string;
+  /**
+   * What becomes of it when the session gets another place:
+   * - "history": a file that is copied there first;
+   * - "work": a folder whose content follows;
+   * - "runtime": bound to the folder that the session worked in, so it goes when the workspace changes;
+   * - "stays": it does not depend on the place.
+   */
+  onMove: "history" | "work" | "runtime" | "stays";
+  /** The file or folder. The id is one plain name. */
+  at?(place: SessionPlace): string | undefined;
+  /** The name under which a package takes it to another computer. Without one it stays on this. */
+  packedAs?(id: string): string;
+  /** What is to be done besides removing that. */
+  remove?(place: SessionPlace): Promise<unknown> | undefined;
+}
+
+/** The same, of a feature: it also says what becomes of it when the conversation goes other ways. */
+export interface SessionDataRow extends SessionFiles {
+  onFork: "nothing" | ((fork: SessionFork) => unknown);
+  /** A rewind has taken back what came after `cutAt`, or has brought it back: these are the messages now. */
+  onRewind: "nothing" | ((id: string, messages: readonly SDKMessage[], cutAt: number | undefined) => unknown);
+}
+
+/** What a project's files ask for beyond the project is off until the person has allowed it on this machine. */
+export interface ProjectApprovals {
+  /** Always true in a workspace that the application keeps: nobody else writes its files. */
+  isApproved(workspace: AgentWorkspace, claim: ProjectClaim): boolean;
+  /** Oldest first, also what the project no longer names. */
+  allowedIn(workspace: AgentWorkspace): ProjectClaim[];
+  /** For what the person enters here themselves. */
+  approve(workspace: AgentWorkspace, claim: ProjectClaim): void;
+  withdraw(workspace: AgentWorkspace, claim: ProjectClaim): void;
+  /** Tells what a project asks for now, allowed or not: the person is shown all of it. */
+  addSource(claimsOf: ClaimSource): void;
+  onDecided(listener: () => void): void;
+}
+
+export type ClaimSource = (workspace: AgentWorkspace) => readonly ProjectClaim[] | Promise<readonly ProjectClaim[]>;
+
+export interface NewSession {
+  title?: string | undefined;
+  workspaceId?: string | undefined;
+  channelId?: string | undefined;
+  modelId?: string | undefined;
+  agentRuntime?: AgentRuntime | undefined;
+  presetId?: string | undefined;
+  draft?: boolean;
+  /** Laid over what a new session has. */
+  fields?: SessionPatch;
+}
+
+/** A field that is named as undefined is removed. */
+export type SessionPatch = {
+  [Field in Exclude<keyof StoredAgentSession, "id" | "revision" | "createdAt" | "updatedAt">]?:
+    StoredAgentSession[Field] | undefined;
+};
+
+export interface UpdateOptions {
+  /** False keeps the session's place in the lists. */
+  touchUpdatedAt?: boolean;
+  /** It happens to the session without anybody working on it: it keeps its place, in the archive too. */
+  inPassing?: boolean;
+  /** Refuses when the record has changed since somebody saw this revision. */
+  expectedRevision?: number | undefined;
+  /** Several such changes share one write, a moment later. */
+  isSoon?: boolean | undefined;
+}
+
+export interface SessionFolders {
+  workspace: AgentWorkspace;
+  workspaceStorage: WorkspaceStorage;
+  /** Where the agent's commands run. */
+  cwd: string;
+  /** The session's own folder, which goes with it. */
+  storageDir: string;
+  /**
+   * Where files lie that are the session's and no project's. In a managed workspace it is the working folder too, and a
+   * child has that of its parent.
+   */
+  workDir: string;
+  contextDir: string;
+  plansDir: string;
+  errorsLogPath: string;
+  /** `contextDir` as seen from `cwd`. */
+  plansDirectory: string;
+  workspaceRoot: string;
+  /** What the sessions of the workspace share. */
+  workspaceFilesDir: string;
+  /** Where the runtimes keep their own files: those of all sessions, and pi's of this one. */
+  stateDirectories: { runtime: string; piSession: string };
+}
+
+/** What sessions need of whoever runs their turns. */
+export interface SessionRuns {
+  isRunning(sessionId: string): boolean;
+  /** Background tasks or services, which go on between its turns. */
+  keepsProcesses(sessionId: string): boolean;
+  withSessionLock: WithSessionLock;
+  /** Ends the session's run, waits for its end, and drops all that is held for it: the session is being deleted. */
+  release(sessionId: string): Promise<void>;
+  /** "failed" is followed by "saved" when the disk takes the messages after all. */
+  persistenceChanged(sessionId: string, status: "pending" | "saved" | "failed", message?: string): void;
+}
+
+export interface ForeignSession {
+  /** As another computer has stored it: nothing of it is taken for granted. */
+  record: Record<string, unknown>;
+  /** Its messages, where they lie now. */
+  log: string;
+  /** The person has packed it themselves, so it may go on with a conversation that is here. */
+  isOwn: boolean;
+  workspaceId: string;
+  attachedDirectories: string[];
+  attachedFiles: string[];
+}
+
+export interface AdoptedSessions {
+  /** Of those that are new here, have their conversation back, or have what was said elsewhere. */
+  ids: string[];
+  /** Those of which something stayed in the package, by their titles. */
+  partedTitles: string[];
+}
+
+/** Puts the session's files in their place, and tells what its runtime can go on with. */
+export type PlaceSession = (
+  session: StoredAgentSession,
+  folders: SessionFolders,
+  /** It is here, and its conversation was lost or went on elsewhere: what is newer here stays. */
+  isKnown: boolean,
+) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

@@ -1,0 +1,25 @@
+import type { Dialogs, PageMessages } from "@riziro/desktop";
+import type { ConfigLayout } from "@riziro/storage/root";
+import type { ConversationMessage } from "@riziro/shared/conversations";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { Presets } from "../../agents/agent-setup";
+import type { Attachments } from "../../models/attachments";
+
+export interface SessionsPorts {
+  layout: ConfigLayout;
+  windows: Pick<PageMessages, "sendToAll">;
+  dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
+  presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession" | "modelForNewSession">;
+  attachments: Pick<Attachments, "backUp">;
+  /** The one that the person has chosen for new sessions. */
+  preferredRuntime(): AgentRuntime;
+  /** A Core owns the sessions, and the desktop's own must stay as they are. Only the stores ask. */
+  coreHasData(): boolean;
+  countArchivedConversations(): number;
+  /** The branch that the person sees, with whole texts. */
+  readConversation(id: string): Promise<ConversationMessage[]>;
+  /** Some work of the last run could not be finished. */
+  tellUnfinished(text: string): void;
+  /** A page asked for the sessions or the workspaces, and their list cannot be read. */
+  listUnreadable(): void;
+}

@@ -1,0 +1,147 @@
+/**
+ * Workspaces that are folders of the person's, and the sessions that travel with them. A project is foreign input: its
+ * records enter through a list of allowed fields, no link is followed into `.riziro`, and its presets, its Skills and
+ * what it names outside itself wait for the person's approval on this machine.
+ */
+import type { SessionIndexStore } from "@riziro/storage/sessions";
+import { isProjectThere } from "@riziro/storage/workspaces";
+import { createKeyedQueue } from "@riziro/storage/work";
+import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
+import type { Announcements } from "../announcements";
+import type { LogFiles } from "../log-files";
+import type { Moves } from "../moves";
+import type { SessionsPorts } from "../ports";
+import type { Records } from "../records";
+import type { Workspaces } from "../workspaces";
+import { createProjectApprovals } from "./approvals";
+import { createBinding } from "./binding";
+import { importProjectSessions } from "./import";
+import { copyOurs } from "./copy-ours";
+import { createLayoutMigration } from "./layout-migration";
+import type { Mirrors } from "./mirrors";
+import { createRemovedProjects } from "./removed-projects";
+import { keepFromGit } from "./skeleton";
+
+export type Projects = ReturnType<typeof createProjects>;
+
+interface ProjectParts {
+  index: SessionIndexStore;
+  mirrors: Mirrors;
+  workspaces: Workspaces;
+  records: Records;
+  logFiles: LogFiles;
+  moves: Moves;
+  announce: Announcements;
+  isBeingDeleted(id: string): boolean;
+  isRunning(id: string): boolean;
+  /** Ends their turns, and waits until what those said is stored. */
+  bringToRest(sessionIds: string[]): Promise<void>;
+  finishDeletions(workspaceId: string): Promise<void>;
+  /** Those that have waited for a project's folder. */
+  resumeDeletions(): void;
+  /** What other features keep under the workspace's id, outside the project. */
+  removeWorkspaceData(workspace: AgentWorkspace): Promise<void>;
+}
+
+export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
+  const { layout, windows } = ports;
+  const { workspaces, records, mirrors, announce } = parts;
+  const removed = createRemovedProjects(layout.agentWorkspacesDir, parts.index, workspaces);
+  const binding = createBinding(layout.configDir, workspaces, removed);
+  const settleLayout = createLayoutMigration({ layout, ...parts });
+  const approvals = createProjectApprovals(layout.projectApprovalsPath, () => {
+    windows.sendToAll("agent:capabilities-changed");
+    windows.sendToAll("agent:workspace-files-changed");
+  });
+  const scans = createKeyedQueue();
+  let isClosed = false;
+
+  /** Brings the list and the project into step. Answers warnings: the project is open, whatever happens here. */
+  function reconcile(id: string): Promise<string[]> {
+    return scans.run("", async () => {
+      const project = workspaces.get(id);
+      if (isClosed || !isProjectThere(project?.rootPath)) return [];
+      const warnings: string[] = [];
+      const attempt = async (work: () => Promise<string[]> | void) => {
+        try {
+          warnings.push(...((await work()) ?? []));
+        } catch (error) {
+          console.warn(`[Agent 会话] 项目会话对账失败 (${project.rootPath}):`, error);
+          warnings.push(`项目里的会话没有完全整理好：${(error as Error).message}`);
+        }
+      };
+      parts.resumeDeletions();
+      await attempt(() => keepFromGit(project.rootPath!));
+      await attempt(() => importProjectSessions(project, { ...parts, removed, presets: ports.presets }));
+      await attempt(async () => (await settleLayout(project)).map((line) => `会话留在了原来的位置。${line}`));
+      mirrors.writeMissing(id);
+      return [...new Set(warnings)];
+    });
+  }
+
+  async function withSessions(result: ProjectWorkspaceResult): Promise<ProjectWorkspaceResult> {
+    await parts.moves.finishInterrupted();
+    return { ...result, warnings: [...result.warnings, ...(await reconcile(result.workspace.id))] };
+  }
+
+  async function reconcileAll(): Promise<void> {
+    if (parts.index.isReadOnly()) return;
+    // A project that still lists a session which has moved away and was deleted would bring it back.
+    mirrors.flush();
+    for (const { id, rootPath } of workspaces.list()) if (rootPath) await reconcile(id);
+  }
+
+  /** Its sessions stay in the list, unseen, with all that only this machine knows of them. */
+  async function remove(id: string, source: "remove" | "delete"): Promise<void> {
+    workspaces.assertWritable();
+    const project: AgentWorkspace = binding.project(id, "不能按项目移除");
+    await workspaces.whileLeaving(id, async () => {
+      await parts.bringToRest(records.list(true).flatMap((one) => (one.workspaceId === id ? one.id : [])));
+      await parts.finishDeletions(id);
+      mirrors.writeMissing(id);
+      mirrors.flush();
+      approvals.forget(project.rootPath);
+      binding.unbind(project, source);
+    });
+    announce.manyChanged();
+    // It may never be opened again, and then nothing would remove these copies of the person's files.
+    await parts
+      .removeWorkspaceData(project)
+      .catch((error: unknown) => console.warn(`[Agent 工作区] 清理已移除项目的数据失败 (${id}):`, error));
+    // It may have stood in the way of the same project at its new place.
+    await reconcileAll();
+  }
+
+  return {
+    approvals,
+    reconcile,
+    reconcileAll,
+    remove,
+    close(): Promise<void> {
+      isClosed = true;
+      return scans.settled();
+    },
+    open: async (rootPath: unknown, name: unknown) => withSessions(binding.open(rootPath, name)),
+    /** One that has come from another computer, and stays who it was there. */
+    adopt: async (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">) =>
+      withSessions(binding.open(rootPath, name, workspaces.identityOf(name, former))),
+    create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
+    async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
+      const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
+      const isAtWork = records.list(true).some((one) => one.workspaceId === id && parts.isRunning(one.id));
+      // With its folder gone, a turn's messages wait for this very step.
+      if (isAtWork && isProjectThere(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
+      const newRoot = binding.checkedTarget(id, rootPath);
+      if (newRoot === oldRoot) return withSessions(binding.relocate(id, newRoot));
+      // It has not been moved: the person has another copy of the files, such as a clone. Until all that is ours is there
+      // too, the project stays where it is: nobody would look for the rest of it after a power cut.
+      let warnings: string[] = [];
+      if (isProjectThere(oldRoot)) {
+        await workspaces.whileLeaving(id, async () => void (warnings = await copyOurs(oldRoot, newRoot)));
+      }
+      const result = binding.relocate(id, newRoot);
+      approvals.forget(oldRoot);
+      return withSessions({ ...result, warnings: [...result.warnings, ...warnings] });
+    },
+  };
+}

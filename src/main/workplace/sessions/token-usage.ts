@@ -1,0 +1,44 @@
+/** The tokens that a workspace used on each day of the last year. A day that is over is counted once, and kept. */
+import { createJsonDocument } from "@riziro/storage/files";
+import { dayKeyOf } from "@riziro/storage/sessions";
+import { isRecord } from "@riziro/shared";
+import type { DailyTokenUsage } from "@riziro/shared/messages";
+
+interface DailyTokenUsageCache {
+  version: 1;
+  lastFinalizedDate: string;
+  daily: DailyTokenUsage[];
+  cachedAt: number;
+}
+
+export async function dailyTokenUsage(
+  cachePath: string,
+  count: (days: { first: string; last: string }) => Promise<Map<string, number>>,
+): Promise<DailyTokenUsage[]> {
+  const file = createJsonDocument<DailyTokenUsageCache | undefined>({
+    path: cachePath,
+    initial: () => undefined,
+    parse,
+  });
+  const cache = file.read().value;
+  const [yearAgo, last] = [dayAfter(new Date(), -365), dayAfter(new Date(), -1)];
+  if (cache && cache.lastFinalizedDate >= last) return cache.daily;
+
+  const uncounted = cache ? dayAfter(new Date(`${cache.lastFinalizedDate}T12:00`), 1) : yearAgo;
+  const counted = [...(await count({ first: uncounted, last }))].map(([date, tokens]) => ({ date, tokens }));
+  const daily = [...(cache?.daily ?? []), ...counted]
+    .filter(({ date }) => date >= yearAgo)
+    .sort((one, other) => one.date.localeCompare(other.date));
+  file.write({ version: 1, lastFinalizedDate: last, daily, cachedAt: Date.now() });
+  return daily;
+}
+
+/** By the calendar: not every day has 24 hours. */
+const dayAfter = (date: Date, days: number) =>
+  dayKeyOf(new Date(date.getFullYear(), date.getMonth(), date.getDate() + days));
+
+function parse(stored: unknown): DailyTokenUsageCache {
+  const isCache = isRecord(stored) && stored.version === 1 && Array.isArray(stored.daily);
+  if (!isCache || typeof stored.lastFinalizedDate !== "string") throw new Error("no token usage");
+  return stored as unknown as DailyTokenUsageCache;
+}
