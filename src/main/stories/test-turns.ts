@@ -8,6 +8,7 @@ import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi, type ExpectStatic } from "vitest";
+import { askedCommand } from "../../../tools/testing/asked-command";
 import type { Script } from "../../../tools/model-provider";
 import { KEY, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -246,7 +247,7 @@ const scenarios: Record<string, Scenario> = {
 
   async "what is allowed runs, what is refused does not"(host, expect) {
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
-    host.provider.play(bash("touch allowed"), bash("touch refused"), say("明白"));
+    host.provider.play(bash(askedCommand("allowed")), bash(askedCommand("refused")), say("明白"));
     const turn = await host.send("建两个文件");
     for (const [index, behavior] of (["allow", "deny"] as const).entries()) {
       const { request } = await until(() => host.events("permission_request")[index]);
@@ -301,7 +302,7 @@ const scenarios: Record<string, Scenario> = {
 
   async "after a kill while a request waits nothing runs by itself"(host, expect) {
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
-    host.provider.play(bash("touch never"));
+    host.provider.play(bash(askedCommand("never")));
     await host.send("建个文件");
     await until(() => host.events("permission_request")[0]);
     await host.restart({ isKilled: true });
