@@ -31,6 +31,7 @@ test.for(runtimes)(
       reply(bash(askedCommand("always"))),
       reply(bash(askedCommand("always"))),
       reply(...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(home, ".ssh", name) } }))),
+      reply({ call: "mcp__planning__create_calendar_event", with: { title: "客户评审", startAt: "2099-01-05 14:00" } }),
       reply(bash("rm -rf always ~/别处")),
     );
     await send(page, "开始");
@@ -69,6 +70,12 @@ test.for(runtimes)(
     await banner.getByText(`.ssh/${second}`).waitFor();
     await button(page, "允许").dispatchEvent("click", { detail: 2 });
     await button(page, "拒绝").click();
+
+    await banner.getByText("客户评审").waitFor();
+    expect((await banner.innerText()).replaceAll(/\s+/g, " ")).toContain(
+      "创建日程 标题 客户评审 开始 2099-01-05 14:00",
+    );
+    await button(page, "允许").click();
 
     await page.getByRole("region", { name: "危险操作需要确认" }).getByText("rm -rf always ~/别处").waitFor();
     expect(lastAsked(provider).match(/密文 \w+/g)).toEqual([`密文 ${first}`]);

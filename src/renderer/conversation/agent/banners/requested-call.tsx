@@ -1,5 +1,6 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
 import { labelOfOwnTool } from "@riziro/shared/presets";
+import { Fragment } from "react";
 import { ChangePreview } from "../../../timeline";
 import { useEditLines } from "./use-edit-lines";
 
@@ -20,6 +21,51 @@ const spelledOut = (text: string) => text.replace(unseen, (each) => `\\u{${each.
 /** The product's own tools take moments as milliseconds, which says nothing to people. */
 const withDates = (name: string, value: unknown) =>
   typeof value === "number" && name.endsWith("At") ? new Date(value).toLocaleString("zh-CN") : value;
+
+/** What the tools for todos and the calendar are given, in the words of their pages. The description names the record. */
+const planned: Readonly<Record<string, string>> = {
+  title: "标题",
+  notes: "备注",
+  startAt: "开始",
+  endAt: "结束",
+  allDay: "全天",
+  dueAt: "计划日期",
+  priority: "优先级",
+  status: "状态",
+  reminders: "提醒",
+};
+const saidElsewhere = new Set(["id", "expectedUpdatedAt"]);
+const values: Readonly<Record<string, string>> = {
+  true: "是",
+  false: "否",
+  null: "清除",
+  low: "低",
+  medium: "中",
+  high: "高",
+  open: "未完成",
+  completed: "已完成",
+};
+
+/** Undefined when anything in it would be left out, or read otherwise than it is. */
+function plannedRows(input: Readonly<Record<string, unknown>>): [name: string, value: string][] | undefined {
+  const rows: [string, string][] = [];
+  for (const [key, value] of Object.entries(input)) {
+    if (saidElsewhere.has(key)) continue;
+    const parts = key === "reminders" && Array.isArray(value) ? value.map((one: unknown) => timeOf(one)) : [value];
+    if (!Object.hasOwn(planned, key) || parts.some((part) => typeof part === "object" && part !== null))
+      return undefined;
+    const isFree = key === "title" || key === "notes";
+    rows.push([
+      planned[key]!,
+      parts.map((part) => (isFree ? String(part) : (values[String(part)] ?? String(part)))).join("、"),
+    ]);
+  }
+  return rows;
+}
+const timeOf = (reminder: unknown): unknown => {
+  const { triggerAt, ...others } = Object(reminder) as Record<string, unknown>;
+  return typeof triggerAt === "string" && Object.keys(others).length === 0 ? triggerAt : reminder;
+};
 
 /** The way to the working folder is long and says nothing. A path that leaves it again is shown whole. */
 function shownPath(path: string, cwd: string): string {
@@ -52,6 +98,22 @@ export function RequestedCall({ request }: { request: PermissionRequest }) {
         <p className="wrap-anywhere">委派子任务：{spelledOut(task)}</p>
         <pre className={block}>{spelledOut(prompt)}</pre>
         {Object.keys(rest).length > 0 && <pre className={block}>{spelledOut(JSON.stringify(rest, null, 2))}</pre>}
+      </>
+    );
+  }
+  const rows = toolName.startsWith("mcp__planning__") && labelOfOwnTool(toolName) ? plannedRows(toolInput) : undefined;
+  if (rows) {
+    return (
+      <>
+        <p className="wrap-anywhere">{spelledOut(description)}</p>
+        <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-control">
+          {rows.map(([name, value]) => (
+            <Fragment key={name}>
+              <dt className="text-muted-foreground">{name}</dt>
+              <dd className="whitespace-pre-wrap wrap-anywhere">{spelledOut(value)}</dd>
+            </Fragment>
+          ))}
+        </dl>
       </>
     );
   }
