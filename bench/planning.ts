@@ -21,9 +21,9 @@ export const fullMonth: Measurement = {
       const times: Times = { ours: [], bare: [] };
       for (const page of Object.values(pages)) {
         await page.getByRole("button", { name: "日程，" }).click();
-        await page.getByRole("grid", { name: "月历" }).waitFor();
+        await page.getByRole("group", { name: "月历" }).waitFor();
       }
-      await pages.ours.getByRole("gridcell").getByRole("button").first().waitFor();
+      await pages.ours.getByRole("group", { name: "月历" }).getByRole("button").first().waitFor();
       for (let run = 0; run < runs; run++) {
         times.bare.push(await timeUntilMonth(pages.bare));
         times.ours.push(await timeUntilMonth(pages.ours));
@@ -78,7 +78,7 @@ const timeUntilMonth = (page: Page): Promise<number> =>
     await nextFrame();
     const startedAt = performance.now();
     press("月");
-    while (!document.querySelector("[role=grid][aria-label=月历]")) await nextFrame();
+    while (!document.querySelector("[aria-label=月历]")) await nextFrame();
     await nextFrame();
     return performance.now() - startedAt;
   });
