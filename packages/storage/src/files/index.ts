@@ -28,7 +28,7 @@ export {
 } from "./json-document";
 export { isLeftByDesktop } from "./left-by-desktop";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
-export { measure, type Room } from "./measure";
+export { measure, roomOf, type Room } from "./measure";
 export { namesIn } from "./names-in";
 export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";

@@ -15,3 +15,9 @@ export async function measure(...paths: readonly string[]): Promise<Room> {
   }
   return room;
 }
+
+/** Of several things together: how many they are, and what they take. */
+export const roomOf = (all: readonly Room[]): Room => ({
+  bytes: all.reduce((sum, { bytes }) => sum + bytes, 0),
+  count: all.length,
+});

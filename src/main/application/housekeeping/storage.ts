@@ -7,7 +7,7 @@ import { readdirSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { findUnusedBlobs } from "@riziro/storage/blobs";
-import { errorCode, measure, statsOf, type Room } from "@riziro/storage/files";
+import { errorCode, measure, roomOf, statsOf, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import { UNUSED_HISTORY_DAYS } from "@riziro/shared/limits";
 import type { AgentWorkspace, ArchivedRoom, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
@@ -36,11 +36,6 @@ const leftoverCategories = new Set<string>([
 export const canHaveLeftovers = (key: string): key is LeftoverCategory => leftoverCategories.has(key);
 
 const PROJECT_FOLDER = ".riziro";
-export const roomOf = (all: readonly Room[]): Room => ({
-  bytes: all.reduce((sum, { bytes }) => sum + bytes, 0),
-  count: all.length,
-});
-
 export type Storage = ReturnType<typeof createStorage>;
 
 export function createStorage(ports: StoragePorts, archived: Archived) {

@@ -1,7 +1,7 @@
 /** What the versions of all projects' files take together: each repository has its own limit, but projects add up. */
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { measure, statsOf, type Room } from "@riziro/storage/files";
+import { measure, roomOf, statsOf, type Room } from "@riziro/storage/files";
 import { shadowPathsOf } from "@riziro/storage/shadow-git";
 
 const MOST_BYTES = 10 * 1024 ** 3;
@@ -28,13 +28,9 @@ export function createHistories(shadowDir: string, letGo: (workspaceId: string) 
   }
 
   async function remove(histories: readonly History[]): Promise<Room> {
-    const freed: Room = { bytes: 0, count: 0 };
-    for (const { workspaceId, bytes } of histories) {
-      if (!(await letGo(workspaceId))) continue;
-      freed.bytes += bytes;
-      freed.count++;
-    }
-    return freed;
+    const gone: History[] = [];
+    for (const history of histories) if (await letGo(history.workspaceId)) gone.push(history);
+    return roomOf(gone);
   }
 
   const unused = async (days: number) => {
@@ -44,17 +40,18 @@ export function createHistories(shadowDir: string, letGo: (workspaceId: string) 
 
   return {
     /** Of projects in which no agent has worked for so many days. */
-    unusedHistories: async (days: number): Promise<Room> => {
-      const found = await unused(days);
-      return { bytes: found.reduce((sum, { bytes }) => sum + bytes, 0), count: found.length };
-    },
+    unusedHistories: async (days: number): Promise<Room> => roomOf(await unused(days)),
     removeUnusedHistories: async (days: number): Promise<Room> => remove(await unused(days)),
     /** Lets go of the longest unused, and never of the last one. */
     async keepHistoriesWithin(limit = MOST_BYTES): Promise<Room> {
-      let room = limit;
       const [last, ...others] = await all();
-      room -= last?.bytes ?? 0;
-      return remove(others.filter(({ bytes }) => bytes > room || ((room -= bytes), false)));
+      let room = limit - (last?.bytes ?? 0);
+      const tooMuch: History[] = [];
+      for (const history of others) {
+        if (history.bytes > room) tooMuch.push(history);
+        else room -= history.bytes;
+      }
+      return remove(tooMuch);
     },
   };
 }
