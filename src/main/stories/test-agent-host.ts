@@ -1,6 +1,6 @@
 /** The whole host on a desktop in memory, with a scripted provider and one agent session, driven as a page drives it. */
 import { randomUUID } from "node:crypto";
-import { cpSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
@@ -190,15 +190,24 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
   };
 }
 
-/** This host stands still meanwhile, but not the thread that records what files were like. */
+/**
+ * This host stands still meanwhile, but other threads do not: what one of them moves can be missing at its old place and
+ * at its new one. So a copy counts if nothing has left its place while it was made.
+ */
 function freeze(root: string, copy: string): void {
+  const places = () =>
+    readdirSync(root, { recursive: true, withFileTypes: true }).map(({ parentPath, name }) => join(parentPath, name));
   for (let attempt = 1; ; attempt++) {
     try {
-      return cpSync(root, copy, { recursive: true });
+      const before = places();
+      cpSync(root, copy, { recursive: true });
+      const after = new Set(places());
+      if (before.every((place) => after.has(place))) return;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT" || attempt === 20) throw error;
-      rmSync(copy, { recursive: true });
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
     }
+    if (attempt === 50) throw new Error("The folder never stands still");
+    rmSync(copy, { recursive: true, force: true });
   }
 }
 
