@@ -1,8 +1,6 @@
 // Speaks with model providers in their four wire protocols: whoever in the host asks a model itself does it here.
 
 export { PICTURES_LEFT_OUT } from "./service-line/refused-pictures";
-export { askForTitle } from "./ask-for-title";
-export { askOnce, type OneShotQuestion } from "./ask-once";
 export { generateText, type TextQuestion } from "./generate-text";
 export { describeFailure } from "./failure-message";
 export {
@@ -15,5 +13,6 @@ export {
 } from "./model-access";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult, ProviderRequest } from "./protocols";
 export { serviceLine } from "./service-line";
+export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";
 export { streamReply } from "./stream/stream-reply";

@@ -1,13 +1,16 @@
 import type { ReplyEvent, ReplyStep } from "../stream/reply";
 
-/** What a protocol makes of one conversation, and of what comes back. */
+/** One of the protocols in which models are asked: what it makes of a question, and of what comes back. */
 export interface ProtocolAdapter {
-  formRequest(request: ModelRequest): ProviderRequest;
+  /** What goes on a conversation; the reply comes as a stream. */
+  formRequest(request: ModelRequest): FormedRequest;
   /** Reads the events of one stream. Some mean something only after others. What it does not know gives nothing. */
   openReader(): (event: unknown) => ReplyEvent[];
   /** A small question with a short answer, which comes at once. */
-  formTitleRequest(request: TitleRequest): ProviderRequest;
-  readTitle(answer: unknown): string | null;
+  formQuestion(question: ShortQuestion): FormedRequest;
+  readAnswer(answer: unknown): string | null;
+  /** The key in its place. */
+  withKey(url: string, access: Pick<ModelAccess, "provider" | "apiKey">): Omit<ProviderRequest, "body">;
 }
 
 export interface ModelAccess {
@@ -20,8 +23,10 @@ export interface ModelAccess {
 export interface ModelRequest extends ModelAccess {
   /** The last one is the question. */
   messages: readonly ModelMessage[];
-  systemMessage?: string | undefined;
+  system?: string | undefined;
   thinkingEnabled: boolean;
+  /** The protocol's usual limit where nothing is said. */
+  maxTokens?: number | undefined;
   tools: readonly ModelToolDefinition[];
   /** What the model has already done to answer this question. */
   steps: readonly (ReplyStep & { results: readonly ModelToolResult[] })[];
@@ -34,8 +39,22 @@ export interface ModelMessage {
   images: readonly { mediaType: string; /** Base64. */ data: string }[];
 }
 
-export interface TitleRequest extends ModelAccess {
-  prompt: string;
+export interface ShortQuestion extends ModelAccess {
+  user: string;
+  system?: string | undefined;
+  /** Enough for a title where nothing is said. */
+  maxTokens?: number | undefined;
+  temperature?: number | undefined;
+  /** Only where the protocol can ask for it. */
+  wantsJson?: boolean | undefined;
+  /** For services that refuse words about thinking, or answer only in streams. */
+  isPlain?: boolean | undefined;
+}
+
+/** Without the key. */
+export interface FormedRequest {
+  url: string;
+  body: object;
 }
 
 export interface ProviderRequest {
@@ -56,3 +75,12 @@ export interface ModelToolResult {
   content: string;
   isError?: true;
 }
+
+/** What is sent. */
+export const withAccess = (
+  { adapter, ...access }: { adapter: ProtocolAdapter } & Pick<ModelAccess, "provider" | "apiKey">,
+  { url, body }: FormedRequest,
+): ProviderRequest => ({ ...adapter.withKey(url, access), body: JSON.stringify(body) });
+
+/** What a title may have. In a plain question nobody has told the model not to think, and its thoughts count too. */
+export const titleLimit = ({ isPlain }: ShortQuestion, usual = 128): number => (isPlain ? 512 : usual);

@@ -14,7 +14,7 @@ const ask = (provider: string, baseUrl: string, modelId: string, others: Partial
     steps: [],
     ...others,
   });
-  return JSON.parse(request.body) as object;
+  return request.body;
 };
 
 const DASHSCOPE = "https://dashscope.aliyuncs.com/compatible-mode/v1";

@@ -47,10 +47,8 @@ test.each([
   const send = vi.fn().mockRejectedValue(new Error("坏了"));
   const reply = streamReply({
     http: { send } as unknown as HttpClient,
-    adapter: openAiCompletions,
-    provider,
-    request: { url: "", headers: {}, body: "" },
-    apiKey: "",
+    model: { adapter: openAiCompletions, provider, apiKey: "" },
+    request: { url: "", body: {} },
     signal: new AbortController().signal,
     onEvent() {},
   });

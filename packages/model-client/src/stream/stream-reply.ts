@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { isEmptyAccount } from "@riziro/shared/failures";
 import { loadingTimeMs, withoutKey } from "@riziro/shared/providers";
-import type { ProtocolAdapter, ProviderRequest } from "../protocols";
+import { withAccess, type FormedRequest, type ModelAccess, type ProtocolAdapter } from "../protocols/adapter";
 import { isUnavailable } from "../failure-message";
 import { failureIn, parseObject } from "../service-line/failure-in";
 import { createEventDecoder } from "./event-data";
@@ -11,12 +11,8 @@ import { ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
 
 export interface ReplyStreamOptions {
   http: HttpClient;
-  adapter: ProtocolAdapter;
-  /** Names the provider where its refusal is shown. */
-  provider: string;
-  request: ProviderRequest;
-  /** Some providers repeat it when they refuse; it is struck out of every failure. */
-  apiKey: string;
+  model: Pick<ModelAccess, "provider" | "apiKey"> & { adapter: ProtocolAdapter };
+  request: FormedRequest;
   signal: AbortSignal;
   onEvent(event: ReplyEvent): void;
   answerTimeoutMs?: number;
@@ -77,7 +73,9 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
 }
 
 async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
-  const { http, adapter, provider, request, apiKey, signal, onEvent } = options;
+  const { http, model, signal, onEvent } = options;
+  const { adapter, provider, apiKey } = model;
+  const request = withAccess(model, options.request);
   const loadingMs = loadingTimeMs(provider);
   const { answerTimeoutMs = loadingMs ?? 30_000, silenceTimeoutMs = loadingMs ?? 120_000 } = options;
   if (process.env["RIZIRO_DEBUG_REQUEST"]) console.info("[Request]", provider, "→", request.body.slice(0, 4000));

@@ -31,8 +31,8 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
       return answer;
     }
     const answer = await askForTitle(channels.http(), openModel(channels, channelId, modelId), prompt);
-    if (answer.title === null) throw new Error(answer.reason);
-    return answer.title;
+    if (answer.text === null) throw new Error(answer.reason);
+    return answer.text;
   }
 
   async function ask(prompt: string, channelId: string, modelId: string): Promise<string> {

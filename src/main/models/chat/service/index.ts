@@ -185,7 +185,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         model,
         // A long document goes on being read for the next turn, but a stop does not wait for it.
         messages: await Promise.race([readMessages(request, question), once(signal, "abort").then(() => [])]),
-        systemMessage: [systemMessage, instructions].filter(Boolean).join("\n\n"),
+        system: [systemMessage, instructions].filter(Boolean).join("\n\n"),
         thinkingEnabled: thinkingEnabled === true,
         tools: offered,
         signal,

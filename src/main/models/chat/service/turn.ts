@@ -28,7 +28,7 @@ export interface ToolOutcome extends ModelToolResult {
 export interface TurnInput {
   model: OpenedModel;
   messages: readonly ModelMessage[];
-  systemMessage?: string | undefined;
+  system?: string | undefined;
   thinkingEnabled: boolean;
   tools: readonly ModelToolDefinition[];
   signal: AbortSignal;
@@ -79,13 +79,10 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
   };
 
   for (;;) {
-    const { provider, adapter, apiKey } = model;
     const step = await streamReply({
       http,
-      adapter,
-      provider,
-      apiKey,
-      request: adapter.formRequest({ ...model, ...request, steps }),
+      model,
+      request: model.adapter.formRequest({ ...model, ...request, steps }),
       signal,
       onEvent,
     });

@@ -51,7 +51,7 @@ export function createConversationTitles({ conversations, channels, http }: Titl
       }
       const prompt = contextMessages.length > 0 ? buildWindowTitlePrompt(contextMessages) : buildTitlePrompt(text);
       const answer = await askForTitle(http(), model, prompt);
-      const title = answer.title === null ? "" : sanitizeGeneratedTitle(answer.title);
+      const title = answer.text === null ? "" : sanitizeGeneratedTitle(answer.text);
       if (!title) console.warn("[标题生成] 没有可用的标题:", "reason" in answer ? answer.reason : "标题清洗后为空");
       return title || null;
     } catch (error) {

@@ -1,0 +1,69 @@
+import { asText } from "@riziro/shared";
+import type { EndReason, ReplyEvent } from "../../stream/reply";
+
+interface Completion {
+  choices?: ({ delta?: Delta | null; message?: { content?: unknown }; finish_reason?: unknown } | null)[];
+}
+
+interface Delta {
+  content?: unknown;
+  reasoning_content?: unknown;
+  reasoning?: unknown;
+  refusal?: unknown;
+  tool_calls?: ({ index?: number; id?: string; function?: { name?: string; arguments?: string } } | null)[];
+}
+
+const THOUGHT_FIELDS = ["reasoning_content", "reasoning"] as const;
+
+const endReasons = new Map<string, EndReason>([
+  ...["stop", "tool_calls", "function_call", "end", "eos", "eos_token", "stop_sequence", "end_turn", "tool_use"].map(
+    (reason) => [reason, "complete"] as const,
+  ),
+  ...["length", "max_tokens", "model_length", "model_context_window_exceeded"].map(
+    (reason) => [reason, "length"] as const,
+  ),
+  ["content_filter", "filter"],
+  ["sensitive", "filter"],
+]);
+
+export function readEvent(event: unknown): ReplyEvent[] {
+  const choice = (event as Completion).choices?.[0];
+  if (!choice) return [];
+  const { delta } = choice;
+  const events: ReplyEvent[] = [];
+  const { text, reasoning } = readContent(delta?.content);
+  const field = THOUGHT_FIELDS.find((name) => asText(delta?.[name]));
+  if (reasoning) events.push({ type: "reasoning", delta: reasoning });
+  else if (field) events.push({ type: "reasoning", delta: asText(delta?.[field]), field });
+  const said = text || asText(delta?.refusal);
+  if (said) events.push({ type: "text", delta: said });
+  for (const call of delta?.tool_calls ?? []) {
+    if (!call) continue;
+    const { index, id, function: called } = call;
+    if (called?.name) events.push({ type: "tool-start", id: id || `tc_${index ?? 0}`, name: called.name, index });
+    if (called?.arguments) {
+      events.push({ type: "tool-arguments", ...(id && { id }), index, delta: asText(called.arguments) });
+    }
+  }
+  const reason = asText(choice.finish_reason);
+  if (reason) events.push({ type: "end", reason: endReasons.get(reason) ?? "broken" });
+  return events;
+}
+
+export const readAnswer = (answer: unknown): string | null =>
+  asText((answer as Completion).choices?.[0]?.message?.content) || null;
+
+/** Most send text; some send a list of parts, with the thoughts among them. */
+function readContent(content: unknown): { text: string; reasoning: string } {
+  if (!Array.isArray(content)) return { text: asText(content), reasoning: "" };
+  let text = "";
+  let reasoning = "";
+  for (const part of content as (string | { type?: string; text?: unknown; thinking?: unknown } | null)[]) {
+    if (typeof part === "string") text += part;
+    else if (part?.type === "text") text += asText(part.text);
+    else if (part?.type === "thinking" && Array.isArray(part.thinking)) {
+      reasoning += part.thinking.map((piece: { text?: unknown } | null) => asText(piece?.text)).join("");
+    }
+  }
+  return { text, reasoning };
+}
