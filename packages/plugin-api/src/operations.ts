@@ -35,7 +35,7 @@ export interface PluginOperations {
   "sessions.list": Operation<{ workspaceId: string }, { revision: number; items: PluginSessionSummary[] }>;
   "sessions.get": Operation<InSession, PluginSessionSummary>;
   "sessions.create": Operation<
-    { workspaceId: string; presetId?: string; title?: string; runtime?: "claude" | "pi" } & Change,
+    { workspaceId: string; presetId?: string; title?: string; runtime?: AgentEngine } & Change,
     PluginSessionSummary
   >;
   "sessions.configure": Operation<InSession & { title?: string; modelId?: string } & Change, PluginSessionSummary>;
@@ -149,12 +149,15 @@ export interface PluginPreset {
   description?: string;
 }
 
+/** "claude" or "pi"; later versions may have more. */
+export type AgentEngine = string;
+
 export interface PluginSessionSummary {
   sessionId: string;
   workspaceId: string;
   title: string;
   status: "draft" | "idle" | "running" | "waiting" | "completed" | "failed" | "cancelled";
-  runtime: "claude" | "pi";
+  runtime: AgentEngine;
   presetId: string | null;
   presetVersion?: number;
   createdAt: number;
@@ -171,14 +174,14 @@ export interface RuntimeCapabilityReference {
 export interface RuntimeCapabilityRequest {
   workspaceId: string;
   sessionId?: string;
-  runtime: "claude" | "pi";
+  runtime: AgentEngine;
   declaration: { references: RuntimeCapabilityReference[] };
 }
 
 export interface RuntimeCapabilitySnapshot {
   snapshotId: string;
   fingerprint: string;
-  runtime: "claude" | "pi";
+  runtime: AgentEngine;
   references: RuntimeCapabilityReference[];
   revision: number;
   effectiveFrom: "next_turn" | "new_session";

@@ -20,7 +20,7 @@ export function wireMcpServers(areas: Areas) {
   async function programEnvironment() {
     await forgetSnapshot;
     const proxyUrl = await channels.proxyAddress();
-    const place = { sessionId: SNAPSHOT, cwd: homedir(), runtime: "pi", proxyUrl } as const;
+    const place = { sessionId: SNAPSHOT, cwd: homedir(), proxyUrl };
     return { ...process.env, ...(await environment.executionEnv(place)).env };
   }
   const lark = createLark({

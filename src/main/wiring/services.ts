@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { createDocumentReader } from "@riziro/documents";
 import { rootPlaces } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
-import { isAgentCapableChannel } from "@riziro/shared/providers";
+import { hasAgentEndpoint } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../models/account";
 import { createAttachments } from "../models/attachments";
@@ -84,7 +84,7 @@ export function wireServices(base: Base) {
 function provideAgentModel({ get, update }: Base["settings"], channels: readonly StoredChannel[]): void {
   const { agentChannelIds = [], ...defaults } = get();
   const isThere = (id: string | undefined) => channels.some((channel) => channel.id === id);
-  const capable = channels.filter((channel) => channel.enabled && isAgentCapableChannel(channel));
+  const capable = channels.filter((channel) => channel.enabled && hasAgentEndpoint(channel.provider));
   const [first] = capable;
   if (agentChannelIds.some(isThere) || !first) return;
   // Those of an earlier account are no choice any more.

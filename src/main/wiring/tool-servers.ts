@@ -1,5 +1,6 @@
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { RunInitiator } from "@riziro/shared/messages";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import { createClipboardTool } from "../agents/agent-setup/tool-servers/clipboard";
 import { createPptTools } from "../agents/agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agents/agent-setup/tool-servers/web";
@@ -36,8 +37,7 @@ export function wireToolServers({
       group: "web",
       toolsFor({ runtime }) {
         const tools = chat.canSearch() ? createWebTools(chat.webSearch) : [];
-        // The Claude runtime reads pages by itself.
-        return runtime === "pi" ? tools : tools.filter(({ name }) => name === "WebSearch");
+        return AGENT_RUNTIMES[runtime].readsWebPages ? tools.filter(({ name }) => name === "WebSearch") : tools;
       },
     },
     {

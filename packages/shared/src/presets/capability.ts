@@ -1,6 +1,4 @@
 /** What a preset can switch off: groups of the product's own tools, and single tools of them. */
-import type { AgentRuntime } from "../providers/agent-runtime";
-
 /**
  * "read" looks and changes nothing; "write" adds or changes something that can be put right; "external" acts on the
  * world outside or costs money; "destructive" ends or deletes something for good.
@@ -13,8 +11,6 @@ export interface CapabilityTool {
   readonly label: string;
   readonly hint: string;
   readonly risk: CapabilityRisk;
-  /** The engines that have the tool. */
-  readonly runtimes: readonly AgentRuntime[];
 }
 
 /** The built-in sections of the system prompt that a preset may leave out. */
@@ -31,16 +27,13 @@ export interface CapabilityGroup<Id extends string = string> {
   readonly suppressPromptSection?: PromptSectionId;
 }
 
-const ALL_AGENT_RUNTIMES: readonly AgentRuntime[] = ["claude", "pi"];
-
 export function capabilityTool(
   name: string,
   label: string,
   hint: string,
   risk: CapabilityRisk = "read",
-  runtimes: readonly AgentRuntime[] = ALL_AGENT_RUNTIMES,
 ): CapabilityTool {
-  return { name, label, hint, risk, runtimes };
+  return { name, label, hint, risk };
 }
 
 export function capabilityGroup<Id extends string>(input: Omit<CapabilityGroup<Id>, "toolNames">): CapabilityGroup<Id> {

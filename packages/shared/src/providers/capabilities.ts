@@ -8,8 +8,6 @@ export interface ProviderCapability<Id extends string = string> {
   readonly isAnthropicProtocol: boolean;
   /** What Chat mode speaks, which may be another protocol than the one that agents speak. */
   readonly chatProtocol: "anthropic" | "openai" | "google";
-  readonly supportsClaude: boolean;
-  readonly supportsPi: boolean;
   /** What Chat mode puts behind the base URL; `{model}` stands for the model's id. */
   readonly chatPath: string;
   /** Where the names of models come from: the provider, the person, or a list that comes with a subscription's login. */
@@ -31,8 +29,6 @@ function cap<const Id extends string>(
     nativeProtocol,
     isAnthropicProtocol,
     chatProtocol: nativeProtocol === "google-generative-ai" ? "google" : chatProtocol,
-    supportsClaude: isAnthropicProtocol,
-    supportsPi: true,
     chatPath,
     catalogKind,
     protocolVariesByEndpoint: false,
@@ -81,11 +77,6 @@ export const PROVIDER_CAPABILITIES = Object.fromEntries(rows.map((row) => [row.p
 >;
 
 export const PROVIDER_IDS: readonly ProviderId[] = rows.map((row) => row.provider);
-
-/** The providers whose channels can serve agents of both engines. */
-export const AGENT_COMPATIBLE_PROVIDERS: ReadonlySet<string> = new Set(
-  rows.filter((row) => row.isAnthropicProtocol).map((row) => row.provider),
-);
 
 export function isProviderId(value: unknown): value is ProviderId {
   return typeof value === "string" && Object.hasOwn(PROVIDER_CAPABILITIES, value);

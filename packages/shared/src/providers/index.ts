@@ -1,6 +1,6 @@
 export { assertUsableChannelUrl, describeAddressFault, normalizeAddress, stripEndpointSuffix } from "./address";
 export * from "./agent-endpoint";
-export * from "./agent-runtimes";
+export * from "./channel-runtimes";
 export * from "./capabilities";
 export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";

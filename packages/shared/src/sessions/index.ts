@@ -1,4 +1,4 @@
-export * from "../providers/agent-runtime";
+export * from "./agent-runtimes";
 export { stripContextBlocks } from "./context-blocks";
 export * from "./delegation-tree";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";

@@ -1,5 +1,5 @@
 import { channelSupportsAgentRuntime } from "../providers";
-import { agentRuntimeLabel, type AgentRuntime } from "../providers/agent-runtime";
+import { AGENT_RUNTIME_IDS, agentRuntimeLabel, type AgentRuntime } from "./agent-runtimes";
 import type { AgentSessionRecord, AgentSessionRuntimeState } from "./session-record";
 
 /** An engine cannot take over what another one has begun, nor what a session came from. */
@@ -35,8 +35,8 @@ export function describeChannelRuntimeMismatch({ channelId, channel, sessionRunt
   if (!channelId || !channel?.enabled || channelSupportsAgentRuntime(channel, sessionRuntime)) return null;
   const name = channel.name ? `「${channel.name}」` : "";
   const beginning = `当前会话使用 ${agentRuntimeLabel(sessionRuntime)} 引擎，所选渠道${name}`;
-  const otherRuntime = sessionRuntime === "pi" ? "claude" : "pi";
-  return channelSupportsAgentRuntime(channel, otherRuntime)
-    ? `${beginning}只支持 ${agentRuntimeLabel(otherRuntime)} 引擎；请新建会话后再选择`
+  const served = AGENT_RUNTIME_IDS.filter((runtime) => channelSupportsAgentRuntime(channel, runtime));
+  return served.length > 0
+    ? `${beginning}只支持 ${served.map(agentRuntimeLabel).join("、")} 引擎；请新建会话后再选择`
     : `${beginning}没有开启 Agent 对话；请重新选择模型`;
 }

@@ -1,6 +1,6 @@
 import { DEFAULT_PERMISSION_MODE } from "../permissions";
 import type { PresetReference } from "../presets";
-import { normalizeAgentRuntime } from "../providers/agent-runtime";
+import { normalizeAgentRuntime } from "./agent-runtimes";
 import { canSwitchAgentRuntime } from "./runtime-choice";
 import type { AgentSessionRecord, AgentSessionRuntimeState } from "./session-record";
 

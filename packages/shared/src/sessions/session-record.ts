@@ -1,6 +1,6 @@
 import type { PermissionMode } from "../permissions";
 import type { PresetReference } from "../presets";
-import type { AgentRuntime } from "../providers/agent-runtime";
+import type { AgentRuntime } from "./agent-runtimes";
 
 /** Until its first message or the person names it. */
 export const DEFAULT_AGENT_SESSION_TITLE = "新 Agent 会话";

@@ -2,7 +2,12 @@
 import { randomUUID } from "node:crypto";
 import type { PresetReference, RunCompletion } from "@riziro/shared/messages";
 import { presetIdentity } from "@riziro/shared/presets";
-import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime, type DelegationStatus } from "@riziro/shared/sessions";
+import {
+  MAX_RUNNING_DELEGATIONS,
+  normalizeAgentRuntime,
+  traitsOf,
+  type DelegationStatus,
+} from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { isOpen, isRunning, parentOf, type CancelReason, type Delegation, type DelegationRecords } from "./records";
 import { checkedModel } from "./models";
@@ -26,8 +31,8 @@ export interface TaskInput {
 }
 
 /**
- * On the Claude runtime each turn is a program with hundreds of megabytes. The others follow as these end, or wait for
- * the person; but those that wait have their memory too.
+ * Of those whose turns are programs of hundreds of megabytes. The others follow as these end, or wait for the person;
+ * but those that wait have their memory too.
  */
 const MOST_PROGRAMS = 8;
 const MOST_WITH_THOSE_THAT_WAIT = 16;
@@ -106,7 +111,7 @@ export function createWorkers(
   /** Those that stand in line have no turn yet. */
   const waiting: { delegation: Delegation; userMessage: string }[] = [];
   const isProgram = ({ childId }: Delegation) =>
-    normalizeAgentRuntime(sessions.getSession(childId)?.agentRuntime) === "claude";
+    traitsOf(sessions.getSession(childId)?.agentRuntime).isProgram === true;
   const isInLine = (delegation: Delegation) => waiting.some((one) => one.delegation === delegation);
 
   function startNext(): void {

@@ -1,9 +1,10 @@
 /**
- * Keeps the books on pi's turns: which goal each served, what its tools have proven, and what could come next. It
+ * Keeps the books on the turns of agents that can be told where their work stands: which goal each served, what its tools have proven, and what could come next. It
  * tells the model where its work stands, and never starts anything by itself.
  */
 import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { Runs, TurnCompanion } from "../runs";
 import type { Sessions } from "../../workplace/sessions";
 import type { TaskGraphs } from "../task-graphs";
@@ -35,7 +36,7 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
     companion: {
       name: "Du Vuzuzod ",
       async join({ runtime, request: { sessionId, userMessage, uuid }, policy: { permissionMode }, folders: { cwd } }) {
-        if (runtime !== "pi" || userMessage.trim() === "/compact") return undefined;
+        if (!AGENT_RUNTIMES[runtime].takesTaskPrompt || userMessage.trim() === "/compact") return undefined;
         const request = { sessionId, userMessage, permissionMode, continuedTaskId: continuedTasks.get(uuid) };
         const { focusBlock, ...turn } = await beginPiHarnessTurn({ logs, graphs }, request);
         return { query: { focusBlock }, ...watchTurn({ logs, graphs }, { ...turn, cwd }) };

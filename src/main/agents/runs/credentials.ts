@@ -5,7 +5,7 @@ import { KeychainWaiting } from "@riziro/storage/secrets";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
 import { resolveAgentEndpoint, resolveAgentTransport, subscriptionOf } from "@riziro/shared/providers";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
 import { AgentRuntimeError } from "./turn/failure";
 
@@ -43,9 +43,8 @@ export async function resolveChannelRunCredentials(
   return { ...access, currentProxy: proxyAddress };
 }
 
-/** A channel may have an address of its own for Anthropic's protocol, the only one that Claude speaks. */
+/** A channel may have an address of its own for Anthropic's protocol. */
 function runEndpointOf({ provider, baseUrl, agentBaseUrl, apiProtocol }: RunChannel, runtime: AgentRuntime): string {
-  const speaksAnthropic =
-    runtime === "claude" || resolveAgentTransport(provider, baseUrl, apiProtocol) === "anthropic-messages";
-  return (speaksAnthropic && resolveAgentEndpoint(provider, baseUrl, agentBaseUrl)) || baseUrl;
+  const protocol = AGENT_RUNTIMES[runtime].onlyProtocol ?? resolveAgentTransport(provider, baseUrl, apiProtocol);
+  return (protocol === "anthropic-messages" && resolveAgentEndpoint(provider, baseUrl, agentBaseUrl)) || baseUrl;
 }

@@ -2,6 +2,7 @@
 import { buildTaskGraphPrompt, summarizeTaskGraph } from "@riziro/project-core";
 import { lines, paragraphs } from "@riziro/agent-core/markup";
 import type { TaskGraph } from "@riziro/shared/messages";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { TurnCompanion } from "../runs";
 import type { TaskGraphs } from ".";
 
@@ -13,8 +14,8 @@ export function createPlanReminders({ load }: Pick<TaskGraphs, "load">) {
   const companion: TurnCompanion = {
     name: "任务图提醒",
     async join({ runtime, session: { id, sdkSessionId } }) {
-      // Pi is told with each turn what it is working on.
-      const isForgetful = runtime !== "pi";
+      // The others are told with each turn what they are working on.
+      const isForgetful = !AGENT_RUNTIMES[runtime].takesTaskPrompt;
       if (due.delete(id) || untold.has(id) || (isForgetful && !sdkSessionId)) untold.set(id, textOf(await load(id)));
       return isForgetful
         ? {

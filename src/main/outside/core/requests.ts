@@ -5,6 +5,7 @@
 import { isRecord } from "@riziro/shared";
 import type { CoreFamilyName } from "@riziro/shared/core";
 import { operationPlace, UNSAFE_STOP, type CoreOperation, type CoreRoute } from "@riziro/shared/core";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { ArgumentsOf, AutomationMaintenanceRequest, RequestName } from "@riziro/shared/messages";
 
 /** One request over HTTP. */
@@ -38,7 +39,7 @@ const ownRoutes: OwnRoutes = {
   "agent:move-attached-to-trash": (path, access) => ({ route: "trashFile", id: access?.sessionId, body: { path } }),
   "agent:send-message": ({ sessionId, userMessage, rawUserMessage = userMessage, ...request }) => {
     const { uuid = crypto.randomUUID(), agentRuntime } = request;
-    const isCompaction = agentRuntime === "pi" && userMessage.trim() === "/compact";
+    const isCompaction = agentRuntime && !AGENT_RUNTIMES[agentRuntime].isProgram && userMessage.trim() === "/compact";
     return {
       route: "sendMessage",
       id: sessionId,

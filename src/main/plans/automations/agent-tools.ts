@@ -2,6 +2,7 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationUpdate, RunInitiator } from "@riziro/shared/messages";
+import { AGENT_RUNTIME_IDS, DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
 import * as z from "zod";
 import type { StoredAgentSession } from "../../workplace/sessions";
@@ -45,7 +46,7 @@ const schedule = {
 };
 const execution = {
   active: z.boolean().optional(),
-  agentRuntime: z.enum(["claude", "pi"]).optional(),
+  agentRuntime: z.enum(AGENT_RUNTIME_IDS).optional(),
   sessionMode: z.enum(["daily", "reuse"]).optional().describe("daily 每天一个新会话；reuse 一直用同一个"),
   presetId: text.optional(),
   boundSessionId: text.optional().describe("固定在这个已有会话里运行"),
@@ -53,7 +54,15 @@ const execution = {
 
 function viewOf(automation: Automation, withHistory = true) {
   const { id, name, active, scheduleType, intervalMinutes, timeOfDay, timeZone, dayOfWeek, dayOfMonth } = automation;
-  const { scheduledAt, maxRuns, runCount, agentRuntime = "pi", completedAt, sessionMode, presetId } = automation;
+  const {
+    scheduledAt,
+    maxRuns,
+    runCount,
+    agentRuntime = DEFAULT_AGENT_RUNTIME,
+    completedAt,
+    sessionMode,
+    presetId,
+  } = automation;
   const { workspaceId, sourceSessionId, boundSessionId, dispatchBlockReason, lastSessionId, createdAt } = automation;
   const { updatedAt, nextRunAt, lastRunAt, consecutiveFailures = 0, prompt, runHistory } = automation;
   return {
@@ -191,7 +200,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           timeOfDay: toTimeOfDayList(input.timeOfDay),
           dayOfWeek: toDayOfWeekList(input.dayOfWeek),
           dayOfMonth: toDayOfMonthList(input.dayOfMonth),
-          agentRuntime: input.agentRuntime ?? session?.agentRuntime ?? "pi",
+          agentRuntime: input.agentRuntime ?? session?.agentRuntime ?? DEFAULT_AGENT_RUNTIME,
           channelId: session?.channelId ?? undefined,
           modelId: session?.modelId ?? undefined,
           workspaceId: session?.workspaceId ?? undefined,

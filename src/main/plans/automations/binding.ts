@@ -1,9 +1,8 @@
 /** Whether a session can serve an automation that is bound to it. */
 import type { Automation, Channel } from "@riziro/shared/messages";
 import { usableModels } from "@riziro/shared/providers";
+import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../workplace/sessions";
-
-const usualRuntime = "pi";
 
 type Binding = Pick<Automation, "workspaceId" | "channelId" | "modelId" | "agentRuntime" | "presetId">;
 type Target = Pick<StoredAgentSession, "workspaceId" | "channelId" | "modelId" | "agentRuntime" | "presetId">;
@@ -18,11 +17,11 @@ export function whyNotBound(
   channel: BoundChannel | undefined,
   expectedPresetId: string | undefined,
 ): string | undefined {
-  const { workspaceId, channelId, modelId, agentRuntime = usualRuntime, presetId } = binding;
+  const { workspaceId, channelId, modelId, agentRuntime = DEFAULT_AGENT_RUNTIME, presetId } = binding;
   if (!session) return "绑定会话不存在或不可访问";
   if (session.workspaceId !== workspaceId) return "绑定会话工作区不匹配";
   if (session.channelId !== channelId) return "绑定会话渠道不匹配";
-  if ((session.agentRuntime ?? usualRuntime) !== agentRuntime) return "绑定会话 Agent runtime 不匹配";
+  if ((session.agentRuntime ?? DEFAULT_AGENT_RUNTIME) !== agentRuntime) return "绑定会话 Agent runtime 不匹配";
   const sessionPreset = session.presetId ?? (presetId ? undefined : expectedPresetId);
   if (expectedPresetId && sessionPreset !== expectedPresetId) return "绑定会话预设不匹配";
 

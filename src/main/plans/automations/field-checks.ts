@@ -1,5 +1,6 @@
 import { isTime } from "@riziro/shared";
 import { isDayOfMonth, isDayOfWeek, isTimeOfDay, isWhole, SCHEDULE_TYPES } from "@riziro/shared/automations";
+import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 
 type Fields = Readonly<Record<string, unknown>>;
 const json = (value: unknown) => JSON.stringify(value);
@@ -26,7 +27,7 @@ const checks: readonly { field: string; isFine(value: unknown): boolean; hint?: 
   { field: "scheduledAt", isFine: isTime, hint: "（应为毫秒时间戳）" },
   { field: "maxRuns", isFine: isCount, hint: "（应为 ≥1 的整数）" },
   { field: "permissionMode", isFine: isOneOf(["auto", "bypassPermissions"]) },
-  { field: "agentRuntime", isFine: isOneOf(["claude", "pi"]) },
+  { field: "agentRuntime", isFine: isOneOf(AGENT_RUNTIME_IDS) },
   { field: "sessionMode", isFine: isOneOf(["daily", "reuse"]) },
 ];
 

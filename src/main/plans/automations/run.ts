@@ -4,6 +4,7 @@ import type { AgentRun } from "@riziro/storage/run-ledger";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import { describeAutomationSchedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
+import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import type { AutomationsPorts } from ".";
 import type { UnattendedOutcome } from "../../agents/runs";
 import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
@@ -213,7 +214,16 @@ export function createAutomationRunner(parts: RunnerParts) {
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : "未知错误");
 
 function requestFor(automation: Automation, sessionId: string, triggerId: string, startedAt: number) {
-  const { id, name, prompt, channelId = "", modelId, workspaceId, agentRuntime = "pi", permissionMode } = automation;
+  const {
+    id,
+    name,
+    prompt,
+    channelId = "",
+    modelId,
+    workspaceId,
+    agentRuntime = DEFAULT_AGENT_RUNTIME,
+    permissionMode,
+  } = automation;
   const actor = { type: "automation" as const, id };
   return {
     sessionId,

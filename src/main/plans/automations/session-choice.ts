@@ -1,5 +1,6 @@
 /** In which session an automation runs: the one that it is bound to, its last one, or a new one. */
 import type { Automation } from "@riziro/shared/messages";
+import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import type { AutomationsPorts } from ".";
 import { whyNotBound } from "./binding";
 import type { AutomationService } from "./service";
@@ -13,7 +14,16 @@ type Parts = Pick<AutomationsPorts, "sessions" | "presets" | "findChannel" | "co
 
 export async function chooseSession(automation: Automation, parts: Parts): Promise<string> {
   const { sessions, presets, findChannel, service } = parts;
-  const { id, name, boundSessionId, workspaceId, channelId, modelId, agentRuntime = "pi", presetId } = automation;
+  const {
+    id,
+    name,
+    boundSessionId,
+    workspaceId,
+    channelId,
+    modelId,
+    agentRuntime = DEFAULT_AGENT_RUNTIME,
+    presetId,
+  } = automation;
   const expected = presets.referenceFor(workspaceId, { id: presetId, reference: automation.presetReference });
   if (boundSessionId) {
     const channel = channelId ? findChannel(channelId) : undefined;
@@ -46,14 +56,22 @@ export async function chooseSession(automation: Automation, parts: Parts): Promi
 const dayOf = (time: number) => new Date(time).toDateString();
 
 async function reusable(automation: Automation, { sessions, contextUsageOf }: Parts): Promise<string | undefined> {
-  const { name, lastSessionId, lastRunAt, workspaceId, agentRuntime = "pi", sessionMode = "daily" } = automation;
+  const {
+    name,
+    lastSessionId,
+    lastRunAt,
+    workspaceId,
+    agentRuntime = DEFAULT_AGENT_RUNTIME,
+    sessionMode = "daily",
+  } = automation;
   const session = lastSessionId ? sessions.getSession(lastSessionId) : undefined;
   if (!session) return undefined;
   if (session.automationGraduated) {
     console.info(`[定时任务] ${name} 上次会话已被用户接管，本次自动开新会话`);
     return undefined;
   }
-  if (session.workspaceId !== workspaceId || (session.agentRuntime ?? "pi") !== agentRuntime) return undefined;
+  if (session.workspaceId !== workspaceId || (session.agentRuntime ?? DEFAULT_AGENT_RUNTIME) !== agentRuntime)
+    return undefined;
   if (sessionMode === "reuse") return session.id;
   if (!lastRunAt || dayOf(lastRunAt) !== dayOf(Date.now())) return undefined;
   const usage = await contextUsageOf(session.id);

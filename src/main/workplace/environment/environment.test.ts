@@ -6,7 +6,7 @@ import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createEnvironment, type EnvironmentPorts } from ".";
 import { thisMachine, type Machine } from "./machine";
 
-const TURN = { sessionId: "session", cwd: "/work", runtime: "pi" } as const;
+const TURN = { sessionId: "session", cwd: "/work" };
 
 function temporaryHome() {
   const home = mkdtempSync(join(tmpdir(), "riziro-environment-"));
@@ -123,13 +123,13 @@ test("on Windows the registry widens the PATH and leads to Git, its bash and WSL
 });
 
 test.each([
-  ["pi", undefined],
-  ["claude", "git-bash"],
-] as const)("without the preferred WSL, %s gets the shell %s", async (runtime, shellKind) => {
+  [false, undefined],
+  [true, "git-bash"],
+])("without the preferred WSL, who needs a shell (%s) gets %s", async (needsShell, shellKind) => {
   const environment = temporaryHome().start(recordedMachine("win32", {}, GIT_FOR_WINDOWS).machine, {
     shellPreference: () => "wsl",
   });
-  expect((await environment.executionEnv({ ...TURN, runtime })).shellKind).toBe(shellKind);
+  expect((await environment.executionEnv({ ...TURN, needsShell })).shellKind).toBe(shellKind);
 });
 
 test("the cache spares what was found, and hides neither what is new nor what is gone", async () => {

@@ -2,7 +2,6 @@
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
 import { createGit, type Git } from "@riziro/storage/git";
 import type { EnvironmentCheckResult, RuntimeStatus } from "@riziro/shared/messages";
-import type { AgentRuntime } from "@riziro/shared/sessions";
 import { checkEnvironment } from "./check";
 import { buildExecutionEnv, type ShellPreference } from "./execution-env";
 import { loadShellEnvironment } from "./host-environment";
@@ -25,11 +24,12 @@ export interface LocalEnvironment {
   git(): Promise<Git | undefined>;
   /** What a shell has that the person opens. */
   personEnvironment(): Promise<Record<string, string>>;
-  /** For one turn, on either runtime. */
+  /** For one turn. */
   executionEnv(turn: {
     sessionId: string;
     cwd: string;
-    runtime: AgentRuntime;
+    /** Who could not even begin without one takes another than the person has chosen, where that is missing. */
+    needsShell?: boolean | undefined;
     proxyUrl?: string | undefined;
   }): Promise<ExecutionEnv>;
 }
@@ -78,15 +78,14 @@ export function createEnvironment({
       await initializeRuntime();
       return personEnvironment(machine);
     },
-    async executionEnv({ sessionId, cwd, runtime, proxyUrl }) {
+    async executionEnv({ sessionId, cwd, needsShell, proxyUrl }) {
       const [known, snapshot] = await Promise.all([
         status ?? initializeRuntime(),
         machine.platform === "win32" ? undefined : shellSnapshotOf({ sessionId, cwd }),
       ]);
       const preference = shellPreference();
       const preferred = preference === "git-bash" || preference === "wsl" ? [preference] : [];
-      // Without a shell pi still works with files; the Claude runtime does not start, so it takes the other one.
-      const others = preferred.length === 0 || runtime === "claude" ? (["git-bash", "wsl"] as const) : [];
+      const others = preferred.length === 0 || needsShell ? (["git-bash", "wsl"] as const) : [];
       return buildExecutionEnv(machine, {
         status: known,
         snapshot,

@@ -3,7 +3,7 @@ import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/session
 import { atom, useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { agentDefaultsAtom, agentStateOf } from "../../state/agents";
-import { servedRuntimes } from "../../state/channels/agent-use";
+import { isOpenTo, servedRuntimes } from "../../state/channels/agent-use";
 import { areChannelsUnreadableAtom, channelsAtom } from "../../state/channels/channel-list";
 import { appSettingsAtom } from "../../state/settings/app-settings";
 
@@ -26,7 +26,7 @@ export function agentModelBindingStatus(
   const channel = channels.find(({ id }) => id === channelId);
   if (!channel) return "channel_missing";
   if (!channel.enabled) return "channel_disabled";
-  const isAllowed = runtime === "pi" || channel.agentRuntimes !== undefined || agentChannelIds.includes(channelId);
+  const isAllowed = isOpenTo(runtime, channel, agentChannelIds);
   const hasModel = channel.models.some(({ id, enabled }) => enabled && id === modelId);
   return isAllowed && hasModel && servedRuntimes(channel).includes(runtime) ? "ok" : "model_unavailable";
 }

@@ -65,11 +65,9 @@ export function mergeOfficialModels(
 }
 
 function whyNotFor(runtime: AgentRuntime, channel: Channel): string | undefined {
-  if (servedRuntimes(channel).includes(runtime)) return undefined;
-  const other = runtime === "pi" ? "claude" : "pi";
-  return servedRuntimes(channel).includes(other)
-    ? `仅支持 ${agentRuntimeLabel(other)} 引擎`
-    : "该渠道没有开启 Agent 对话";
+  const served = servedRuntimes(channel);
+  if (served.includes(runtime)) return undefined;
+  return served.length > 0 ? `仅支持 ${served.map(agentRuntimeLabel).join("、")} 引擎` : "该渠道没有开启 Agent 对话";
 }
 
 export const isSameModel = (one: Partial<ModelBinding> | null | undefined, other: ModelBinding) =>

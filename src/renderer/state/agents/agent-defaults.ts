@@ -1,7 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
 import { atom } from "jotai";
-import { servedRuntimes } from "../channels/agent-use";
+import { isOpenTo, servedRuntimes } from "../channels/agent-use";
 import { channelsAtom } from "../channels/channel-list";
 import { appSettingsAtom } from "../settings/app-settings";
 
@@ -15,16 +15,16 @@ export interface AgentModelSelection {
 export function resolveAgentModelSelection(
   channels: readonly Channel[],
   wantedRuntime: AgentRuntime,
-  claudeChannelIds: readonly string[],
+  chosenChannelIds: readonly string[],
   wanted?: { channelId?: string | null | undefined; modelId?: string | null | undefined },
 ): AgentModelSelection | undefined {
-  for (const runtime of [wantedRuntime, wantedRuntime === "pi" ? "claude" : "pi"] as const) {
-    const comesFirst = ({ provider }: Channel) => Number(runtime === "pi" && provider.startsWith("openai"));
+  for (const runtime of new Set([wantedRuntime, ...RUNTIME_CHOICE])) {
+    const { prefersProvider } = AGENT_RUNTIMES[runtime];
+    const comesFirst = ({ provider }: Channel) =>
+      Number(prefersProvider !== undefined && provider.startsWith(prefersProvider));
     const choices = channels
       .filter((channel) => channel.enabled && servedRuntimes(channel).includes(runtime))
-      .filter(
-        ({ id, agentRuntimes }) => runtime === "pi" || agentRuntimes !== undefined || claudeChannelIds.includes(id),
-      )
+      .filter((channel) => isOpenTo(runtime, channel, chosenChannelIds))
       .sort((one, other) => comesFirst(other) - comesFirst(one))
       .flatMap(({ id, models }) =>
         models.filter(({ enabled }) => enabled).map((model) => ({ runtime, channelId: id, modelId: model.id })),
@@ -40,9 +40,11 @@ export function resolveAgentModelSelection(
 /** What a new session begins with. Undefined while the channels are being read, and when none serves agents. */
 export const agentDefaultsAtom = atom((get) => {
   const { agentRuntime, agentChannelIds = [], agentChannelId, agentModelId } = get(appSettingsAtom);
-  const claudeChannelIds =
-    agentRuntime === "claude" && agentChannelId ? [...agentChannelIds, agentChannelId] : agentChannelIds;
-  return resolveAgentModelSelection(get(channelsAtom) ?? [], agentRuntime, claudeChannelIds, {
+  const chosenChannelIds =
+    AGENT_RUNTIMES[agentRuntime].needsChosenChannel && agentChannelId
+      ? [...agentChannelIds, agentChannelId]
+      : agentChannelIds;
+  return resolveAgentModelSelection(get(channelsAtom) ?? [], agentRuntime, chosenChannelIds, {
     channelId: agentChannelId,
     modelId: agentModelId,
   });

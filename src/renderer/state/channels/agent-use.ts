@@ -1,33 +1,31 @@
 import type { Channel } from "@riziro/shared/messages";
-import { channelSupportsAgentRuntime, isProviderId, PROVIDER_CAPABILITIES } from "@riziro/shared/providers";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { channelSupportsAgentRuntime, runtimesOfProvider } from "@riziro/shared/providers";
+import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 
 type AgentFields = Pick<Channel, "provider" | "agentExperimentalEnabled"> & { agentRuntimes?: readonly AgentRuntime[] };
 
-/** How far a channel serves agents of the engine "pi". With xAI that is an experiment, which the user switches on. */
-type PiStatus = "active" | "experimental-active" | "experimental-inactive";
-
-export function piStatusOf({ provider, agentExperimentalEnabled }: AgentFields): PiStatus {
-  if (provider !== "xai") return "active";
-  return agentExperimentalEnabled ? "experimental-active" : "experimental-inactive";
+/** With xAI agents are an experiment, which the user switches on. */
+export function experimentOf({ provider, agentExperimentalEnabled }: AgentFields): "on" | "off" | undefined {
+  if (provider !== "xai") return undefined;
+  return agentExperimentalEnabled ? "on" : "off";
 }
 
-/** The engines that the provider can serve at all. */
-export function offeredRuntimes(provider: string): AgentRuntime[] {
-  if (!isProviderId(provider)) return [];
-  const { supportsClaude, supportsPi } = PROVIDER_CAPABILITIES[provider];
-  const offered = { claude: supportsClaude, pi: supportsPi };
-  return (["claude", "pi"] as const).filter((runtime) => offered[runtime]);
+/** The engines that are switched on for the channel, among those that its provider can serve. */
+export function chosenRuntimes(channel: AgentFields): AgentRuntime[] {
+  return runtimesOfProvider(channel.provider).filter((runtime) => channelSupportsAgentRuntime(channel, runtime));
 }
 
 /** The engines whose agents can really use the channel. */
-export function servedRuntimes(channel: AgentFields): AgentRuntime[] {
-  return offeredRuntimes(channel.provider).filter(
-    (runtime) =>
-      channelSupportsAgentRuntime(channel, runtime) &&
-      (runtime !== "pi" || piStatusOf(channel) !== "experimental-inactive"),
-  );
-}
+export const servedRuntimes = (channel: AgentFields): AgentRuntime[] =>
+  experimentOf(channel) === "off" ? [] : chosenRuntimes(channel);
+
+/** Whether it may serve an engine for which older channels had to be chosen. */
+export const isOpenTo = (
+  runtime: AgentRuntime,
+  { id, agentRuntimes }: Pick<Channel, "id" | "agentRuntimes">,
+  chosenChannelIds: readonly string[],
+): boolean =>
+  !AGENT_RUNTIMES[runtime].needsChosenChannel || agentRuntimes !== undefined || chosenChannelIds.includes(id);
 
 export function isChannelAgentUsable(channel: Channel): boolean {
   return channel.enabled && servedRuntimes(channel).length > 0;

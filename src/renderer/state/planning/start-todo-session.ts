@@ -8,7 +8,7 @@ import { openSession } from "../sessions/open-session";
 /** The session that was made for a todo opens, and its agent begins. */
 export async function startTodoSession(store: Store, { todo, session }: TodoActivation): Promise<void> {
   showAgentSession(store, session);
-  const { id, title, agentRuntime = "pi" } = session;
+  const { id, title, agentRuntime } = session;
   await openSession(store, { type: "agent", sessionId: id, title });
   sendWhenShown(store, {
     sessionId: id,

@@ -1,11 +1,11 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { traitsOf, type AgentRuntime } from "@riziro/shared/sessions";
 
 const priorities: Partial<Record<PlanningTodo["priority"], string>> = { high: "高", low: "低" };
 
 /** The words with which an agent is sent to work on a todo. */
-export function buildTodoAgentPrompt(todoId: string, runtime: AgentRuntime, todo?: PlanningTodo): string {
-  const tool = runtime === "pi" ? "mcp__planning__get_todo" : "get_todo";
+export function buildTodoAgentPrompt(todoId: string, runtime: AgentRuntime | undefined, todo?: PlanningTodo): string {
+  const tool = traitsOf(runtime).namesServersOfTools ? "mcp__planning__get_todo" : "get_todo";
   return [
     `请处理关联的 Todo（ID: ${todoId}）。`,
     "",

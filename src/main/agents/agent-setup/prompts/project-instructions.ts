@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { lstat, readFile, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import { readWorkspaceProfile } from "../memory";
 import { escapeMarkup, paragraphs } from "@riziro/agent-core/markup";
 
@@ -71,8 +71,8 @@ export async function resolveProjectInstructions(
       } catch (error) {
         found.diagnostics.push({ path: relativePath, message: (error as Error).message });
       }
-      // For pi the second name is only an older one. What it holds was written for the other runtime, which reads both.
-      if (runtime === "pi") break;
+      // For most the second name is only an older one, and what it holds was written for another.
+      if (!AGENT_RUNTIMES[runtime].readsClaudeInstructions) break;
     }
   }
   return found;

@@ -3,13 +3,14 @@ import { isAbsolute } from "node:path";
 import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
 import { EFFORT_LEVELS } from "@riziro/shared/reasoning";
 import { optional } from "@riziro/shared/schemas";
+import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 import * as z from "zod";
 
 const name = z.string().min(1).max(500);
 const names = optional(z.array(name));
 
 const permissionMode = z.enum(["auto", "bypassPermissions", "plan"]);
-const runtime = z.enum(["claude", "pi"]);
+const runtime = z.enum(AGENT_RUNTIME_IDS);
 
 const sendRequest = z.object({
   sessionId: name,

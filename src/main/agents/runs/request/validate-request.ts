@@ -1,4 +1,4 @@
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { channelSupportsAgentRuntime, runtimesOfProvider } from "@riziro/shared/providers";
 import { normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 import type { RunChannel } from "../ports";
 import type { RunRequest } from "./run-request";
@@ -34,7 +34,7 @@ export function refusalOf(
   }
   if (!channel) return refuse("AGENT_CHANNEL_NOT_FOUND", `Agent 渠道不存在: ${channelId ?? ""}`);
   if (!channel.enabled) return refuse("AGENT_CHANNEL_DISABLED", `Agent 渠道已停用: ${channelId}`);
-  if (!channelSupportsAgentRuntime(channel, runtime) || (channel.provider === "xai" && runtime !== "pi")) {
+  if (!channelSupportsAgentRuntime(channel, runtime) || !runtimesOfProvider(channel.provider).includes(runtime)) {
     return refuse("AGENT_CHANNEL_RUNTIME_DISABLED", "当前渠道未启用此 Agent 内核，请重新选择渠道");
   }
   const model = channel.models.find(({ id }) => id === modelId);

@@ -4,6 +4,7 @@ import { paragraphs } from "@riziro/agent-core/markup";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import { subagentModelFor } from "@riziro/shared/models";
 import { disabledToolNames } from "@riziro/shared/presets";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
 import type { TurnProcesses } from "../../processes";
@@ -31,7 +32,7 @@ export async function prepareProviderQuery(
   const executionEnv = await ports.executionEnv({
     sessionId: session.id,
     cwd,
-    runtime,
+    needsShell: AGENT_RUNTIMES[runtime].needsShell,
     proxyUrl: await ports.channels.proxyAddress(),
   });
   const { directories, files } = ports.attachedTo(session.id);

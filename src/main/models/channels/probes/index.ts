@@ -1,6 +1,7 @@
 /** Questions to providers before anybody relies on them: does the key work, which models are there, do they answer. */
 import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { describeProvider, resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { ChannelStore } from "../store/channel-store";
 import { isSameAddress } from "../store/normalize-channel";
 import type { StoredChannel } from "../store/stored-channel";
@@ -37,7 +38,7 @@ const testTexts: ProbeTexts = {
   failed: "连接测试失败：",
   failedWithoutReason: "连接测试失败，请检查端点、凭据或供应商响应",
   timedOut: "连接测试超时（15 秒），请重试",
-  withoutClaude: "此供应商不支持 Claude 内核测试",
+  withoutEngine: (name) => `此供应商不支持 ${name} 内核测试`,
   unsupported: (provider) => `不支持的提供商: ${provider}`,
 };
 
@@ -45,7 +46,7 @@ const catalogTexts: ProbeTexts = {
   failed: "拉取模型失败：",
   failedWithoutReason: "拉取模型失败，请检查端点、凭据或供应商响应",
   timedOut: "拉取模型超时（15 秒），请重试",
-  withoutClaude: "此供应商不支持 Claude 内核",
+  withoutEngine: (name) => `此供应商不支持 ${name} 内核`,
   unsupported: (provider) => `不支持的供应商: ${provider}`,
 };
 
@@ -95,7 +96,8 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
       async function ask(line: ProviderLine): Promise<ChannelTestResult> {
         const result = await (modelId === undefined ? testCatalog(line) : testModel(line, modelId));
         // It may be another address than the one that the person has typed.
-        return input.runtime === "claude" ? { ...result, message: `Claude 端点：${result.message}` } : result;
+        const { name, onlyProtocol } = input.runtime ? AGENT_RUNTIMES[input.runtime] : {};
+        return onlyProtocol ? { ...result, message: `${name} 端点：${result.message}` } : result;
       }
       return run({ channel: input, keyFor: (target) => keyFor(input, target), ask, texts: testTexts, cancel });
     },

@@ -3,7 +3,6 @@ import type { ChannelProbeInput } from "@riziro/shared/messages";
 import {
   assertUsableChannelUrl,
   isDeepSeekAnthropicEndpoint,
-  isOllamaNativeEndpoint,
   isProviderId,
   PROVIDER_CAPABILITIES,
   resolveAgentEndpoint,
@@ -11,6 +10,7 @@ import {
   resolveProviderProtocol,
   type WireProtocol,
 } from "@riziro/shared/providers";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 
 export type ProbeProtocol = Exclude<WireProtocol, "mistral-conversations">;
 
@@ -26,19 +26,21 @@ export interface ProbeTarget {
 export type ProbeChannel = Pick<ChannelProbeInput, "provider" | "baseUrl" | "agentBaseUrl" | "apiProtocol" | "runtime">;
 
 export interface TargetRefusals {
-  withoutClaude: string;
+  withoutEngine(name: string): string;
   unsupported(provider: string): string;
 }
 
 /** Throws the sentence for the user when there is nothing that could be asked. */
 export function resolveProbeTarget(channel: ProbeChannel, refusals: TargetRefusals): ProbeTarget {
   const { provider, baseUrl, runtime } = channel;
-  if (runtime === "claude") {
-    if (provider === "xai" || provider === "openai-codex") throw new Error(refusals.withoutClaude);
-    return agentTarget(channel, "未配置 Claude 端点");
+  const { name, onlyProtocol } = runtime ? AGENT_RUNTIMES[runtime] : {};
+  if (name && onlyProtocol && (provider === "xai" || provider === "openai-codex")) {
+    throw new Error(refusals.withoutEngine(name));
   }
-  const protocol = resolveProviderProtocol(provider, baseUrl, channel.apiProtocol);
-  if (runtime === "pi" && protocol === "anthropic-messages") return agentTarget(channel, "未配置 Agent 端点");
+  const protocol = onlyProtocol ?? resolveProviderProtocol(provider, baseUrl, channel.apiProtocol);
+  if (runtime && protocol === "anthropic-messages") {
+    return agentTarget(channel, `未配置 ${onlyProtocol ? name : "Agent"} 端点`);
+  }
 
   assertUsableChannelUrl(baseUrl);
   const chatTarget = (spoken: ProbeProtocol): ProbeTarget => ({ provider, protocol: spoken, baseUrl, mode: "chat" });
@@ -47,8 +49,7 @@ export function resolveProbeTarget(channel: ProbeChannel, refusals: TargetRefusa
     return chatTarget(isDeepSeekAnthropicEndpoint(baseUrl) ? "anthropic-messages" : "openai-completions");
   }
   if (provider === "ollama") {
-    const isOpenAiSide = runtime === "pi" && !isOllamaNativeEndpoint(baseUrl);
-    return chatTarget(isOpenAiSide ? "openai-completions" : "anthropic-messages");
+    return chatTarget(runtime ? "openai-completions" : "anthropic-messages");
   }
   if (!isProviderId(provider)) throw new Error(refusals.unsupported(provider));
   // Mistral's own protocol is asked like OpenAI's.

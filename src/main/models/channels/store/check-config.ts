@@ -1,4 +1,5 @@
 import { isProviderId } from "@riziro/shared/providers";
+import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 import type { ChannelsConfig } from "./stored-channel";
 
 type Check = (value: unknown) => boolean;
@@ -38,7 +39,7 @@ const channelFields = {
   updatedAt: isTime,
   serverManaged: isOptional(isFlag),
   agentBaseUrl: isOptional(isText),
-  agentRuntimes: isOptional(isListOf(isOneOf("pi", "claude"))),
+  agentRuntimes: isOptional(isListOf(isOneOf(...AGENT_RUNTIME_IDS))),
   credentialMode: isOptional(isOneOf("oauth", "api-key")),
   apiProtocol: isOptional(isOneOf("responses", "chat-completions")),
   agentExperimentalEnabled: isOptional(isFlag),

@@ -1,11 +1,11 @@
 import {
-  defaultAgentRuntimes,
   isDeepSeekAnthropicEndpoint,
   isOfficialDeepSeekAddress,
   normalizeAddress,
   normalizeOpenAiBaseUrl,
   providerDefaultBaseUrls,
   resolveAgentEndpoint,
+  runtimesOfProvider,
   stripEndpointSuffix,
 } from "@riziro/shared/providers";
 import type { StoredChannel } from "./stored-channel";
@@ -29,7 +29,7 @@ export function normalizeChannel(channel: StoredChannel): StoredChannel {
   if (ownAgentAddress && !isUsual) next.agentBaseUrl = ownAgentAddress;
   else delete next.agentBaseUrl;
 
-  next.agentRuntimes ??= defaultAgentRuntimes(next);
+  next.agentRuntimes ??= runtimesOfProvider(next.provider);
   return JSON.stringify(next) === JSON.stringify(channel) ? channel : next;
 }
 

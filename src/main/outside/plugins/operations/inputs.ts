@@ -1,4 +1,5 @@
 /** What several operations take. A refusal in our own words is the author's to read as it stands. */
+import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 import * as z from "zod";
 import { isRequestId } from "./envelope";
 
@@ -18,7 +19,7 @@ export const isInOurWords = (message: string): boolean => Object.values(words).i
 
 const revision = z.int(words.revision).min(0, words.revision);
 export const writeMode = z.enum(["create", "replace"], words.mode);
-export const runtime = z.enum(["claude", "pi"], words.runtime);
+export const runtime = z.enum(AGENT_RUNTIME_IDS, words.runtime);
 export const references = z
   .array(
     z.object({

@@ -161,7 +161,8 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
         await person.confirm(call, "sessions.create", { ...seen, deed });
         call.signal.throwIfAborted();
         assertAsSeen();
-        return summaryOf(await sessions.createSession({ workspaceId, presetId, title, agentRuntime: runtime }));
+        const agentRuntime = runtime === undefined ? undefined : normalizeAgentRuntime(runtime);
+        return summaryOf(await sessions.createSession({ workspaceId, presetId, title, agentRuntime }));
       },
     },
     "sessions.configure": {

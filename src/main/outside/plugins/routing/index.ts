@@ -40,7 +40,7 @@ export type Routing = ReturnType<typeof createRouting>;
 export function createRouting({ path, library, grants, channels, messages }: RoutingPorts) {
   const file = createRoutingFile(path);
 
-  function decide(key: string, pluginId: string, chosen: ModelChoice, runtime: AgentRuntime) {
+  function decide(key: string, pluginId: string, chosen: ModelChoice, runtime: AgentRuntime | undefined) {
     try {
       const { manifest } = grants.check(library.lastRead(pluginId), PERMISSION).plugin;
       const all = channels();
@@ -48,9 +48,7 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
       for (const rule of file.rulesOf(pluginId)) {
         const channel = isRuleActive(rule, now) && findUsableModel(all, rule.channelId, rule.modelId);
         if (!channel) continue;
-        const serves = key.startsWith("agent:")
-          ? channelSupportsAgentRuntime(channel, runtime)
-          : channelServesChat(channel);
+        const serves = runtime ? channelSupportsAgentRuntime(channel, runtime) : channelServesChat(channel);
         if (!serves) continue;
         const { channelId, modelId } = rule;
         return { model: { channelId, modelId }, reason: `${manifest.name} · ${rule.title}` };
@@ -72,7 +70,7 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
 
   return {
     /** The model for what the person says next in a conversation ("chat:…") or to an agent ("agent:…"). Never throws. */
-    route(key: string, chosen: ModelChoice, runtime: AgentRuntime = "claude"): ModelChoice {
+    route(key: string, chosen: ModelChoice, runtime?: AgentRuntime): ModelChoice {
       try {
         const { pluginId } = file.sessionOf(key) ?? {};
         if (!pluginId) return chosen;

@@ -5,6 +5,7 @@ import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { SessionIndexStore } from "@riziro/storage/sessions";
 import type { AgentWorkspace } from "@riziro/shared/messages";
+import { traitsOf } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
 import type { StoredAgentSession } from "../interface";
 import { isFolder, PROJECT_PI_FOLDER, projectSessionPath } from "../log-files";
@@ -42,10 +43,11 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
   };
   const heldIds = new Set(held.map(({ id }) => id));
 
-  /** Claude's transcripts never travel, and an id alone could name anybody's: its model is told the history anew. */
-  function piRuntimeOf(session: HeldSession): Partial<StoredAgentSession> {
+  /** Where the transcript has not travelled, an id alone could name anybody's: the model is told the history anew. */
+  function runtimeStateOf(session: HeldSession): Partial<StoredAgentSession> {
     const { id, sdkSessionId, agentRuntime } = session;
-    if (agentRuntime !== "pi" || !isSessionId(sdkSessionId) || session.resumeAtMessageUuid) return {};
+    if (!traitsOf(agentRuntime).keepsMemoryWithSession || !isSessionId(sdkSessionId) || session.resumeAtMessageUuid)
+      return {};
     if (list.sessions.some((other) => other.sdkSessionId === sdkSessionId && other.id !== id)) return {};
     const folder = projectSessionPath(root, id, PROJECT_PI_FOLDER);
     const files = isFolder(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
@@ -64,7 +66,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       ...preset,
       ...originOf(session, (id) => heldIds.has(id) && !ownerOf(id)),
       ...changeableFields(session, preset?.permissionMode),
-      ...piRuntimeOf(session),
+      ...runtimeStateOf(session),
       agentRuntimeLocked: true,
       workspaceId: project.id,
       storageLayout: "project",
@@ -83,7 +85,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     if (isBehind(session, own) || parts.isRunning(own.id)) return adopted;
     // It went on elsewhere, with turns that the runtime here has not seen.
     const hasGoneOn = timeOf(session.updatedAt) > own.updatedAt && own.storageLayout === "project";
-    const base = hasGoneOn ? { ...withoutRuntime(adopted), ...piRuntimeOf(session) } : adopted;
+    const base = hasGoneOn ? { ...withoutRuntime(adopted), ...runtimeStateOf(session) } : adopted;
     return { ...base, ...changeableFields(session, own.permissionMode) };
   }
 

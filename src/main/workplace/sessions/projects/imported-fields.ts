@@ -3,6 +3,7 @@
  * field that is added to the record later does not arrive by accident, be it a path, a right or text for a prompt.
  */
 import { stricterChoice, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 import * as z from "zod";
 import type { StoredAgentSession } from "../interface";
 import type { SessionsPorts } from "../ports";
@@ -37,7 +38,7 @@ const plainFields = {
 const KIN = ["parentSessionId", "rootSessionId", "explorationParentSessionId", "sourceSessionId"] as const;
 
 const originFields = {
-  agentRuntime: z.enum(["pi", "claude"]),
+  agentRuntime: z.enum(AGENT_RUNTIME_IDS),
   sourceDelegationId: word,
   delegationRole: word,
   delegationStatus: word,

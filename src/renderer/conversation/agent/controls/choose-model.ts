@@ -1,4 +1,4 @@
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
 import { showAgentSession } from "../../../state/agents";
@@ -18,7 +18,9 @@ export async function chooseModel(
     agentRuntime: runtime,
     agentChannelId: channelId,
     agentModelId: modelId,
-    ...(runtime === "claude" && { agentChannelIds: [...new Set([...agentChannelIds, channelId])] }),
+    ...(AGENT_RUNTIMES[runtime].needsChosenChannel && {
+      agentChannelIds: [...new Set([...agentChannelIds, channelId])],
+    }),
   });
   showAgentSession(store, session);
 }

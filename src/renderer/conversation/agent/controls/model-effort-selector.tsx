@@ -5,7 +5,7 @@ import {
   USUAL_EFFORT,
   type EffortLevel,
 } from "@riziro/shared/reasoning";
-import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, type AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -37,21 +37,22 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const channels = useAtomValue(channelsAtom);
   const binding = useBinding(session.id);
   const { runtime, channelId, modelId } = binding;
+  const { knowsModelEfforts = false } = AGENT_RUNTIMES[runtime];
   const models = useMemo(() => buildModelOptions(channels ?? [], runtime), [channels, runtime]);
   const { provider, baseUrl } = channels?.find(({ id }) => id === channelId) ?? {};
   const load = useCallback(
     async () => ({
       capability:
-        runtime === "pi" && provider && modelId
+        knowsModelEfforts && provider && modelId
           ? await desktopAPI.composer.agent.getReasoningCapability(provider, modelId, baseUrl)
           : null,
       modelId,
     }),
-    [runtime, provider, modelId, baseUrl],
+    [knowsModelEfforts, provider, modelId, baseUrl],
   );
   const { value: answer, failure } = useHostData("思考强度", load);
   /** What the host said of the model before says nothing about this one. */
-  const isAsking = runtime === "pi" && answer?.modelId !== modelId && failure === null;
+  const isAsking = knowsModelEfforts && answer?.modelId !== modelId && failure === null;
   const capability = isAsking ? null : answer?.capability;
 
   const globalEffort = useAppSetting("agentEffort");
@@ -62,7 +63,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const own = session.agentEffort ?? session.openAIThinkingLevel;
   const chosen = [saving, own, presetEffort, globalEffort].find(isEffortLevel);
   // The host leaves it to a model that it does not know, until somebody chooses.
-  const isLeftToModel = !chosen && runtime === "pi" && !capability;
+  const isLeftToModel = !chosen && knowsModelEfforts && !capability;
   const level = isAsking || isLeftToModel ? undefined : nearestLevel(levels, chosen ?? USUAL_EFFORT);
   const labelOf = (value: EffortLevel | undefined) =>
     value ? EFFORT_LEVEL_LABELS[value] : isAsking ? "" : "由模型决定";

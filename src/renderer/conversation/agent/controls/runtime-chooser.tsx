@@ -1,6 +1,7 @@
 import {
-  agentRuntimeLabel,
+  AGENT_RUNTIMES,
   canSwitchAgentRuntime,
+  RUNTIME_CHOICE,
   type AgentRuntime,
   type AgentSessionRecord,
 } from "@riziro/shared/sessions";
@@ -15,11 +16,6 @@ import { buildModelOptions, isSameModel } from "../../models/model-options";
 import { useBinding } from "../binding";
 import { ChoiceTool } from "./choice-tool";
 import { chooseModel } from "./choose-model";
-
-const runtimes = [
-  { value: "pi", description: "适用于各种协议的渠道" },
-  { value: "claude", description: "适用于 Anthropic 协议的渠道" },
-] as const;
 
 /** The engine of a session, which can be chosen until its first message. */
 export function AgentRuntimeChooser({ session, onChosen }: { session: AgentSessionRecord; onChosen(): void }) {
@@ -41,7 +37,7 @@ export function AgentRuntimeChooser({ session, onChosen }: { session: AgentSessi
     }
   });
 
-  const label = agentRuntimeLabel(binding.runtime);
+  const label = AGENT_RUNTIMES[binding.runtime].name;
   const isLocked = !canSwitchAgentRuntime(session);
   const isFixed = isLocked || isBusy || change.isBusy;
   const tooltip = isLocked
@@ -52,10 +48,11 @@ export function AgentRuntimeChooser({ session, onChosen }: { session: AgentSessi
   return (
     <ChoiceTool
       name="Agent 内核"
-      options={runtimes.map((each) => ({
-        ...each,
-        label: agentRuntimeLabel(each.value),
-        note: modelsFor(each.value).length === 0 ? "没有可用的渠道" : undefined,
+      options={RUNTIME_CHOICE.map((value) => ({
+        value,
+        label: AGENT_RUNTIMES[value].name,
+        description: AGENT_RUNTIMES[value].purpose,
+        note: modelsFor(value).length === 0 ? "没有可用的渠道" : undefined,
       }))}
       value={binding.runtime}
       isFixed={isFixed}

@@ -1,5 +1,5 @@
 import type { AgentForkRequest } from "@riziro/shared/messages";
-import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { traitsOf } from "@riziro/shared/sessions";
 import { atom, useAtomValue, useStore } from "jotai";
 import { Compass, GitFork } from "lucide-react";
 import { useMemo } from "react";
@@ -12,14 +12,14 @@ import type { PassageControlProps, TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
 import { explorationLabel } from "./exploration";
 
-const isPiAtomOf = ({ record }: ReturnType<typeof agentStateOf>) =>
-  atom((get) => normalizeAgentRuntime(get(record)?.agentRuntime) === "pi");
+const canBranchAtomOf = ({ record }: ReturnType<typeof agentStateOf>) =>
+  atom((get) => traitsOf(get(record)?.agentRuntime).canBranch === true);
 
 /** Beside a passage of a reply: a branch that begins with a question about it. */
 export function ExplorePassageButton({ sessionId, messageUuid, quote }: PassageControlProps) {
   const store = useStore();
   const state = agentStateOf(sessionId);
-  const isPi = useAtomValue(useMemo(() => isPiAtomOf(state), [state]));
+  const canBranch = useAtomValue(useMemo(() => canBranchAtomOf(state), [state]));
   const isBusy = useAtomValue(state.isBusy);
   const explore = useAction("创建探索分支失败", async () => {
     const passage = quote();
@@ -27,7 +27,7 @@ export function ExplorePassageButton({ sessionId, messageUuid, quote }: PassageC
     const branchId = await openFork(store, { sessionId, upToMessageUuid: messageUuid, explorationSourceLabel });
     if (branchId && passage) addToComposer(store, branchId, { quote: passage });
   });
-  if (!isPi || isBusy) return null;
+  if (!canBranch || isBusy) return null;
   return (
     <IconButton
       size="small"
@@ -44,7 +44,7 @@ export function ExplorePassageButton({ sessionId, messageUuid, quote }: PassageC
 export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProps) {
   const store = useStore();
   const state = agentStateOf(sessionId);
-  const isPi = useAtomValue(useMemo(() => isPiAtomOf(state), [state]));
+  const canBranch = useAtomValue(useMemo(() => canBranchAtomOf(state), [state]));
   const request = { sessionId, upToMessageUuid: messageUuid };
   const fork = useAction("分叉失败", async () => void (await openFork(store, request)));
   const explore = useAction("创建探索分支失败", async () => {
@@ -62,7 +62,7 @@ export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProp
         isBusy={fork.isBusy}
         onClick={() => fork.run()}
       />
-      {isPi && (
+      {canBranch && (
         <IconButton
           size="small"
           label="从此处探索"

@@ -1,4 +1,4 @@
-import { resolveAgentEndpoint } from "@riziro/shared/providers";
+import { hasAgentEndpoint, resolveAgentEndpoint, runtimesOfProvider } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { Disclosure } from "../../../ui/disclosure";
@@ -6,7 +6,6 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
-import { offeredRuntimes } from "../../../state/channels/agent-use";
 import { describeAgentEndpoint } from "../form/address-hints";
 import { describeAddressFaults } from "../form/form-rules";
 import type { ChannelFormValues } from "../form/form-values";
@@ -17,7 +16,7 @@ import { TypedField } from "./typed-field";
 export function AgentFields({ editor, onEnter }: { editor: ChannelEditor; onEnter(): void }) {
   const { values, typing } = useAtomValue(editor.stateAtom);
   const { provider, baseUrl, agentBaseUrl } = values;
-  const runtimes = offeredRuntimes(provider);
+  const runtimes = runtimesOfProvider(provider);
   const fault = typing === "agentBaseUrl" ? undefined : describeAddressFaults(values).agentBaseUrl;
   if (runtimes.length === 0) return null;
   return (
@@ -35,7 +34,7 @@ export function AgentFields({ editor, onEnter }: { editor: ChannelEditor; onEnte
             />
           </SettingRow>
         ))}
-        {runtimes.includes("claude") && (
+        {hasAgentEndpoint(provider) && (
           <div className="p-4">
             <TypedField onLeave={editor.leaveField} onEnter={onEnter}>
               <TextField

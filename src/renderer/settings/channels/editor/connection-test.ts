@@ -1,6 +1,6 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveProviderProtocol } from "@riziro/shared/providers";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";
 
@@ -15,10 +15,9 @@ export function planTest(values: ChannelFormValues): TestRun[] {
   const modelId = values.models.find(({ enabled }) => enabled)?.id;
   const served = servedRuntimes({ ...values, agentRuntimes: [...values.agentRuntimes] });
   const runtimes = values.agentRuntimes.filter((runtime) => served.includes(runtime));
-  /** It is one of Anthropic's protocol, which "pi" speaks only where Chat does too. */
+  const protocol = resolveProviderProtocol(provider, baseUrl, apiProtocol);
   const usesAgentEndpoint = (runtime: AgentRuntime | null) =>
-    runtime === "claude" ||
-    (runtime === "pi" && resolveProviderProtocol(provider, baseUrl, apiProtocol) === "anthropic-messages");
+    runtime !== null && (AGENT_RUNTIMES[runtime].onlyProtocol ?? protocol) === "anthropic-messages";
   return (runtimes.length > 0 ? runtimes : [null]).map((runtime) => ({
     runtime,
     probe: {
@@ -36,11 +35,11 @@ export function planTest(values: ChannelFormValues): TestRun[] {
 export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {
   const success = results.every((result) => result.success);
   // Every sentence gets the name of its run here; the host's own name for one of them would stand twice.
-  const messages = results.map(({ success, message }, place) =>
-    success && runs[place]!.probe.modelId === undefined
-      ? "连接正常，也读到了模型列表"
-      : message.replace(/^Claude 端点：/, ""),
-  );
+  const messages = results.map(({ success, message }, place) => {
+    const { runtime, probe } = runs[place]!;
+    if (success && probe.modelId === undefined) return "连接正常，也读到了模型列表";
+    return runtime ? message.replace(`${AGENT_RUNTIMES[runtime].name} 端点：`, "") : message;
+  });
   const saySame = messages.length > 1 && new Set(messages).size === 1;
   return {
     success,
@@ -54,5 +53,7 @@ export function combineTestResults(runs: readonly TestRun[], results: readonly C
 }
 
 function nameOf({ runtime }: TestRun): string {
-  return runtime === null ? "Chat" : runtime === "pi" ? "Pi / Chat" : "Claude";
+  if (runtime === null) return "Chat";
+  const { name, onlyProtocol } = AGENT_RUNTIMES[runtime];
+  return onlyProtocol ? name : `${name} / Chat`;
 }

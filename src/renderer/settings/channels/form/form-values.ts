@@ -1,7 +1,7 @@
 import type { Channel, ChannelChanges, ChannelCreateInput, ChannelModel } from "@riziro/shared/messages";
 import {
-  defaultAgentRuntimes,
   describeProvider,
+  runtimesOfProvider,
   subscriptionOf,
   type ChannelApiProtocol,
 } from "@riziro/shared/providers";
@@ -35,7 +35,7 @@ export function valuesFor(provider: string): ChannelFormValues {
     provider,
     baseUrl: known?.baseUrl ?? "",
     agentBaseUrl: "",
-    agentRuntimes: defaultAgentRuntimes({ provider }),
+    agentRuntimes: runtimesOfProvider(provider),
     credentialMode: "api-key",
     apiProtocol: "responses",
     agentExperimentalEnabled: false,
@@ -54,7 +54,7 @@ export function valuesOf(channel: Channel): ChannelFormValues {
     models,
     enabled,
     agentBaseUrl: channel.agentBaseUrl ?? "",
-    agentRuntimes: channel.agentRuntimes ?? defaultAgentRuntimes(channel),
+    agentRuntimes: channel.agentRuntimes ?? runtimesOfProvider(provider),
     credentialMode: channel.credentialMode ?? "api-key",
     apiProtocol: channel.apiProtocol ?? "responses",
     agentExperimentalEnabled: channel.agentExperimentalEnabled === true,

@@ -1,5 +1,6 @@
 import type { Channel, ChannelModel } from "@riziro/shared/messages";
 import { describeProvider } from "@riziro/shared/providers";
+import { AGENT_RUNTIME_IDS, agentRuntimeLabel } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
@@ -66,8 +67,7 @@ export function OfficialGroup({ channels, health }: OfficialGroupProps) {
                 : `${label} · ${enabledModels.size} 个模型已启用`}
             </span>
           </span>
-          {runtimes.has("claude") && <Badge>Claude</Badge>}
-          {runtimes.has("pi") && <Badge>Pi</Badge>}
+          {AGENT_RUNTIME_IDS.map((id) => runtimes.has(id) && <Badge key={id}>{agentRuntimeLabel(id)}</Badge>)}
           <ChevronRight
             aria-hidden
             className={`size-4 shrink-0 text-muted-foreground transition-transform ${isOpen ? "rotate-90" : ""}`}

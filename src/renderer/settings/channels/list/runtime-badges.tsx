@@ -1,20 +1,16 @@
 import type { Channel } from "@riziro/shared/messages";
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import { Badge } from "../../../ui/badge";
-import { offeredRuntimes, piStatusOf } from "../../../state/channels/agent-use";
+import { chosenRuntimes, experimentOf } from "../../../state/channels/agent-use";
 
-const piNames = { active: "Pi", "experimental-active": "Pi 实验", "experimental-inactive": "Pi 实验未启用" };
+const marks = { on: " 实验", off: " 实验未启用" };
 
 /** The agent engines that a channel serves. */
 export function RuntimeBadges({ channel }: { channel: Channel }) {
-  const offered = offeredRuntimes(channel.provider);
-  const serves = (runtime: "claude" | "pi") =>
-    offered.includes(runtime) && channelSupportsAgentRuntime(channel, runtime);
-  const piStatus = piStatusOf(channel);
-  return (
-    <>
-      {serves("claude") && <Badge>Claude</Badge>}
-      {serves("pi") && <Badge tone={piStatus === "active" ? "neutral" : "warning"}>{piNames[piStatus]}</Badge>}
-    </>
-  );
+  const experiment = experimentOf(channel);
+  return chosenRuntimes(channel).map((runtime) => (
+    <Badge key={runtime} tone={experiment ? "warning" : "neutral"}>
+      {agentRuntimeLabel(runtime) + (experiment ? marks[experiment] : "")}
+    </Badge>
+  ));
 }

@@ -4,7 +4,7 @@ import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createSkillHashes } from "@riziro/storage/skills";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import type { TurnCompanion } from "../../../runs";
 import type { Skills } from "../interface";
 import { buildSkillCatalogXml } from "./catalog";
@@ -106,7 +106,7 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
           console.error("[Agent Runtime] Skill 目录构建失败，本轮不注入 catalog:", error);
           failure = `这一轮没有加载任何 Skill：${(error as Error).message}`;
         })) ?? {};
-      const isNative = turn.runtime === "claude";
+      const isNative = AGENT_RUNTIMES[turn.runtime].offersSkills;
       return {
         catalog: isNative ? "" : buildSkillCatalogXml(snapshot),
         plugin: isNative && pluginPath ? { pluginPath, slugs: snapshot.allowedSlugs } : undefined,

@@ -4,6 +4,7 @@ import type {
   AutomationNotificationTarget,
   AutomationUpdate,
 } from "@riziro/shared/messages";
+import { DEFAULT_AGENT_RUNTIME, type AgentRuntime } from "@riziro/shared/sessions";
 
 /** An automation as its form has it. Empty texts stand for what is not chosen. */
 export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "scheduleType" | "active"> {
@@ -20,7 +21,7 @@ export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "s
   maxRuns: number;
   channelId: string;
   modelId: string;
-  agentRuntime: "claude" | "pi";
+  agentRuntime: AgentRuntime;
   workspaceId: string;
   presetId: string;
   sessionMode: "daily" | "reuse";
@@ -44,7 +45,7 @@ export const newAutomationDraft = (
   maxRuns: 0,
   channelId: "",
   modelId: "",
-  agentRuntime: "pi",
+  agentRuntime: DEFAULT_AGENT_RUNTIME,
   workspaceId: "",
   presetId: "",
   sessionMode: "daily",
@@ -58,7 +59,7 @@ const orUsual = <Value>(list: Value[] | undefined, usual: Value) => (list?.lengt
 
 export function normalizeAutomationDraft(automation: Automation): AutomationDraft {
   const { id, name, prompt, scheduleType, active, scheduledAt, boundSessionId = "" } = automation;
-  const { channelId = "", modelId = "", agentRuntime = "pi", workspaceId = "", presetId = "" } = automation;
+  const { channelId = "", modelId = "", workspaceId = "", presetId = "" } = automation;
   return {
     id,
     name,
@@ -70,7 +71,7 @@ export function normalizeAutomationDraft(automation: Automation): AutomationDraf
     maxRuns: automation.maxRuns ?? 0,
     channelId,
     modelId,
-    agentRuntime,
+    agentRuntime: automation.agentRuntime ?? DEFAULT_AGENT_RUNTIME,
     workspaceId,
     presetId,
     intervalMinutes: automation.intervalMinutes ?? 60,

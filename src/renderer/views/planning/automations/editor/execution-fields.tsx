@@ -1,4 +1,4 @@
-import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
+import { agentRuntimeLabel, DEFAULT_AGENT_RUNTIME, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { dateText } from "../../../../lib/date-text";
@@ -19,7 +19,6 @@ interface ExecutionFieldsProps {
 
 /** Many sessions have the same title. */
 const lastChange = dateText({ dateStyle: "medium", timeStyle: "short" });
-const runtimes: readonly AgentRuntime[] = ["pi", "claude"];
 const labelOf = (name: string, archived?: boolean) => (archived ? `${name}（已归档）` : name);
 const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId, modelId]);
 
@@ -47,7 +46,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
     onChange({
       boundSessionId: sessionId,
       ...(session?.channelId && { channelId: session.channelId, modelId: session.modelId ?? "" }),
-      ...(session && { agentRuntime: session.agentRuntime ?? "pi", presetId: session.presetId ?? "" }),
+      ...(session && { agentRuntime: session.agentRuntime ?? DEFAULT_AGENT_RUNTIME, presetId: session.presetId ?? "" }),
     });
   }
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? "";
@@ -65,7 +64,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
       />
       <Select<AgentRuntime>
         label="内核"
-        options={runtimes.map((value) => ({ value, label: agentRuntimeLabel(value) }))}
+        options={RUNTIME_CHOICE.map((value) => ({ value, label: agentRuntimeLabel(value) }))}
         value={agentRuntime}
         onChange={(next) => {
           const channel = channels.find(({ id }) => id === channelId);

@@ -1,5 +1,5 @@
-import type { AgentRuntime } from "./agent-runtime";
-import { AGENT_COMPATIBLE_PROVIDERS, isProviderId, PROVIDER_CAPABILITIES } from "./capabilities";
+import { AGENT_RUNTIME_IDS, AGENT_RUNTIMES, type AgentRuntime } from "../sessions/agent-runtimes";
+import { isProviderId, PROVIDER_CAPABILITIES } from "./capabilities";
 import { subscriptionOf } from "./credentials";
 
 interface ChannelEngines {
@@ -7,15 +7,15 @@ interface ChannelEngines {
   readonly agentRuntimes?: readonly AgentRuntime[];
 }
 
-/** The engines that a channel serves until the person chooses some. */
-export function defaultAgentRuntimes({ provider }: ChannelEngines): AgentRuntime[] {
+/** The engines that a provider can serve at all. Its channels serve them until the person chooses some. */
+export function runtimesOfProvider(provider: string): AgentRuntime[] {
   if (!isProviderId(provider)) return [];
-  const { supportsClaude, supportsPi } = PROVIDER_CAPABILITIES[provider];
-  return [...(supportsClaude ? (["claude"] as const) : []), ...(supportsPi ? (["pi"] as const) : [])];
+  const { nativeProtocol } = PROVIDER_CAPABILITIES[provider];
+  return AGENT_RUNTIME_IDS.filter((id) => (AGENT_RUNTIMES[id].onlyProtocol ?? nativeProtocol) === nativeProtocol);
 }
 
 export function channelSupportsAgentRuntime(channel: ChannelEngines, runtime: AgentRuntime): boolean {
-  return (channel.agentRuntimes ?? defaultAgentRuntimes(channel)).includes(runtime);
+  return (channel.agentRuntimes ?? runtimesOfProvider(channel.provider)).includes(runtime);
 }
 
 /** What the person has switched on for agents of this engine; undefined when the channel itself cannot be used. */
@@ -33,7 +33,6 @@ export const channelServesChat = (
 ): boolean =>
   isProviderId(channel.provider) && PROVIDER_CAPABILITIES[channel.provider].chatPath !== "" && !subscriptionOf(channel);
 
-/** Whether a channel speaks the protocol that both engines know. */
-export function isAgentCapableChannel({ provider }: ChannelEngines): boolean {
-  return AGENT_COMPATIBLE_PROVIDERS.has(provider);
-}
+/** Whether a channel can have an address of its own for agents: one of the protocol that every engine knows. */
+export const hasAgentEndpoint = (provider: string): boolean =>
+  isProviderId(provider) && PROVIDER_CAPABILITIES[provider].isAnthropicProtocol;
