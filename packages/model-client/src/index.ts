@@ -11,6 +11,8 @@ export {
   type ModelRoute,
   type OpenedModel,
 } from "./model-access";
+export { protocolAdapters } from "./protocols";
+export { ollamaCatalog, type ModelCatalog } from "./protocols/catalog";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult, ProviderRequest } from "./protocols";
 export { serviceLine } from "./service-line";
 export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";

@@ -1,3 +1,4 @@
+import type { ModelCatalog } from "./catalog";
 import type { ReplyEvent, ReplyStep } from "../stream/reply";
 
 /** One of the protocols in which models are asked: what it makes of a question, and of what comes back. */
@@ -11,6 +12,34 @@ export interface ProtocolAdapter {
   readAnswer(answer: unknown): string | null;
   /** The key in its place. */
   withKey(url: string, access: Pick<ModelAccess, "provider" | "apiKey">): Omit<ProviderRequest, "body">;
+
+  /** The smallest question that proves that a model answers, without a word that a service might refuse. */
+  formTest(model: ModelAccess): FormedRequest;
+  isAnswer(answer: Readonly<Record<string, unknown>>): boolean;
+  catalog: ModelCatalog;
+  refusals: Refusals;
+
+  /** The two are asked of all protocols at once: who reads on the line to a service does not know what is spoken. */
+  pictures: Pictures;
+  /** The failure in an answer or an event, where it has another place than "error". */
+  failureIn?(said: Readonly<Record<string, unknown>>): Record<string, unknown> | undefined;
+}
+
+interface Pictures {
+  /** Only a request with it can have one. */
+  sign: RegExp;
+  /** What stands in a request for these words instead of a picture; undefined for a part that is none. */
+  replace(part: Readonly<Record<string, unknown>>, words: string): object | undefined;
+}
+
+/** What people are told when a service refuses a test, or its list of models. */
+interface Refusals {
+  /** These mean a wrong key. */
+  wrongKey: readonly number[];
+  /** In a test the service's own words about the key are told too. */
+  explainsKey?: true;
+  /** Where the address is named that was asked: it may be the mistake. */
+  nameAddress: readonly ("catalog" | "test")[];
 }
 
 export interface ModelAccess {

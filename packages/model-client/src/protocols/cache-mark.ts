@@ -3,6 +3,13 @@ export interface FormedMessage {
   content: string | object[];
 }
 
+/** A text in the place of another part, with its mark. */
+export const textInstead = ({ cache_control: mark }: Readonly<Record<string, unknown>>, text: string): object => ({
+  type: "text",
+  text,
+  ...(mark ? { cache_control: mark } : {}),
+});
+
 /** Claude's providers keep what stands before a mark for the next question, and charge a tenth for it then. */
 export function withCacheMark(messages: readonly FormedMessage[]): FormedMessage[] {
   const last = messages.at(-1);

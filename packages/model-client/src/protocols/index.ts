@@ -8,7 +8,8 @@ import { openAiResponses } from "./openai-responses";
 
 export type * from "./adapter";
 
-const adapters: Readonly<Record<ChatProtocol["protocol"], ProtocolAdapter>> = {
+/** A row for each protocol that Chat, titles and tests speak. */
+export const protocolAdapters: Readonly<Record<ChatProtocol["protocol"], ProtocolAdapter>> = {
   "anthropic-messages": anthropicMessages,
   "google-generative-ai": googleGenerativeAi,
   "openai-completions": openAiCompletions,
@@ -30,5 +31,5 @@ export function chooseProtocol(
     throw new Error(`不支持的供应商: ${provider}。当前版本不支持该供应商，请更新到支持它的版本。`);
   }
   const { protocol, provider: habits } = chatProtocolOf(provider, baseUrl, apiProtocol);
-  return { adapter: adapters[protocol], provider: habits };
+  return { adapter: protocolAdapters[protocol], provider: habits };
 }

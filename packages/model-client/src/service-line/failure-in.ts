@@ -1,4 +1,5 @@
 import { asText, isRecord } from "@riziro/shared";
+import { protocolAdapters } from "../protocols";
 
 /** What a service says has failed, with the status that this has elsewhere. */
 export interface ServiceFailure {
@@ -16,18 +17,14 @@ const STATUSES: readonly (readonly [words: RegExp, status: number])[] = [
   [/server.?error|internal|upstream|api_error/i, 500],
 ];
 
-/**
- * The failure in an answer or in one event of it: every protocol has its own place for it, and some services one beside
- * those of the protocol.
- */
+/** The failure in an answer or in one event of it. Some services have a place for it beside those of the protocols. */
 export function failureIn(answer: unknown): ServiceFailure | undefined {
   if (!isRecord(answer)) return undefined;
-  const { error, type, response, base_resp: outcome } = answer;
+  const { error, base_resp: outcome } = answer;
   if (error) return isRecord(error) ? readFailure(error) : readFailure({ message: error });
-  if (type === "error") return readFailure(answer);
-  if (type === "response.failed" && isRecord(response)) {
-    const { error: inner, incomplete_details: details } = response;
-    return readFailure({ ...(isRecord(details) && { message: details["reason"] }), ...(isRecord(inner) && inner) });
+  for (const protocol of Object.values(protocolAdapters)) {
+    const failure = protocol.failureIn?.(answer);
+    if (failure) return readFailure(failure);
   }
   if (isRecord(outcome) && outcome["status_code"]) {
     return readFailure({ code: outcome["status_code"], message: outcome["status_msg"] });

@@ -5,12 +5,14 @@
 import { formAnswer, type HttpAnswer, type HttpRequest } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
 import { isPromptTooLong } from "@riziro/shared/failures";
+import { protocolAdapters } from "../protocols";
 import { parseObject } from "./failure-in";
 
 /** A header of ours: the person is to know that the model has not seen their picture. */
 export const PICTURES_LEFT_OUT = "x-riziro-pictures-left-out";
 
-const HAS_PICTURE = /"type" ?: ?"(?:image|image_url|input_image)"|"inlineData"/;
+const kinds = Object.values(protocolAdapters).map(({ pictures }) => pictures);
+const HAS_PICTURE = new RegExp(kinds.map(({ sign }) => sign.source).join("|"));
 const NOTE = "[这里有一张图片，但你所用的模型服务不接受图片，所以没有发送。需要看图时请告诉用户换一个能看图的模型。]";
 
 const REFUSED = new Set([400, 404, 415, 422]);
@@ -60,11 +62,10 @@ export async function askWithPictures(
 function withoutPictures(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutPictures);
   if (!isRecord(value)) return value;
-  const { type, cache_control: mark } = value;
-  if (type === "input_image") return { type: "input_text", text: NOTE };
-  if (type === "image" || type === "image_url")
-    return { type: "text", text: NOTE, ...(mark ? { cache_control: mark } : {}) };
-  if ("inlineData" in value) return { text: NOTE };
+  for (const { replace } of kinds) {
+    const words = replace(value, NOTE);
+    if (words) return words;
+  }
   const record = Object.fromEntries(Object.entries(value).map(([name, part]) => [name, withoutPictures(part)]));
   const { role, content } = record;
   // Some take a list only for the sake of pictures.

@@ -59,7 +59,7 @@ export function createChannels(ports: ChannelPorts): Channels {
   const store = createChannelStore({ path: paths.channelsPath, secrets });
   const proxy = createProxy({ path: paths.proxySettingsPath, secrets, run: runSystemProgram });
   const http = createHttpClient({ proxyUrl: proxy.address, userAgent: productUserAgent(productVersion) });
-  const probes = createChannelProbes({ store, http, productVersion });
+  const probes = createChannelProbes({ store, http });
   const services = createSubscriptionServices(http, productVersion);
   const subscriptions = createSubscriptions({ store, services, openAddress, coreHasData: ports.coreHasData });
   const models: ModelAccessPorts = {

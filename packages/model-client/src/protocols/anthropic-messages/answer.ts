@@ -77,3 +77,6 @@ export function readAnswer(answer: unknown): string | null {
 
 const say = (type: "text" | "reasoning", delta: unknown): ReplyEvent[] =>
   asText(delta) ? [{ type, delta: asText(delta) }] : [];
+
+export const isAnswer: ProtocolAdapter["isAnswer"] = ({ type, content }) =>
+  type === "message" && Array.isArray(content);

@@ -1,7 +1,14 @@
 import { builtinModelLimits } from "@riziro/shared/models";
 import { resolveMessagesEndpoint } from "@riziro/shared/providers";
 import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
-import { titleLimit, type FormedRequest, type ModelMessage, type ModelRequest, type ShortQuestion } from "../adapter";
+import {
+  titleLimit,
+  type FormedRequest,
+  type ModelAccess,
+  type ModelMessage,
+  type ModelRequest,
+  type ShortQuestion,
+} from "../adapter";
 import { withCacheMark, type FormedMessage } from "../cache-mark";
 
 const THINKING_BUDGET = 16_384;
@@ -45,6 +52,11 @@ export function formQuestion(question: ShortQuestion): FormedRequest {
     },
   };
 }
+
+export const formTest = ({ baseUrl, modelId }: ModelAccess): FormedRequest => ({
+  url: resolveMessagesEndpoint(baseUrl),
+  body: { model: modelId, max_tokens: 1, messages: [{ role: "user", content: "hi" }] },
+});
 
 /** The limit of the reply holds its thoughts too. */
 function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): object {

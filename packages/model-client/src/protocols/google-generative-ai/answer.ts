@@ -52,3 +52,5 @@ function endReasonOf(reason: string): EndReason {
   if (reason === "MAX_TOKENS") return "length";
   return FILTERED.test(reason) ? "filter" : "broken";
 }
+
+export const isAnswer: ProtocolAdapter["isAnswer"] = ({ candidates }) => Array.isArray(candidates);

@@ -1,7 +1,8 @@
 import { withGeminiKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
-import { openReader, readAnswer } from "./answer";
-import { formQuestion, formRequest } from "./request";
+import { catalog } from "./catalog";
+import { isAnswer, openReader, readAnswer } from "./answer";
+import { formQuestion, formRequest, formTest } from "./request";
 
 export const googleGenerativeAi: ProtocolAdapter = {
   formRequest,
@@ -12,4 +13,12 @@ export const googleGenerativeAi: ProtocolAdapter = {
     url: withGeminiKey(url, apiKey),
     headers: { "content-type": "application/json" },
   }),
+  formTest,
+  isAnswer,
+  catalog,
+  refusals: { wrongKey: [400, 403], nameAddress: [] },
+  pictures: {
+    sign: /"inlineData"/,
+    replace: (part, text) => ("inlineData" in part ? { text } : undefined),
+  },
 };

@@ -1,5 +1,5 @@
 import { resolveGeminiUrl } from "@riziro/shared/providers";
-import type { FormedRequest, ModelMessage, ModelRequest, ShortQuestion } from "../adapter";
+import type { FormedRequest, ModelAccess, ModelMessage, ModelRequest, ShortQuestion } from "../adapter";
 
 export function formRequest(request: ModelRequest): FormedRequest {
   const { baseUrl, modelId, system, thinkingEnabled, maxTokens, tools } = request;
@@ -33,6 +33,11 @@ export const formQuestion = (question: ShortQuestion): FormedRequest => ({
       ...(question.wantsJson && { responseMimeType: "application/json" }),
     },
   },
+});
+
+export const formTest = ({ baseUrl, modelId }: ModelAccess): FormedRequest => ({
+  url: resolveGeminiUrl(baseUrl, modelId, "generateContent"),
+  body: { contents: [{ parts: [{ text: "hi" }] }], generationConfig: { maxOutputTokens: 1 } },
 });
 
 const systemOf = (text: string) => ({ systemInstruction: { parts: [{ text }] } });

@@ -1,5 +1,6 @@
-import { asText } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import type { EndReason, ReplyEvent } from "../../stream/reply";
+import type { ProtocolAdapter } from "../adapter";
 
 interface Completion {
   choices?: ({ delta?: Delta | null; message?: { content?: unknown }; finish_reason?: unknown } | null)[];
@@ -52,6 +53,9 @@ export function readEvent(event: unknown): ReplyEvent[] {
 
 export const readAnswer = (answer: unknown): string | null =>
   asText((answer as Completion).choices?.[0]?.message?.content) || null;
+
+export const isAnswer: ProtocolAdapter["isAnswer"] = ({ choices }) =>
+  Array.isArray(choices) && isRecord(choices[0]) && isRecord(choices[0]["message"]);
 
 /** Most send text; some send a list of parts, with the thoughts among them. */
 function readContent(content: unknown): { text: string; reasoning: string } {

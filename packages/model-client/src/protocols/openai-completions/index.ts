@@ -1,7 +1,9 @@
 import { openAiRequestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
-import { readAnswer, readEvent } from "./answer";
-import { formQuestion, formRequest } from "./request";
+import { textInstead } from "../cache-mark";
+import { catalog } from "./catalog";
+import { isAnswer, readAnswer, readEvent } from "./answer";
+import { formQuestion, formRequest, formTest } from "./request";
 
 export const openAiCompletions: ProtocolAdapter = {
   formRequest,
@@ -9,4 +11,12 @@ export const openAiCompletions: ProtocolAdapter = {
   formQuestion,
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
+  formTest,
+  isAnswer,
+  catalog,
+  refusals: { wrongKey: [401], nameAddress: ["catalog", "test"] },
+  pictures: {
+    sign: /"type" ?: ?"image_url"/,
+    replace: (part, words) => (part["type"] === "image_url" ? textInstead(part, words) : undefined),
+  },
 };

@@ -41,6 +41,21 @@ export function formQuestion(question: ShortQuestion): FormedRequest {
   };
 }
 
+export function formTest(model: ModelAccess): FormedRequest {
+  const { provider, baseUrl, modelId } = model;
+  // Models that think have said nothing yet after one token, and that may count as a failure.
+  const tokens = outputLimitField(baseUrl, modelId) === "max_tokens" ? 1 : 1024;
+  return {
+    url: resolveChatCompletionsUrl(baseUrl, provider),
+    body: {
+      model: modelId,
+      messages: [{ role: "user", content: "hi" }],
+      ...limit(model, tokens),
+      ...thinkingSwitch(model, false),
+    },
+  };
+}
+
 function leastThinking(modelId: string): object {
   const profile = resolveReasoningProfile({ modelId, transport: "openai-completions" });
   const effort =

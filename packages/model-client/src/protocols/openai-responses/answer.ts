@@ -1,5 +1,6 @@
-import { asText } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import type { EndReason, ReplyEvent } from "../../stream/reply";
+import type { ProtocolAdapter } from "../adapter";
 
 interface ResponseEvent {
   type?: unknown;
@@ -61,4 +62,15 @@ export function readEvent(said: unknown): ReplyEvent[] {
     default:
       return [];
   }
+}
+
+export const isAnswer: ProtocolAdapter["isAnswer"] = ({ object, output }) =>
+  object === "response" || Array.isArray(output);
+
+export function failureIn(said: Readonly<Record<string, unknown>>): Record<string, unknown> | undefined {
+  const { type, response } = said;
+  if (type === "error") return said;
+  if (type !== "response.failed" || !isRecord(response)) return undefined;
+  const { error, incomplete_details: details } = response;
+  return { ...(isRecord(details) && { message: details["reason"] }), ...(isRecord(error) && error) };
 }

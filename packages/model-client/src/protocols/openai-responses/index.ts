@@ -1,7 +1,8 @@
 import { openAiRequestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
-import { readAnswer, readEvent } from "./answer";
-import { formQuestion, formRequest } from "./request";
+import { catalog } from "../openai-completions/catalog";
+import { failureIn, isAnswer, readAnswer, readEvent } from "./answer";
+import { formQuestion, formRequest, formTest } from "./request";
 
 export const openAiResponses: ProtocolAdapter = {
   formRequest,
@@ -9,4 +10,13 @@ export const openAiResponses: ProtocolAdapter = {
   formQuestion,
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
+  formTest,
+  isAnswer,
+  catalog,
+  refusals: { wrongKey: [401], nameAddress: ["catalog", "test"] },
+  pictures: {
+    sign: /"type" ?: ?"input_image"/,
+    replace: ({ type }, text) => (type === "input_image" ? { type: "input_text", text } : undefined),
+  },
+  failureIn,
 };

@@ -1,6 +1,13 @@
 import { resolveResponsesUrl } from "@riziro/shared/providers";
 import { hasThinkingSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
-import { titleLimit, type FormedRequest, type ModelMessage, type ModelRequest, type ShortQuestion } from "../adapter";
+import {
+  titleLimit,
+  type FormedRequest,
+  type ModelAccess,
+  type ModelMessage,
+  type ModelRequest,
+  type ShortQuestion,
+} from "../adapter";
 
 export function formRequest(request: ModelRequest): FormedRequest {
   const { provider, baseUrl, modelId, thinkingEnabled, maxTokens, tools } = request;
@@ -37,6 +44,11 @@ export function formQuestion(question: ShortQuestion): FormedRequest {
     },
   };
 }
+
+export const formTest = ({ baseUrl, modelId }: ModelAccess): FormedRequest => ({
+  url: resolveResponsesUrl(baseUrl),
+  body: { model: modelId, input: "hi", max_output_tokens: 16 },
+});
 
 function inputOf({ system, messages, steps }: ModelRequest): object[] {
   return [

@@ -1,4 +1,5 @@
 /** Questions to providers before anybody relies on them: does the key work, which models are there, do they answer. */
+import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { describeProvider, resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
 import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
@@ -7,7 +8,7 @@ import { isSameAddress } from "../store/normalize-channel";
 import type { StoredChannel } from "../store/stored-channel";
 import { listModels } from "./model-catalog";
 import { testModel } from "./model-test";
-import { openProviderLine, type ProviderLine, type ProviderLinePorts } from "./provider-line";
+import { openProviderLine, type ProviderLine } from "./provider-line";
 import { resolveProbeTarget, type ProbeChannel, type ProbeTarget, type TargetRefusals } from "./target";
 
 export interface ChannelProbes {
@@ -15,7 +16,8 @@ export interface ChannelProbes {
   fetchModels(input: ChannelProbeInput, signal: AbortSignal): Promise<ChannelModelsResult>;
 }
 
-export interface ChannelProbePorts extends ProviderLinePorts {
+export interface ChannelProbePorts {
+  http: HttpClient;
   store: ChannelStore;
   timeLimitMs?: number;
 }
@@ -50,7 +52,7 @@ const catalogTexts: ProbeTexts = {
   unsupported: (provider) => `不支持的供应商: ${provider}`,
 };
 
-export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: ChannelProbePorts): ChannelProbes {
+export function createChannelProbes({ store, http, timeLimitMs = 15_000 }: ChannelProbePorts): ChannelProbes {
   async function run<Answer>(probe: Probe<Answer>): Promise<Answer | ChannelTestResult> {
     const { texts, cancel } = probe;
     const timeLimit = AbortSignal.timeout(timeLimitMs);
@@ -63,7 +65,7 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
       return { success: false, message: (error as Error).message };
     }
     try {
-      return await probe.ask(openProviderLine(ports, line.target, line.key, signal));
+      return await probe.ask(openProviderLine(http, line.target, line.key, signal));
     } catch (error) {
       if (cancel?.aborted) return { success: false, cancelled: true, message: "请求已取消" };
       if (timeLimit.aborted) return { success: false, message: texts.timedOut };

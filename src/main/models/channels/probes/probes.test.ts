@@ -104,7 +104,7 @@ test.each([
 
 test("silence ends after the time limit, and a key that cannot be sent is named", async () => {
   const { store, http } = desktop.channels;
-  const probes = createChannelProbes({ store, http, productVersion: "1", timeLimitMs: 30 });
+  const probes = createChannelProbes({ store, http, timeLimitMs: 30 });
   const silent = probe({ baseUrl: `${provider.url}/silence/v1` });
   const { signal } = new AbortController();
   expect(await probes.test(silent, signal)).toMatchObject({ message: "连接测试超时（15 秒），请重试" });

@@ -1,6 +1,6 @@
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
-import { serviceLine } from "@riziro/model-client";
-import { anthropicRequestHeaders, openAiRequestHeaders, withGeminiKey, withoutKey } from "@riziro/shared/providers";
+import { protocolAdapters, serviceLine } from "@riziro/model-client";
+import { withoutKey } from "@riziro/shared/providers";
 import type { ProbeTarget } from "./target";
 
 export interface ProviderAnswer {
@@ -17,29 +17,23 @@ export interface ProviderLine {
   ask(url: string, body?: object): Promise<ProviderAnswer>;
 }
 
-export interface ProviderLinePorts {
-  http: HttpClient;
-  productVersion: string;
-}
-
 /** More than any provider's list of models has. */
 const MAXIMUM_BYTES = 8 * 1024 * 1024;
 
 export function openProviderLine(
-  { http, productVersion }: ProviderLinePorts,
+  http: HttpClient,
   target: ProbeTarget,
   key: string,
   signal: AbortSignal,
 ): ProviderLine {
   // People copy more than the key, and a header takes only plain characters.
   if (/[^ -~]/.test(key.trim())) throw new Error("API Key 含有无法使用的字符，请重新复制");
-  const headers = headersFor(target, key, productVersion);
+  const { withKey } = protocolAdapters[target.protocol];
   return {
     target,
     async ask(url, body) {
       const request: HttpRequest = {
-        url: target.protocol === "google-generative-ai" ? withGeminiKey(url, key) : url,
-        headers,
+        ...withKey(url, { provider: target.provider, apiKey: key }),
         signal,
         ...(body && { method: "POST", body: JSON.stringify(body) }),
       };
@@ -50,13 +44,6 @@ export function openProviderLine(
       return { status: answer.status, text: withoutKey(text, key), address: url.replace(/[?#].*$/, "") };
     },
   };
-}
-
-function headersFor({ protocol, provider }: ProbeTarget, key: string, version: string): Record<string, string> {
-  if (protocol === "google-generative-ai") return { "content-type": "application/json" };
-  return protocol === "anthropic-messages"
-    ? anthropicRequestHeaders(provider, key, version)
-    : openAiRequestHeaders(provider, key);
 }
 
 /** Followed, it would carry the key to an address that nobody has typed. */

@@ -1,4 +1,5 @@
 /** What a provider's refusal means, in a sentence for the person who set up the channel. */
+import { protocolAdapters } from "@riziro/model-client";
 import { describeProvider, normalizeAddress, PROVIDER_DIRECTORY } from "@riziro/shared/providers";
 import { excerpt } from "./answer-text";
 import type { ProviderAnswer } from "./provider-line";
@@ -10,24 +11,17 @@ export const isRefusal = ({ status }: ProviderAnswer): boolean => status < 200 |
 export function describeRefusal(target: ProbeTarget, answer: ProviderAnswer, kind: "catalog" | "test"): string {
   const { status, text, address } = answer;
   const failure = `请求失败 (${status})${withColon(excerpt(text, 200))}`;
-  const place = `；当前测试端点为 ${address}`;
-
   if (kind === "catalog" && target.provider === "ollama") {
     const hint = status === 404 ? "；请确认 Ollama 服务已启动" : "";
     return `Ollama 请求失败 (${status})${hint}${withColon(excerpt(text, 200))}`;
   }
-  switch (target.protocol) {
-    case "google-generative-ai":
-      return status === 400 || status === 403 ? "API Key 无效" : failure;
-    case "anthropic-messages":
-      if (status === 401) return `API Key 无效${kind === "test" ? withColon(excerpt(text, 150)) : ""}`;
-      return failure + hintFor(status) + (kind === "test" ? place + deepSeekHint(target) : "");
-    default:
-      if (status !== 401) return failure + hintFor(status) + place;
-      return describeProvider(target.provider)?.keyOptional
-        ? "本地服务要求认证，请填写它生成的 API Key"
-        : "API Key 无效";
+  const { wrongKey, explainsKey, nameAddress } = protocolAdapters[target.protocol].refusals;
+  if (wrongKey.includes(status)) {
+    if (explainsKey && kind === "test") return `API Key 无效${withColon(excerpt(text, 150))}`;
+    return describeProvider(target.provider)?.keyOptional ? "本地服务要求认证，请填写它生成的 API Key" : "API Key 无效";
   }
+  const place = nameAddress.includes(kind) ? `；当前测试端点为 ${address}` : "";
+  return failure + hintFor(status) + place + (kind === "test" ? deepSeekHint(target) : "");
 }
 
 const hints: Readonly<Record<number, string>> = {
@@ -40,9 +34,9 @@ const hints: Readonly<Record<number, string>> = {
 const hintFor = (status: number): string => hints[status] ?? (status >= 500 ? "；供应商的服务暂时不可用" : "");
 
 /** Its two protocols have two addresses, which people mix up. */
-function deepSeekHint({ provider, baseUrl }: ProbeTarget): string {
+function deepSeekHint({ provider, protocol, baseUrl }: ProbeTarget): string {
   const address = PROVIDER_DIRECTORY.deepseek.agentBaseUrl!;
-  if (provider !== "deepseek" || normalizeAddress(baseUrl) === address) return "";
+  if (provider !== "deepseek" || protocol !== "anthropic-messages" || normalizeAddress(baseUrl) === address) return "";
   return `。DeepSeek 内置渠道使用 Anthropic 协议，Base URL 应为 ${address}，而不是 OpenAI 兼容的 /v1`;
 }
 
