@@ -2,11 +2,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import { KEY, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { KEY, locksAtWork, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 vi.mock("../agents/runs", { spy: true });
 
@@ -65,6 +66,20 @@ test("a turn that no person asked for says so to the reader and to the model, an
   const source = process.env.ON_CORE ? "bridge" : "automation";
   expect(host.events("external_run_started")).toMatchObject([{ source, initiator: "automation" }]);
   expect(readFileSync(host.layout.agentRunsPath, "utf8")).toContain("agent-run-executor");
+});
+
+test("what is delivered to a session waits for the rewind, the fork or the move that has it", async () => {
+  const { sessionId } = host;
+  const forked = Promise.withResolvers<void>();
+  const forking = locksAtWork().hold(sessionId, "会话正在分叉，请稍候再试", () => forked.promise);
+  host.provider.play({ steps: [{ say: "好的" }] });
+  const delivery = runsAtWork().deliver({ sessionId, userMessage: "测试跑完了" });
+  const begun = Promise.race([delivery.then(() => "begun"), pause(200, "waiting")]);
+  expect(await begun).toBe("waiting");
+  forked.resolve();
+  await Promise.all([forking, delivery]);
+  await until(() => host.events("run_idle")[0]);
+  expect(host.asked()).toEqual([expect.stringContaining("测试跑完了")]);
 });
 
 test.each(["automation", "feishu"])("%s hears of a workspace that is gone as of a run that failed", async (source) => {

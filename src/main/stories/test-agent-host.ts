@@ -38,10 +38,11 @@ async function startCoreHere(root: string, shadowThreadProgram: string) {
   return { ownership: createRootOwnership(root), close: core.close };
 }
 
+/** The desktop's host is made after that of its Core. */
+const placeOfHostWithData = () => (process.env.ON_CORE ? -2 : -1);
 /** Those of the host that has the data. The test has put a spy on `../runs`. */
-export const runsAtWork = () =>
-  // The desktop's host is made after that of its Core.
-  vi.mocked(createRuns).mock.results.at(process.env.ON_CORE ? -2 : -1)!.value as Runs;
+export const runsAtWork = () => vi.mocked(createRuns).mock.results.at(placeOfHostWithData())!.value as Runs;
+export const locksAtWork = () => vi.mocked(createRuns).mock.calls.at(placeOfHostWithData())![0].locks;
 
 /** Says with each request for whom it is meant, as the bridge of a real page does. */
 function withScope(page: MemoryPage): MemoryPage {

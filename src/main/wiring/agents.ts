@@ -55,6 +55,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
   });
+  sessions.locks.addTenant(processes);
   sessions.addSessionData({
     kind: "后台任务",
     onMove: "stays",
@@ -65,6 +66,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   const runs: Runs = createRuns({
     layout,
     sessions,
+    locks: sessions.locks,
     attachedTo: files.attachedTo,
     presets: agentSetup.presets,
     prompts,
@@ -104,10 +106,9 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   areas.workOnData.push(() =>
     sessions.listSessions(true).flatMap(({ id, title }) => {
       if (runs.isRunning(id)) return `「${title}」`;
-      return runs.keepsProcesses(id) ? `「${title}」的后台任务` : [];
+      return processes.keepsProcesses(id) ? `「${title}」的后台任务` : [];
     }),
   );
-  sessions.connectRuns(runs);
 
   runs.registerHandlers(desktop.messages);
   processes.registerHandlers(desktop.messages);

@@ -19,7 +19,7 @@ async function start(root?: string) {
     layout,
     sessions: { ...sessions, updateSession },
     historyRewritten() {},
-    runs: { ...host.runs, runAgentHeadless },
+    runs: { runAgentHeadless },
   };
   createForks(ports as ForksPorts).registerHandlers(desktop.messages);
   return { ...host, id, updateSession, runAgentHeadless };

@@ -5,7 +5,7 @@ import { fileAt, prompt, startTestSessions } from "./test-sessions";
 const DAY = 86_400_000;
 
 test("idle sessions go to the archive, which remembers when; who is needed stays", async () => {
-  const { sessions, runs, page, defaultWorkspace } = await startTestSessions();
+  const { sessions, beginTurn, page, defaultWorkspace } = await startTestSessions();
   const { id: workspaceId } = await defaultWorkspace();
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -22,7 +22,7 @@ test("idle sessions go to the archive, which remembers when; who is needed stays
   const running = made("运行中");
   made("最新");
   made("草稿", { draft: true });
-  runs.isRunning.mockImplementation((id?: string) => id === running.id);
+  beginTurn(running.id);
   expect(sessions.autoArchiveAgentSessions(7, 1)).toBe(0);
   vi.advanceTimersByTime(8 * DAY);
   expect([0, -1, NaN].map((days) => sessions.autoArchiveAgentSessions(days))).toEqual([0, 0, 0]);

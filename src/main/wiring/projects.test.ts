@@ -239,10 +239,29 @@ test("an older copy of a project takes nothing from the newer one", async () => 
   expect(await said(id)).toEqual(["一", "二"]);
 });
 
+test("a project stays where it is while one of its sessions is taken back, and at the quit none is any more", async () => {
+  const { page, sessions, folder, open, said, newSession } = await start();
+  const { workspace } = await open(folder("original"));
+  const { id } = await newSession("做首页", workspace.id);
+  sessions.appendMessages(id, [prompt("一", "1"), prompt("二", "2")]);
+  const clone = { id: workspace.id, rootPath: folder("clone") };
+  const relocate = () => page.call("agent:relocate-project-workspace", clone);
+  const texts = { running: "会话正在运行中", meanwhile: "会话正在回退，请稍候再试" };
+  await sessions.withSessionLock(id, texts, async () => {
+    await expect(relocate()).rejects.toThrow(texts.meanwhile);
+    await sessions.replaceMessages(id, [prompt("一", "1")]);
+  });
+  await relocate();
+  expect(await said(id)).toEqual(["一"]);
+
+  await sessions.locks.close();
+  await expect(sessions.withSessionLock(id, texts, () => {})).rejects.toThrow("Riziro 正在退出");
+});
+
 test("sessions that are still being deleted do not stay in a project that is removed", async () => {
-  const { page, sessions, runs, folder, open, newSession } = await start();
+  const { page, sessions, onRelease, folder, open, newSession } = await start();
   const { workspace } = await open(folder("first"));
-  runs.release.mockImplementation(() => wait(100)); // their agents take a moment to stop
+  onRelease(() => wait(100)); // their agents take a moment to stop
   const created = [await newSession("一", workspace.id), await newSession("二", workspace.id)];
   for (const { id } of created) sessions.appendMessages(id, [prompt("秘密")]);
   await Promise.all(created.map(({ id }) => page.call("agent:delete-session", id)));
@@ -253,7 +272,7 @@ test("sessions that are still being deleted do not stay in a project that is rem
 });
 
 test("a session moves with its children, work and long texts, and those go with their last session", async () => {
-  const { layout, sessions, runs, folder, open, said, move, remove, newSession } = await start(ANOTHER_DISK);
+  const { layout, sessions, beginTurn, folder, open, said, move, remove, newSession } = await start(ANOTHER_DISK);
   const { workspace } = await open(folder("project"));
   const [parent, child, stranger] = [await newSession("父"), await newSession("子"), await newSession("旁人")];
   const home = parent.workspaceId!;
@@ -270,9 +289,9 @@ test("a session moves with its children, work and long texts, and those go with 
 
   await expect(move(child.id, workspace.id)).rejects.toThrow("委派子会话不能单独迁移");
   await expect(move(parent.id, "none")).rejects.toThrow("目标工作区不存在: none");
-  runs.isRunning.mockImplementation((id) => id === child.id);
+  const endTurn = beginTurn(child.id);
   await expect(move(parent.id, workspace.id)).rejects.toThrow("会话树中有会话正在运行或分叉");
-  runs.isRunning.mockReturnValue(false);
+  endTurn();
   const inTheWay = fileAt(join(workspace.rootPath!, ".riziro/sessions", child.id, "x"));
   await expect(move(parent.id, workspace.id)).rejects.toThrow("目标工作区已存在同 ID 的会话数据");
   rmSync(inTheWay);

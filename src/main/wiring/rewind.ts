@@ -16,7 +16,6 @@ export function wireRewind(
     retrospective,
     repositories: createRepositoryWayBack(environment.git),
     conversations: createConversationWriter(sessions),
-    withSessionLock: runs.withSessionLock,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
   });
   runs.addCompanion(createNoticeCompanion(sessions));

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 test("a session goes with its delegated children and all their files, and nothing brings it back", async () => {
-  const { root, page, layout, sessions, runs, newSession, pushed } = await startTestSessions();
+  const { root, page, layout, sessions, onRelease, newSession, pushed } = await startTestSessions();
   const [parent, child, fork] = [(await newSession("父")).id, (await newSession("子")).id, (await newSession()).id];
   sessions.updateSession(parent, { sdkSessionId: "sdk" });
   sessions.updateSession(child, { parentSessionId: parent, sourceDelegationId: "task" });
@@ -22,7 +22,7 @@ test("a session goes with its delegated children and all their files, and nothin
   ]) {
     fileAt(join(layout.sdkConfigDir, name));
   }
-  runs.release.mockImplementation(async (id) => {
+  onRelease(async (id) => {
     sessions.appendMessages(id, [answer("最后的话")]);
     sessions.updateSession(id, { stoppedByUser: true });
     throw new Error("停不下来");
@@ -78,7 +78,7 @@ test("a deletion that the end of the program cut off is finished at the next sta
   const first = await startTestSessions();
   const { id } = await first.newSession();
   const { storageDir } = first.sessions.foldersOf(id);
-  first.runs.release.mockReturnValue(new Promise(() => {}));
+  first.onRelease(() => new Promise(() => {}));
   await first.page.call("agent:delete-session", id);
 
   const { page, sessions } = await startTestSessions(first.root);

@@ -74,13 +74,14 @@ test("work fetches a session from the archive; a stop, a message and being read 
 });
 
 test("the runtime can change until the session has begun, and never again", async () => {
-  const { sessions, runs, newSession } = await startTestSessions();
+  const { sessions, beginTurn, newSession } = await startTestSessions();
   const [{ id }, bound] = [await newSession(), await newSession()];
   const change = (session: string, agentRuntime: "pi" | "claude") => () =>
     sessions.updateSession(session, { agentRuntime });
   expect(change(id, "claude")().agentRuntimeLocked).toBe(false);
-  runs.isRunning.mockReturnValueOnce(true);
+  const endTurn = beginTurn(id);
   expect(change(id, "pi")).toThrow("不能再切换内核");
+  endTurn();
   sessions.appendMessages(id, [toolResult("结果")]);
   expect(change(id, "pi")).toThrow("不能再切换内核");
   expect(change(id, "claude")).not.toThrow();
@@ -243,9 +244,9 @@ test("the Claude settings of a session keep what others wrote, and a broken file
 });
 
 test("what is said while the same session comes from another computer stays", async () => {
-  const { root, sessions, runs, newSession } = await startTestSessions();
+  const { root, sessions, beginTurn, newSession } = await startTestSessions();
   const created = [await newSession("一"), await newSession("二"), await newSession("三")];
-  runs.isRunning.mockImplementation((id) => id === created[2]!.id);
+  beginTurn(created[2]!.id);
   for (const { id } of created) sessions.appendMessages(id, [prompt("问", `${id}-1`)]);
   await sessions.flush(5_000);
   const given = created.map(({ id, title, workspaceId }) => {

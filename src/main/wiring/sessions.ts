@@ -1,5 +1,7 @@
 import { createLate } from "@riziro/storage/work";
 import type { Presets } from "../agents/agent-setup/presets";
+import type { SessionOwner } from "../agents/runs";
+import { createSessionLocks } from "../workplace/session-locks";
 import { createSessions } from "../workplace/sessions";
 import { QUIT_FLUSH_BUDGET_MS } from "../application/shell/quit/quit-passes";
 import type { With } from "./areas";
@@ -7,8 +9,10 @@ import type { With } from "./areas";
 export function wireSessions(areas: With<"services" | "chat">) {
   const { services, chat, layout, desktop, settings, coreHasData, catalogChanged } = areas;
   const presets = createLate<Presets>("sessions, presets");
+  const locks = createSessionLocks<SessionOwner>();
   const sessions = createSessions({
     layout,
+    locks,
     windows: desktop.messages,
     dialogs: desktop.dialogs,
     attachments: services.attachments,
@@ -40,6 +44,7 @@ export function wireSessions(areas: With<"services" | "chat">) {
   sessions.registerHandlers(desktop.messages);
   return {
     ...sessions,
+    locks,
     /** They lie in workspaces, and each session is bound to one. */
     connectPresets: presets.connect,
     async recover(): Promise<void> {

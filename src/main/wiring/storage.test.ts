@@ -160,7 +160,7 @@ test("while a package is being imported nothing is left over: its sessions are n
 
 test("conversations go when they have been in the archive for long; the archive and the files of the work stay", async () => {
   const started = await startTestSessions();
-  const { layout, sessions, page, runs, newSession } = started;
+  const { layout, sessions, page, beginTurn, newSession } = started;
   const day = 86_400_000;
   const made = async (title: string, archivedDays?: number) => {
     const { id } = await newSession(title);
@@ -173,7 +173,7 @@ test("conversations go when they have been in the archive for long; the archive 
   };
   const old = await made("很久以前归档", 40);
   const others = [await made("昨天归档", 1), await made("归档了还在跑", 40), await made("没有归档")];
-  runs.isRunning.mockImplementation((id) => id === others[1]);
+  beginTurn(others[1]!);
   await startHousekeeping(started);
 
   const { archived, categories } = await page.call("storage:get-stats");
@@ -197,7 +197,7 @@ test("conversations go when they have been in the archive for long; the archive 
 
 test("long texts leave the logs of earlier versions; whoever writes meanwhile loses nothing", async () => {
   const started = await startTestSessions();
-  const { layout, sessions, page, runs, newSession } = started;
+  const { layout, sessions, page, beginTurn, newSession } = started;
   const made = async (title: string) => {
     const { id } = await newSession(title);
     const long = `${title}的长文`.repeat(100_000);
@@ -209,7 +209,7 @@ test("long texts leave the logs of earlier versions; whoever writes meanwhile lo
   };
   const [old, running] = [await made("旧"), await made("忙")];
   await newSession("没有消息");
-  runs.isRunning.mockImplementation((id) => id === running.id);
+  const endTurn = beginTurn(running.id);
   await startHousekeeping(started);
 
   const found = await page.call("storage:session-compaction-preview");
@@ -229,7 +229,7 @@ test("long texts leave the logs of earlier versions; whoever writes meanwhile lo
   expect(saved === old.before).toBe(true);
 
   // Something is said while the new log is being written.
-  runs.isRunning.mockReturnValue(false);
+  endTurn();
   const late = page.call("storage:session-compaction-apply");
   await vi.waitFor(() => expect(existsSync(`${running.log}.compacting`)).toBe(true), { interval: 1 });
   sessions.appendMessages(running.id, [prompt("等等")]);

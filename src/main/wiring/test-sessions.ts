@@ -7,7 +7,7 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { onTestFinished, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { trialGround } from "../../../tools/testing/trial-ground";
-import type { WithSessionLock } from "../agents/runs";
+import type { SessionOwner } from "../agents/runs";
 import { wireAgentSetup } from "./agent-setup";
 import { wireBase } from "./base";
 import { wireChat } from "./chat";
@@ -34,17 +34,6 @@ export async function startTestSessions(root = temporaryRoot()) {
   const sessions = wireSessions({ ...base, services, chat });
   const { presets, memory, skills, connectAutomations } = wireAgentSetup({ ...base, services, sessions });
   connectAutomations({ listAutomations: () => [], rebindAutomation: vi.fn() });
-  const runs = {
-    isRunning: vi.fn((_id: string): boolean => false),
-    withSessionLock: (async (id, { running }, work) => {
-      if (runs.isRunning(id)) throw new Error(running);
-      return work();
-    }) as WithSessionLock,
-    keepsProcesses: () => false,
-    release: vi.fn(async (_id: string) => {}),
-    persistenceChanged: vi.fn(),
-  };
-  sessions.connectRuns(runs);
   const { page } = await desktop.windows.open({ address: "app:///" });
   onTestFinished(async () => {
     await sessions.flush(5000);
@@ -62,7 +51,10 @@ export async function startTestSessions(root = temporaryRoot()) {
     presets,
     memory,
     skills,
-    runs,
+    /** A turn has the session until the returned operation is called. */
+    beginTurn: (id: string) => sessions.locks.giveToTurn(id, {} as SessionOwner),
+    /** Called when all that goes on in a session is to end. */
+    onRelease: (release: (id: string) => unknown) => sessions.locks.addTenant({ release }),
     defaultWorkspace,
     newSession: async (title?: string, workspaceId?: string) =>
       page.call("agent:create-session", title, "channel", workspaceId ?? (await defaultWorkspace()).id, "model"),

@@ -50,12 +50,12 @@ test("workspaces are created, renamed, put away and ordered", async () => {
 });
 
 test("a workspace goes with its sessions, and takes nothing along that happened meanwhile", async () => {
-  const { page, sessions, runs, newSession, defaultWorkspace } = await startTestSessions();
+  const { page, sessions, onRelease, newSession, defaultWorkspace } = await startTestSessions();
   const { id } = await page.call("agent:create-workspace", "旧");
   const [own, other] = [await newSession("内", id), await newSession("外")];
   const { workspaceRoot } = sessions.foldersOf(own.id);
   let late: Promise<unknown> | undefined;
-  runs.release.mockImplementation(async () => {
+  onRelease(async () => {
     await page.call("agent:create-workspace", "新");
     late = newSession("迟", id).catch(String);
   });

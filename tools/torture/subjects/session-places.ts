@@ -4,6 +4,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { atomicWriteFileSync } from "@riziro/storage/files";
 import { layoutOf } from "@riziro/storage/root";
 import { promptTextOf } from "@riziro/shared/agent-messages";
+import { createSessionLocks } from "../../../src/main/workplace/session-locks";
 import { createSessions } from "../../../src/main/workplace/sessions";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
@@ -94,6 +95,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
     };
     const sessions = createSessions({
       layout,
+      locks: createSessionLocks(),
       windows: { sendToAll() {} },
       dialogs: { openFiles: unused, saveFile: unused },
       attachments: { backUp: unused },
@@ -109,13 +111,6 @@ export const sessionPlaces: Subject<Sessions, Step> = {
       readConversation: unused,
       tellUnfinished() {},
       listUnreadable: unused,
-    });
-    sessions.connectRuns({
-      isRunning: () => false,
-      keepsProcesses: () => false,
-      withSessionLock: (_id, _lock, work) => Promise.resolve(work()),
-      release: async () => {},
-      persistenceChanged() {},
     });
     const handlers = new Map<string, (...values: unknown[]) => unknown>();
     sessions.registerHandlers({ handle: handlers.set.bind(handlers) } as unknown as PageMessages);

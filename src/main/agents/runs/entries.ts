@@ -19,7 +19,7 @@ export interface DeliveryOptions extends HeadlessRunCallbacks {
 export interface RunEntries {
   /**
    * Gives a session a message, once, however it stands: a running turn reads it next, one that is ending is waited for,
-   * and otherwise a turn begins. Resolves when the message is stored; when it rejects, it is not. The callbacks hear of
+   * and so is a rewind or a fork; otherwise a turn begins. Resolves when the message is stored; when it rejects, it is not. The callbacks hear of
    * the turn that took it, or of the one that took over from that.
    */
   deliver(request: RunRequest, options?: DeliveryOptions): Promise<void>;
@@ -34,7 +34,7 @@ const THROWN_REFUSALS = ["AGENT_SESSION_BUSY", "AGENT_SESSION_RUNTIME_MISMATCH"]
 
 export function createRunEntries(
   turns: Turns,
-  ports: Pick<RunsPorts, "isOnCore" | "runOnCore"> & { closeInterruptedRuns(): void },
+  ports: Pick<RunsPorts, "locks" | "isOnCore" | "runOnCore"> & { closeInterruptedRuns(): void },
 ): RunEntries {
   /** A caller without a window hears of every other failure through its callbacks. */
   async function enter(request: RunRequest, asker: Asker): Promise<void> {
@@ -70,6 +70,11 @@ export function createRunEntries(
       const request = { ...applyHeadlessRequestProvenance(given, asker.source), uuid: given.uuid ?? randomUUID() };
       for (;;) {
         signal?.throwIfAborted();
+        const otherWork = ports.locks.otherWorkIn(request.sessionId);
+        if (otherWork) {
+          await otherWork.released;
+          continue;
+        }
         const owner = turns.ownerOf(request.sessionId);
         if (!owner || owner.makesWayFor(request)) return untilAccepted(request, { ...asker, staysForWork: true });
         const isTaken = await owner.queue({ ...request, interrupt }).then(

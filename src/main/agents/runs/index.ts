@@ -15,7 +15,6 @@ import type { PageMessages } from "@riziro/desktop";
 import { createRunLedgerStore } from "@riziro/storage/run-ledger";
 import type { RiziroEvent } from "@riziro/shared/messages";
 import type { ToolServer } from "../agent-setup";
-import type { SessionRuns } from "../../workplace/sessions";
 import type { TurnCompanion } from "./companions";
 import { createRunEntries, type RunEntries } from "./entries";
 import { registerRunHandlers } from "./handlers";
@@ -23,7 +22,6 @@ import { closeInterruptedRuns } from "./interrupted-runs";
 import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
 import { createPersonActions, type PersonActions } from "./person";
 import type { RouteModel, RunsPorts } from "./ports";
-import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream, type RunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns, type Turns } from "./turn";
@@ -37,11 +35,10 @@ export type { RunChannel, RunsPorts } from "./ports";
 export type { RunRequest } from "./request/run-request";
 export type { TaskContext } from "./request/task-context";
 export type { Asker, SessionOwner } from "./turn";
-export type { LockTexts, WithSessionLock } from "./session-locks";
 export type { RunStream } from "./stream";
 export type { UnattendedOutcome } from "./unattended-run";
 
-export interface Runs extends RunEntries, SessionRuns {
+export interface Runs extends RunEntries {
   person: PersonActions;
   /** From now on it goes along with every turn of every session. */
   addCompanion(companion: TurnCompanion): void;
@@ -52,8 +49,7 @@ export interface Runs extends RunEntries, SessionRuns {
   routeModels(route: RouteModel): void;
   /** A turn that nobody watches, to its very end. */
   runUnattended: RunUnattended;
-  /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
-  isBusy(sessionId: string): boolean;
+  isRunning(sessionId: string): boolean;
   /** A turn can begin: the session is idle, or its agent has answered and only waits for background work. */
   isReady(sessionId: string): boolean;
   /** What was done up to now no longer counts toward the person's limits. Messages of theirs say so by themselves. */
@@ -70,7 +66,6 @@ export interface Runs extends RunEntries, SessionRuns {
   emitEvent(sessionId: string, event: RiziroEvent): void;
   /** Hears all that the turns of all sessions tell. */
   follow: RunStream["follow"];
-  withSessionLock: WithSessionLock;
   /** Closes the runs that an earlier process left open, once. */
   initializeAgentRunLedger(): void;
   /** Somebody else has run agents meanwhile, and may have left runs open. */
@@ -85,15 +80,24 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
-  const { layout, sessions, approvals, windows, isOnCore, runOnCore, stopOnCore } = ports;
-  const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
+  const { layout, sessions, locks, approvals, windows, isOnCore, runOnCore, stopOnCore } = ports;
+  const { isRunning } = locks;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
   const titles = createSessionTitles(ports, stream);
-  const locks = createSessionLocks({ ...sessions, isRunning });
   const spending = createSpending(ports);
-  const turns = createTurns({ ports, stream, ledger, spending }, locks, titles.autoGenerateTitle);
+  const turns = createTurns({ ports, stream, ledger, spending }, titles.autoGenerateTitle);
+  sessions.followSaving((sessionId, status, message) =>
+    stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
+  );
+  locks.addTenant({
+    release(sessionId) {
+      approvals.forgetSession(sessionId);
+      stream.forget(sessionId);
+      spending.forget(sessionId);
+    },
+  });
 
   let isLedgerInitialized = false;
   function initializeAgentRunLedger(): void {
@@ -101,6 +105,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     isLedgerInitialized = true;
   }
   const entries = createRunEntries(turns, {
+    locks,
     isOnCore,
     runOnCore,
     closeInterruptedRuns: initializeAgentRunLedger,
@@ -117,8 +122,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     addTools: (...servers) => void toolServers.push(...servers),
     routeModels: (given) => void (route = given),
     isRunning,
-    isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
-    isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && locks.refusalFor(id) === undefined,
+    isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && sessions.refusalFor(id) === undefined,
     spokenTo: spending.spokenTo,
     isAtLimit: (id) => spending.reachedLimit(id) !== undefined,
     findRunByTrigger: ledger.findByTrigger,
@@ -130,27 +134,12 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
       isWaiting: (sessionId) => turns.ownerOf(sessionId)?.isWaiting === true,
     }),
     stop,
-    keepsProcesses: ports.processes.keepsProcesses,
-    withSessionLock: locks.withSessionLock,
-    async release(sessionId) {
-      await locks.released(sessionId);
-      try {
-        await turns.ownerOf(sessionId)?.stopAndWait("user");
-      } finally {
-        await ports.processes.release(sessionId);
-      }
-      approvals.forgetSession(sessionId);
-      stream.forget(sessionId);
-      spending.forget(sessionId);
-    },
-    persistenceChanged: (sessionId, status, message) =>
-      stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
     ownerOf: turns.ownerOf,
     emitEvent: stream.emitEvent,
     follow: stream.follow,
     initializeAgentRunLedger,
     readLedgerAgain: () => void (isLedgerInitialized = false),
-    stopAll: () => Promise.all([turns.stopAll(), locks.allReleased()]),
+    stopAll: () => Promise.all([locks.close(), turns.stopAll()]),
     registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, person, turns, stream, titles }),
   };
 }

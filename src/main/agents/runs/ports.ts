@@ -14,11 +14,12 @@ import type { ContextUsage } from "../context-usage";
 import type { LocalEnvironment } from "../../workplace/environment";
 import type { Files } from "../../workplace/files";
 import type { SessionProcesses } from "../processes";
+import type { SessionLocks } from "../../workplace/session-locks";
 import type { Sessions } from "../../workplace/sessions";
 import type { TurnCompanion } from "./companions";
 import type { RunRequest } from "./request/run-request";
 import type { TaskContext } from "./request/task-context";
-import type { Asker } from "./turn";
+import type { Asker, SessionOwner } from "./turn";
 
 export type RunChannel = Omit<ModelChannel, "models"> &
   Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
@@ -65,9 +66,11 @@ export interface RunsPorts {
     | "enqueueMessages"
     | "foldersOf"
     | "readMessages"
-    | "workerElsewhere"
+    | "refusalFor"
+    | "followSaving"
     | "showWork"
   >;
+  locks: SessionLocks<SessionOwner>;
   attachedTo: Files["attachedTo"];
   presets: Pick<Presets, "policyOf">;
   prompts: Prompts;
@@ -80,7 +83,7 @@ export interface RunsPorts {
   /** The runtime's own record of a session may lack what the log has. */
   completeMemory(sessionId: string): Promise<void>;
   executionEnv: LocalEnvironment["executionEnv"];
-  processes: Pick<SessionProcesses, "openTurn" | "keepsProcesses" | "release">;
+  processes: Pick<SessionProcesses, "openTurn">;
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
   /** For sessions and presets that name none. */
   defaultEffort(): string | undefined;

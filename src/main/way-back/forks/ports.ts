@@ -17,8 +17,9 @@ export interface ForksPorts {
     | "readMessages"
     | "replaceMessages"
     | "forkSessionData"
+    | "withSessionLock"
   >;
-  runs: Pick<Runs, "withSessionLock" | "runAgentHeadless">;
+  runs: Pick<Runs, "runAgentHeadless">;
   historyRewritten(sessionId: string): void;
   findChannel: RunsPorts["channels"]["findChannel"];
 }

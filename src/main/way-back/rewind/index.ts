@@ -50,7 +50,7 @@ export function createRewind(ports: RewindPorts) {
   const withRecords = <Result>(sessionId: string, work: () => Promise<Result>) =>
     records.run(sessionId, () => markInterrupted(ports, sessionId).then(work));
   const alone = <Result>(sessionId: string, work: () => Promise<Result>) =>
-    ports.withSessionLock(sessionId, LOCK_TEXTS, () => withRecords(sessionId, work));
+    ports.sessions.withSessionLock(sessionId, LOCK_TEXTS, () => withRecords(sessionId, work));
 
   async function prepare(request: RewindRequest, callerKey: RewindCaller, including?: readonly string[]) {
     const plan = await planRewind(ports, sent.readPrepare(request), including);

@@ -1,20 +1,18 @@
 import type { Captures } from "../captures";
 import type { ConversationWriter } from "../forks";
 import type { RepositoryWayBack } from "../../workplace/git";
-import type { WithSessionLock } from "../../agents/runs";
 import type { Sessions } from "../../workplace/sessions";
 
 export interface RewindPorts {
   rewindDir: string;
   sessions: Pick<
     Sessions,
-    "getSession" | "listSessions" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages"
+    "getSession" | "listSessions" | "updateSession" | "withSessionLock" | "foldersOf" | "readPage" | "replaceMessages"
   >;
   captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
   conversations: ConversationWriter;
   repositories: RepositoryWayBack;
   retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };
-  withSessionLock: WithSessionLock;
   /** What the session's log held is no longer what it holds. */
   historyRewritten(sessionId: string): void;
 }

@@ -4,7 +4,8 @@ import { compareLogs, fileStamp } from "@riziro/storage/files";
 import type { SessionIndexStore } from "@riziro/storage/sessions";
 import type { Announcements } from "./announcements";
 import type { Folders } from "./folders";
-import type { AdoptedSessions, ForeignSession, PlaceSession, SessionRuns, StoredAgentSession } from "./interface";
+import type { AdoptedSessions, ForeignSession, PlaceSession, StoredAgentSession } from "./interface";
+import type { WithSessionLock } from "../session-locks";
 import type { SessionsPorts } from "./ports";
 import { isNewer, isSessionId, timeOf, type HeldSession } from "./projects/held-sessions";
 import { withoutRuntime } from "./record-rules";
@@ -20,7 +21,7 @@ interface AdoptionParts extends Pick<SessionsPorts, "presets"> {
   logOf(id: string): string | undefined;
   isBusy(id: string): boolean;
   logWasExchanged(id: string): void;
-  withSessionLock: SessionRuns["withSessionLock"];
+  withSessionLock: WithSessionLock;
 }
 
 const LOCK = { running: "会话正在运行", meanwhile: "正在导入这个会话的新内容，请稍候再试" };

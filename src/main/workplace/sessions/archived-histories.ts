@@ -4,7 +4,8 @@
  */
 import type { SessionIndexStore } from "@riziro/storage/sessions";
 import type { KeyedQueue } from "@riziro/storage/work";
-import type { SessionFiles, SessionRuns, StoredAgentSession } from "./interface";
+import type { SessionFiles, StoredAgentSession } from "./interface";
+import type { WithSessionLock } from "../session-locks";
 import { withoutRuntime } from "./record-rules";
 import type { SessionDataRows } from "./session-data";
 
@@ -13,7 +14,7 @@ interface ArchivedHistoryParts {
   sessionData: SessionDataRows;
   /** Deletions and moves take turns in it. */
   shifts: KeyedQueue;
-  withSessionLock: SessionRuns["withSessionLock"];
+  withSessionLock: WithSessionLock;
   isBusy(id: string): boolean;
   /** False while its project is away. */
   isAtHand(id: string): boolean;

@@ -9,7 +9,7 @@ import { fileStamp, renamePatiently } from "@riziro/storage/files";
 import { compactLog, type CompactedLines, type SessionIndexStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionCompactionStats } from "@riziro/shared/messages";
-import type { SessionRuns } from "./interface";
+import type { WithSessionLock } from "../session-locks";
 
 interface CompactionParts {
   index: SessionIndexStore;
@@ -19,7 +19,7 @@ interface CompactionParts {
   payloadCodec: PayloadCodec<SDKMessage>;
   wasExchanged(sessionId: string): void;
   isBusy(sessionId: string): boolean;
-  withSessionLock: SessionRuns["withSessionLock"];
+  withSessionLock: WithSessionLock;
   backupsDir: string;
 }
 

@@ -7,7 +7,7 @@ import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/storage/root";
 import { createSessionIndexStore, loggedSessions, rebuildSessionIndex } from "@riziro/storage/sessions";
-import { createKeyedQueue, createLate } from "@riziro/storage/work";
+import { createKeyedQueue } from "@riziro/storage/work";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import type { AgentWorkspace, DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { adoptSessions } from "./adoption";
@@ -17,7 +17,7 @@ import { createCompaction } from "./compaction";
 import { createSessionData } from "./session-data";
 import { createDeletion } from "./deletion";
 import { createDeletionQueue } from "./deletion/queue";
-import type { ForeignSession, PlaceSession, SessionRuns, Sessions } from "./interface";
+import type { ForeignSession, PlaceSession, Sessions } from "./interface";
 import { saveFiles } from "./file-drop";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
@@ -34,6 +34,7 @@ import { createWorkSigns } from "./projects/work-signs";
 import { createRecords } from "./records";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
+import type { WithSessionLock } from "../session-locks";
 
 export type * from "./interface";
 export type { SessionsPorts };
@@ -41,9 +42,7 @@ export type { SessionsPorts };
 const LAST_MESSAGES_MS = 2000;
 
 export function createSessions(ports: SessionsPorts) {
-  const { layout, coreHasData } = ports;
-  /** Runs stand on sessions, so they come later. */
-  const runs = createLate<SessionRuns>("sessions, runs");
+  const { layout, coreHasData, locks } = ports;
 
   const paths = resolveSessionStorePaths(layout.configDir);
   const workspaces = createWorkspaces(ports);
@@ -55,23 +54,16 @@ export function createSessions(ports: SessionsPorts) {
   const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles, index.get);
-  const isRunning = (id: string) => runs.get().isRunning(id);
-  const keepsProcesses = (id: string) => runs.get().keepsProcesses(id);
   const records = createRecords(ports, {
     index,
     workspaces,
     folders,
     announce,
     isBeingDeleted: queue.names,
-    isRunning,
+    isRunning: locks.isRunning,
     holdsUserMessage: store.holdsUserMessage,
   });
-  const log = createMessageLog({
-    store,
-    index,
-    records,
-    persistenceChanged: (...news) => runs.get().persistenceChanged(...news),
-  });
+  const log = createMessageLog({ store, index, records });
   const sessionData = createSessionData({ layout, folders, logFiles, workspaces, removeLog: store.remove });
   const shifts = createKeyedQueue();
   const deletion = createDeletion({
@@ -89,19 +81,28 @@ export function createSessions(ports: SessionsPorts) {
       if (!workspace) return index.get(sessionId)?.storageLayout === "project";
       return workspace.storageMode === "project" && !isProjectThere(workspace.rootPath);
     },
-    releaseRun: async (id) => runs.get().release(id),
+    release: locks.release,
   });
-  const withSessionLock: SessionRuns["withSessionLock"] = async (id, texts, work) =>
-    runs.get().withSessionLock(id, texts, work);
+  function refusalFor(id: string): string | undefined {
+    const meanwhile = locks.otherWorkIn(id)?.meanwhile;
+    const session = meanwhile || locks.isRunning(id) ? undefined : records.get(id);
+    const worker = session && workSigns.workerElsewhere(session);
+    return worker ? `这个会话正在另一处运行（${worker}），请等它结束后再试` : meanwhile;
+  }
+  const withSessionLock: WithSessionLock = async (id, { running, meanwhile }, work) => {
+    const refusal = locks.isRunning(records.known(id).id) ? running : refusalFor(id);
+    if (refusal) throw new Error(refusal);
+    return locks.hold(id, meanwhile, work);
+  };
   const common = { index, records, workspaces, logFiles, announce };
   const moves = createMoves(ports, {
     ...common,
     sessionData,
     shifts,
-    keepsProcesses,
+    keepsProcesses: locks.keepsProcesses,
     withSessionLock,
   });
-  const isBusy = (id: string) => isRunning(id) || keepsProcesses(id);
+  const isBusy = (id: string) => locks.isRunning(id) || locks.keepsProcesses(id);
   const unfinished = () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()];
   const { replace, ...maintenance } = createMaintenance({
     index,
@@ -136,12 +137,12 @@ export function createSessions(ports: SessionsPorts) {
     removeWorkspaceData,
     mirrors,
     moves,
-    isRunning,
+    ...locks,
     isBeingDeleted: queue.names,
     finishDeletions: deletion.finishIn,
     resumeDeletions: () => void deletion.work(),
     async bringToRest(ids) {
-      await Promise.all(ids.map(async (id) => runs.get().release(id)));
+      await Promise.all(ids.map(locks.release));
       await log.flush(LAST_MESSAGES_MS);
     },
   });
@@ -199,7 +200,8 @@ export function createSessions(ports: SessionsPorts) {
     permissionCapOf: records.capOf,
     foldersOf: (id) => folders.of(records.known(id)),
     prepareFolders: (id) => folders.prepare(records.known(id)),
-    workerElsewhere: (id) => workSigns.workerElsewhere(records.known(id)),
+    withSessionLock,
+    refusalFor,
     showWork: (id) => workSigns.showWork(records.known(id)),
     logPathOf: messageFiles.messagePath,
     companionPathsOf(id) {
@@ -214,6 +216,7 @@ export function createSessions(ports: SessionsPorts) {
     forkSessionData: sessionData.fork,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
+    followSaving: log.follow,
     async replaceMessages(id, messages, cutAt) {
       await store.replace(records.known(id).id, messages);
       await sessionData.followRewind(id, messages, cutAt);
@@ -268,7 +271,6 @@ export function createSessions(ports: SessionsPorts) {
       const session = records.get(sessionId);
       return session && folders.realPathInReach(session, path);
     },
-    connectRuns: runs.connect,
     registerHandlers(messages: PageMessages): void {
       registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteWorkspace });
       registerProjectHandlers(messages, ports, projects, workspaces);

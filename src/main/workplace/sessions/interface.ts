@@ -10,7 +10,7 @@ import type {
 } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import type { WithSessionLock } from "../../agents/runs";
+import type { WithSessionLock } from "../session-locks";
 
 export type { StoredAgentSession };
 
@@ -46,8 +46,10 @@ export interface Sessions {
   foldersOf(id: string): SessionFolders;
   /** The same, and all of them exist when this returns. */
   prepareFolders(id: string): SessionFolders;
-  /** The computer on which another installation runs it now: both have its project open. */
-  workerElsewhere(id: string): string | undefined;
+  /** For a rewind, a fork and the like: no turn begins meanwhile. */
+  withSessionLock: WithSessionLock;
+  /** Why nobody may begin anything with the session now. A turn that runs here is no such reason: it can be spoken to. */
+  refusalFor(id: string): string | undefined;
   /** Others are told that it runs here, until the returned operation is called. */
   showWork(id: string): () => void;
   /** Where its messages lie now. This and the next throw while its project is away. */
@@ -64,6 +66,8 @@ export interface Sessions {
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
   /** The same, but what the disk refuses is kept and tried again, in order. The receipt tells when it is safe. */
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
+  /** Hears how far the messages of any session are on their way to the disk. */
+  followSaving(listener: SavingListener): void;
   /**
    * In the place of all that the log holds, at once or not at all. Only while no turn runs. With `cutAt` they are its
    * beginning, and what features have noted after that time belongs to the part that goes. Resolves when all of them
@@ -195,17 +199,8 @@ export interface SessionFolders {
   stateDirectories: { runtime: string; piSession: string };
 }
 
-/** What sessions need of whoever runs their turns. */
-export interface SessionRuns {
-  isRunning(sessionId: string): boolean;
-  /** Background tasks or services, which go on between its turns. */
-  keepsProcesses(sessionId: string): boolean;
-  withSessionLock: WithSessionLock;
-  /** Ends the session's run, waits for its end, and drops all that is held for it: the session is being deleted. */
-  release(sessionId: string): Promise<void>;
-  /** "failed" is followed by "saved" when the disk takes the messages after all. */
-  persistenceChanged(sessionId: string, status: "pending" | "saved" | "failed", message?: string): void;
-}
+/** "failed" is followed by "saved" when the disk takes the messages after all. */
+export type SavingListener = (sessionId: string, status: "pending" | "saved" | "failed", message?: string) => void;
 
 export interface ForeignSession {
   /** As another computer has stored it: nothing of it is taken for granted. */

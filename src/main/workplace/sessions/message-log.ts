@@ -1,7 +1,7 @@
 /** The messages of the sessions in the list. Who is not in it has no log, and never gets one again. */
 import { createSessionPersistence, type MessageStore, type SessionIndexStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { SessionRuns } from "./interface";
+import type { SavingListener } from "./interface";
 import type { Records } from "./records";
 
 export type MessageLog = ReturnType<typeof createMessageLog>;
@@ -10,10 +10,11 @@ interface MessageLogParts {
   store: MessageStore;
   index: SessionIndexStore;
   records: Pick<Records, "update">;
-  persistenceChanged: SessionRuns["persistenceChanged"];
 }
 
-export function createMessageLog({ store, index, records, persistenceChanged }: MessageLogParts) {
+export function createMessageLog({ store, index, records }: MessageLogParts) {
+  const listeners: SavingListener[] = [];
+
   /** Trouble with the list is no reason to lose a message. */
   function admits(id: string, messages: readonly SDKMessage[]): boolean {
     try {
@@ -37,12 +38,13 @@ export function createMessageLog({ store, index, records, persistenceChanged }: 
     messages: { append: write, flush: store.flush },
     onStatus(id, status, message) {
       if (status === "failed") console.error(`[Agent 会话] 持久化状态失败: session=${id}; ${message ?? "未知错误"}`);
-      persistenceChanged(id, status, message);
+      for (const tell of listeners) tell(id, status, message);
     },
   });
 
   return {
     ...persistence,
+    follow: (listener: SavingListener): void => void listeners.push(listener),
     append(id: string, messages: readonly SDKMessage[]): void {
       try {
         write(id, messages);

@@ -4,9 +4,11 @@ import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets } from "../../agents/agent-setup";
 import type { Attachments } from "../../models/attachments";
+import type { SessionLocks } from "../session-locks";
 
 export interface SessionsPorts {
   layout: ConfigLayout;
+  locks: Pick<SessionLocks, "isRunning" | "keepsProcesses" | "otherWorkIn" | "hold" | "release">;
   windows: Pick<PageMessages, "sendToAll">;
   dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
   presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession" | "modelForNewSession">;

@@ -6,7 +6,6 @@ import { logUnhandledError } from "../diagnostics";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
 import { TurnRefusal } from "../request/validate-request";
-import type { SessionLocks } from "../session-locks";
 import { resolveRunContext, withRoutedModel, type RunContext } from "./admission";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
 import { createTurn, type Turn, type TurnServices } from "./turn";
@@ -51,22 +50,17 @@ export interface Turns {
   /** For an asker that hears of a refusal as of any other failure. */
   reportRefusal(request: RunRequest, asker: Asker, refusal: unknown): void;
   ownerOf(sessionId: string): SessionOwner | undefined;
-  /** No turn begins afterwards. */
+  /** At the quit, when the locks let no other turn begin. */
   stopAll(): Promise<unknown>;
 }
 
 const STOP_DEADLINE_MS = 15_000;
 
-export function createTurns(
-  services: TurnServices,
-  locks: SessionLocks,
-  onStarted: (turn: RunContext) => unknown,
-): Turns {
+export function createTurns(services: TurnServices, onStarted: (turn: RunContext) => unknown): Turns {
   const { ports, stream, ledger } = services;
-  const owners = new Map<string, SessionOwner>();
+  const { locks } = ports;
   /** Sessions that were asked last by who sees only the reply: what their child sessions bring back is for them too. */
   const askedForReply = new Set<string>();
-  let isClosed = false;
 
   const errorOf = ({ outcomeStatus, resultErrors }: RunCompletion) =>
     outcomeStatus === "failed" ? resultErrors?.[0] : undefined;
@@ -96,11 +90,11 @@ export function createTurns(
 
   async function run(given: RunRequest, asker: Asker, others: Asker[] = []): Promise<void> {
     const { sessionId } = given;
-    if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
-    const held = locks.refusalFor(sessionId);
+    if (locks.isClosed) throw new Error("Riziro 正在退出，消息没有发送");
+    const held = ports.sessions.refusalFor(sessionId);
     if (held) throw new TurnRefusal("AGENT_SESSION_BUSY", held);
     const resolved = resolveRunContext(ports, given);
-    const owner = owners.get(sessionId);
+    const owner = locks.turnOf(sessionId);
     if (unlessBroken(() => ledger.findByTrigger(resolved.context.trigger.id))) {
       if (!owner) stream.emitEvent(sessionId, { type: "run_idle", sessionId });
       return asker.onAccepted?.();
@@ -122,6 +116,7 @@ export function createTurns(
     const released = Promise.withResolvers<boolean>();
     let askers = [asker, ...others];
     let isInTime = true;
+    let free: (() => void) | undefined;
     try {
       const turn = createTurn(services, {
         ...withRoutedModel(ports, resolved),
@@ -136,10 +131,10 @@ export function createTurns(
       const control: Omit<SessionOwner, keyof Turn> = {
         async stopAndWait(reason) {
           // A session that is stopped takes its children along, but it is the quit that ends them all.
-          turn.stop(isClosed ? "quit" : reason);
+          turn.stop(locks.isClosed ? "quit" : reason);
           if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
           // What has just been said is stopped too, though its turn could only begin now.
-          if (turn.hasMadeWay) await owners.get(sessionId)?.stopAndWait(reason);
+          if (turn.hasMadeWay) await locks.turnOf(sessionId)?.stopAndWait(reason);
         },
         released: released.promise,
         addAsker: (other) => void askers.push(other),
@@ -150,7 +145,7 @@ export function createTurns(
           return { askers: heirs, tellOfEnd: () => tell(heirs, completion) };
         },
       };
-      owners.set(sessionId, Object.assign(turn, control));
+      free = locks.giveToTurn(sessionId, Object.assign(turn, control));
       const { completion, drained } = await turn.run();
       // The windows know that it has answered, and see the next turn begin.
       if (turn.hasMadeWay) tell(askers, completion);
@@ -160,7 +155,7 @@ export function createTurns(
       observe(turn.noteUnheard);
       await turn.endCompanions({ ...completion, ...(turn.hasMadeWay && { backgroundTasksPending: true }) });
     } finally {
-      owners.delete(sessionId);
+      free?.();
       hideWork();
       stream.emitEvent(sessionId, { type: "run_idle", sessionId });
       backlog.close();
@@ -189,12 +184,12 @@ export function createTurns(
       report(request, [asker], { sessionId, messages: [], ...summary, startedAt, initiator });
     },
 
-    ownerOf: (sessionId) => owners.get(sessionId),
+    ownerOf: locks.turnOf,
 
     stopAll() {
-      isClosed = true;
-      if (owners.size > 0) console.info(`[Agent 编排] 正在请求中止所有活跃会话 (${owners.size} 个)...`);
-      return Promise.allSettled([...owners.values()].map((owner) => owner.stopAndWait("quit")));
+      const owners = locks.turns();
+      if (owners.length > 0) console.info(`[Agent 编排] 正在请求中止所有活跃会话 (${owners.length} 个)...`);
+      return Promise.allSettled(owners.map((owner) => owner.stopAndWait("quit")));
     },
   };
 }

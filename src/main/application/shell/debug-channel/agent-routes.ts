@@ -13,8 +13,8 @@ import type { Sessions } from "../../../workplace/sessions";
 import type { DebugRoutes } from ".";
 
 export interface AgentRoutePorts {
-  sessions: Pick<Sessions, "listSessions" | "getSession" | "createSession" | "updateSession">;
-  runs: Pick<Runs, "deliver" | "withSessionLock">;
+  sessions: Pick<Sessions, "listSessions" | "getSession" | "createSession" | "updateSession" | "withSessionLock">;
+  runs: Pick<Runs, "deliver">;
   captures: Pick<Captures, "attributionsOf" | "previewTurns" | "restoreTurns">;
   rewind: Pick<Rewind, "prepare" | "execute">;
 }
@@ -105,7 +105,7 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
       });
       const order = { sessionId, turnIds: [turnId] };
       if (dryRun) return captures.previewTurns(order);
-      return runs.withSessionLock(sessionId, LOCK_TEXTS, () => captures.restoreTurns(order));
+      return sessions.withSessionLock(sessionId, LOCK_TEXTS, () => captures.restoreTurns(order));
     },
   };
 }

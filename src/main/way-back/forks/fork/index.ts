@@ -18,7 +18,7 @@ const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "�
 const PURPOSE = "分叉 Pi Agent 会话";
 const MESSAGES_PER_BREATH = 200;
 
-export function createForking({ sessions, runs, findChannel, historyRewritten }: ForksPorts) {
+export function createForking({ sessions, findChannel, historyRewritten }: ForksPorts) {
   function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
     const usable = usableModels(channelId ? findChannel(channelId) : undefined, "pi");
     if (!usable) throw new Error(`${PURPOSE}：渠道不可用`);
@@ -70,7 +70,7 @@ export function createForking({ sessions, runs, findChannel, historyRewritten }:
     });
     try {
       // The lists show it already, and nobody may write to it before it has its past.
-      return await runs.withSessionLock(fork.id, LOCK, async () => {
+      return await sessions.withSessionLock(fork.id, LOCK, async () => {
         const link = { explorationParentSessionId: source.id, explorationSourceMessageId: upToMessageUuid };
         const exploration = explorationSourceLabel ? { ...link, explorationSourceLabel } : {};
         const mode = stricterChoice(source.permissionMode, fork.permissionMode);
@@ -96,7 +96,7 @@ export function createForking({ sessions, runs, findChannel, historyRewritten }:
     async forkAgentSession(request: AgentForkRequest): Promise<StoredAgentSession> {
       const source = sessions.getSession(request.sessionId);
       if (!source) throw new Error(`源 Agent 会话不存在: ${request.sessionId}`);
-      return runs.withSessionLock(source.id, LOCK, () => forkHeld(source, request));
+      return sessions.withSessionLock(source.id, LOCK, () => forkHeld(source, request));
     },
   };
 }

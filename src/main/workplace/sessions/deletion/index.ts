@@ -16,7 +16,8 @@ interface DeletionParts {
   queue: DeletionQueue;
   index: SessionIndexStore;
   announce: Announcements;
-  releaseRun(sessionId: string): Promise<void>;
+  /** Ends all that goes on in it. */
+  release(sessionId: string): Promise<void>;
   /** Its files would stay, and bring it back with the folder. So the deletion waits for that. */
   isProjectAway(request: DeletionRequest): boolean;
 }
@@ -114,7 +115,7 @@ export function createDeletion(parts: DeletionParts) {
 
   async function stop(id: string): Promise<void> {
     try {
-      if (!(await endsWithin(parts.releaseRun(id), LONGEST_STOP_MS))) throw new Error("停止超时");
+      if (!(await endsWithin(parts.release(id), LONGEST_STOP_MS))) throw new Error("停止超时");
     } catch (error) {
       console.warn(`[Agent 会话] 停止失败，转为强制删除 (${id}):`, error);
     }

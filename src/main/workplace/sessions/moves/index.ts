@@ -7,7 +7,8 @@ import { WorkspaceRootMissingError } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
 import { deletionOrder } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
-import type { SessionPlace, SessionRuns, StoredAgentSession } from "../interface";
+import type { SessionPlace, StoredAgentSession } from "../interface";
+import type { WithSessionLock } from "../../session-locks";
 import { projectPath } from "../log-files";
 import type { SessionsPorts } from "../ports";
 import { wantedLayoutOf } from "../projects/manifest";
@@ -25,8 +26,9 @@ interface MoveParts extends TransferParts {
   announce: Announcements;
   /** Moves and deletions take turns in it: both decide about long texts that sessions share. */
   shifts: KeyedQueue;
-  withSessionLock: SessionRuns["withSessionLock"];
-  keepsProcesses: SessionRuns["keepsProcesses"];
+  withSessionLock: WithSessionLock;
+  /** Background tasks or services. */
+  keepsProcesses(id: string): boolean;
 }
 
 const BUSY = "会话树中有会话正在运行或分叉，请停止后再迁移";

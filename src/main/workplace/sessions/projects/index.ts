@@ -34,6 +34,7 @@ interface ProjectParts {
   announce: Announcements;
   isBeingDeleted(id: string): boolean;
   isRunning(id: string): boolean;
+  otherWorkIn: SessionsPorts["locks"]["otherWorkIn"];
   /** Ends their turns, and waits until what those said is stored. */
   bringToRest(sessionIds: string[]): Promise<void>;
   finishDeletions(workspaceId: string): Promise<void>;
@@ -128,9 +129,12 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
     async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
       const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
-      const isAtWork = records.list(true).some((one) => one.workspaceId === id && parts.isRunning(one.id));
+      const ids = records.list(true).flatMap((one) => (one.workspaceId === id ? one.id : []));
+      const isAtWork = ids.some(parts.isRunning);
       // With its folder gone, a turn's messages wait for this very step.
       if (isAtWork && isProjectThere(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
+      const otherWork = ids.map(parts.otherWorkIn).find((work) => work !== undefined);
+      if (otherWork) throw new Error(otherWork.meanwhile);
       const newRoot = binding.checkedTarget(id, rootPath);
       if (newRoot === oldRoot) return withSessions(binding.relocate(id, newRoot));
       // It has not been moved: the person has another copy of the files, such as a clone. Until all that is ours is there
