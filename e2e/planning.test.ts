@@ -21,6 +21,9 @@ test("an event is dragged into the week and changed in two windows; a task works
   await page.mouse.move(x, y + 40, { steps: 5 });
   await page.mouse.up();
   await page.getByLabel("标题").fill("产品评审");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "继续填写" }).click();
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
   await page.getByText("10:00–11:00", { exact: true }).waitFor();
 
@@ -39,6 +42,8 @@ test("an event is dragged into the week and changed in two windows; a task works
   const titles = await Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));
   expect(titles[0]).toBe(titles[1]);
 
+  // The first one would take back what was typed.
+  for (const window of windows) await window.getByLabel("标题").press("Enter");
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "定时任务", exact: true }).click();
   await page.getByRole("button", { name: "新建定时任务" }).first().click();

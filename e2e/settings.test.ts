@@ -110,9 +110,13 @@ test("the proxy is off, the system's or one's own, and stays so", async ({ start
   await page.keyboard.type("127.0.0.1:端口");
   await page.keyboard.press("Enter");
   await page.getByText("请填写完整的地址").waitFor();
-  await page.getByLabel("代理地址").fill("127.0.0.1:1");
-  // Whoever leaves the settings has finished typing.
+  // Escape takes back what was typed; whoever leaves the settings has finished typing.
+  const address = page.getByLabel("代理地址");
+  await address.fill("127.0.0.1:1");
   await page.keyboard.press("Escape");
+  expect(await address.inputValue()).toBe("127.0.0.1:端口");
+  await address.fill("127.0.0.1:1");
+  await page.getByRole("button", { name: "关闭设置" }).click();
   await expect.poll(() => savedProxy(page)).toMatchObject({ enabled: true, manualUrl: "http://127.0.0.1:1" });
 
   page = await reopen();

@@ -3,8 +3,7 @@ import { failureText } from "./failure-text";
 import { useOnLeaving } from "./use-on-leaving";
 
 export interface SavedOnLeaving {
-  /** Null while nothing has been typed since the last save. */
-  typed: string | null;
+  text: string;
   failure: string | undefined;
   isSaving: boolean;
   type(text: string): void;
@@ -13,7 +12,8 @@ export interface SavedOnLeaving {
 }
 
 /** A field whose text is also saved when its view or the window goes. What could not be saved stays in it. */
-export function useSavedOnLeaving(save: (text: string) => Promise<void>): SavedOnLeaving {
+export function useSavedOnLeaving(stored: string, save: (text: string) => Promise<void>): SavedOnLeaving {
+  /** Null while nothing has been typed since the last save. */
   const [typed, setTyped] = useState<string | null>(null);
   const [failure, setFailure] = useState<string>();
   const [isSaving, setIsSaving] = useState(false);
@@ -29,7 +29,7 @@ export function useSavedOnLeaving(save: (text: string) => Promise<void>): SavedO
   async function run(text: string): Promise<boolean> {
     setIsSaving(true);
     try {
-      await save(text.trim());
+      if (text.trim() !== stored) await save(text.trim());
       hold(null);
       return true;
     } catch (error) {
@@ -47,5 +47,5 @@ export function useSavedOnLeaving(save: (text: string) => Promise<void>): SavedO
 
   useOnLeaving(() => void commit());
 
-  return { typed, failure, isSaving, type: hold, commit };
+  return { text: typed ?? stored, failure, isSaving, type: hold, commit };
 }

@@ -34,8 +34,8 @@ interface DialogFrameProps {
   role?: "dialog" | "alertdialog";
   hasDescription: boolean;
   testId?: string | undefined;
-  /** What somebody has written in it is lost when it closes. */
-  isForm?: boolean;
+  /** Escape or a click beside it is about to close it. Prevent its default to keep it open. */
+  onLeaving?(event: Event): void;
   onOpenAutoFocus?(event: Event): void;
   onClosed?(): void;
   children: ReactNode;
@@ -57,9 +57,6 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
   useInsertionEffect(() => {
     if (isOpen) giveFocusBack.current = rememberFocus();
   }, [isOpen]);
-  const hasWriting = useRef(false);
-  /** Neither a click that misses it nor a key takes text away: only its buttons do. */
-  const keepWriting = (event: Event) => props.isForm && hasWriting.current && event.preventDefault();
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
       <Radix.Portal>
@@ -77,7 +74,6 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           data-testid={props.testId}
           onOpenAutoFocus={(event) => {
             giveFocusBack.current = rememberFocus();
-            hasWriting.current = false;
             props.onOpenAutoFocus?.(event);
             if (!event.defaultPrevented) focusFirstField(event);
           }}
@@ -87,14 +83,13 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           }}
           onEscapeKeyDown={(event) => {
             leaveEscapeToText(event);
-            keepWriting(event);
+            props.onLeaving?.(event);
           }}
           onInteractOutside={(event) => {
             // Notices lie over the dialog and are mostly about it.
             if (event.target instanceof Element && event.target.closest("[data-sonner-toast]")) event.preventDefault();
-            keepWriting(event);
+            props.onLeaving?.(event);
           }}
-          onInput={() => (hasWriting.current = true)}
           className={look({ size })}
           style={{ width: props.width }}
         >

@@ -3,6 +3,7 @@ import { Dialog as Radix } from "radix-ui";
 import type { FormEvent, ReactNode } from "react";
 import { DialogFrame, type DialogSize } from "./dialog-frame";
 import { IconButton } from "./icon-button";
+import { useWritingGuard } from "./writing-guard";
 
 export interface DialogProps {
   isOpen: boolean;
@@ -18,7 +19,7 @@ export interface DialogProps {
   actions?: ReactNode;
   /** Enter in a field, or a button of the type "submit". */
   onSubmit?(): void;
-  /** `onClose` asks before something written is lost; otherwise only the buttons leave such a form. */
+  /** `onClose` asks before something written is lost; otherwise such a form does so itself. */
   asksBeforeLoss?: boolean;
   /** Prevent its default to put the focus elsewhere than on the first control. */
   onOpenAutoFocus?(event: Event): void;
@@ -29,6 +30,8 @@ export interface DialogProps {
 
 export function Dialog({ title, description, size = "medium", isBare, ...props }: DialogProps) {
   const { isOpen, onClose, onClosed, onOpenAutoFocus, testId } = props;
+  const writing = useWritingGuard(onClose);
+  const isGuarded = props.onSubmit !== undefined && !props.asksBeforeLoss;
   return (
     <DialogFrame
       isOpen={isOpen}
@@ -37,7 +40,7 @@ export function Dialog({ title, description, size = "medium", isBare, ...props }
       onOpenAutoFocus={onOpenAutoFocus}
       size={size}
       testId={testId}
-      isForm={props.onSubmit !== undefined && !props.asksBeforeLoss}
+      onLeaving={isGuarded ? writing.keep : undefined}
       hasDescription={Boolean(description)}
     >
       {isBare ? (
@@ -56,7 +59,10 @@ export function Dialog({ title, description, size = "medium", isBare, ...props }
               </Radix.Description>
             )}
           </header>
-          <DialogBody {...props} />
+          <div {...writing.marks} className="contents">
+            <DialogBody {...props} />
+          </div>
+          {isGuarded && writing.question}
           {/* Last in order, so that the first focus is on the content. */}
           <span className="absolute top-3 right-3 flex">
             <IconButton label="关闭" icon={<X />} size="small" onClick={() => onClose()} />

@@ -12,7 +12,7 @@ interface NumberFieldProps {
   onChange(value: number): void;
 }
 
-/** A whole number that is saved when its field is left. One that is too small or too large becomes the nearest. */
+/** A whole number that saves itself. One that is too small or too large becomes the nearest. */
 export function NumberField({ value, least = 0, most, unit, onChange, ...label }: NumberFieldProps) {
   const [typed, setTyped] = useState<string>();
 
@@ -32,8 +32,7 @@ export function NumberField({ value, least = 0, most, unit, onChange, ...label }
         trailing={unit}
         value={typed ?? String(value)}
         onChange={(text) => setTyped(text.replace(/\D/g, ""))}
-        onBlur={commit}
-        onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+        onSave={commit}
       />
     </div>
   );

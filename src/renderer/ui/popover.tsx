@@ -2,6 +2,7 @@ import { Popover as Radix } from "radix-ui";
 import type { ReactElement, ReactNode } from "react";
 import { leaveEscapeToText } from "./escape-key";
 import { floatingSurface } from "./floating";
+import { useWritingGuard } from "./writing-guard";
 
 interface PopoverProps {
   /** The button that opens it. */
@@ -17,6 +18,8 @@ interface PopoverProps {
   isList?: boolean;
   /** It continues a row of tools: it is as wide as they are, and a click that opens it leaves the focus alone. */
   isToolRow?: boolean;
+  /** It asks before it takes away what was written in it. `onOpenChange` closes it. */
+  isForm?: boolean;
   /** Only the person closes it: what they do in it moves the focus elsewhere. */
   staysOpen?: boolean;
   /** It has gone. Who answers true has put the focus somewhere, and the button does not get it back. */
@@ -32,6 +35,7 @@ export function Popover(props: PopoverProps) {
     : props.isToolRow
       ? "flex flex-wrap gap-0.5 p-1"
       : "max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3";
+  const writing = useWritingGuard(() => onOpenChange?.(false));
   return (
     <Radix.Root open={isOpen} onOpenChange={onOpenChange}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
@@ -50,10 +54,16 @@ export function Popover(props: PopoverProps) {
           }}
           onCloseAutoFocus={(event) => takesFocus?.() && event.preventDefault()}
           onFocusOutside={(event) => props.staysOpen && event.preventDefault()}
-          onEscapeKeyDown={leaveEscapeToText}
+          onEscapeKeyDown={(event) => {
+            leaveEscapeToText(event);
+            if (props.isForm) writing.keep(event);
+          }}
+          onInteractOutside={props.isForm ? writing.keep : undefined}
+          {...writing.marks}
           className={`${floatingSurface} ${room} origin-(--radix-popover-content-transform-origin)`}
         >
           {children}
+          {props.isForm && writing.question}
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>

@@ -1,10 +1,11 @@
 import { Eye, EyeOff } from "lucide-react";
-import { useState, type KeyboardEvent, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Field } from "./field";
 import { fieldBox } from "./field-box";
 import { IconButton } from "./icon-button";
+import { useSavingKeys, type SavingKeys } from "./saving-keys";
 
-interface SecretInputProps {
+interface SecretInputProps extends SavingKeys {
   id?: string;
   label: string;
   /** Names the secret on the button that shows it, where the label alone does not. */
@@ -13,8 +14,6 @@ interface SecretInputProps {
   error?: string;
   value: string;
   onChange(value: string): void;
-  onBlur?(): void;
-  onKeyDown?(event: KeyboardEvent): void;
   placeholder?: string;
   autoFocus?: boolean;
   required?: boolean;
@@ -26,7 +25,20 @@ interface SecretInputProps {
 
 /** A key or password. It holds only what the user types; a stored secret never comes back into it. */
 export function SecretInput(props: SecretInputProps) {
-  const { id, label, secretName = label, description, error, onChange, beside, ...input } = props;
+  const {
+    id,
+    label,
+    secretName = label,
+    description,
+    error,
+    onChange,
+    onSave,
+    onBlur,
+    onKeyDown,
+    beside,
+    ...input
+  } = props;
+  const { onChange: type, ...keys } = useSavingKeys({ value: input.value, onChange, onSave, onBlur, onKeyDown });
   const [isVisible, setIsVisible] = useState(false);
   return (
     <Field id={id} label={label} description={description} error={error}>
@@ -35,11 +47,12 @@ export function SecretInput(props: SecretInputProps) {
           <label className={fieldBox({ lines: "one", className: "pr-1" })}>
             <input
               {...input}
+              {...keys}
               {...marks}
               type={isVisible ? "text" : "password"}
               autoComplete="off"
               spellCheck={false}
-              onChange={(event) => onChange(event.target.value)}
+              onChange={(event) => type(event.target.value)}
               className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
             />
             <IconButton

@@ -1,10 +1,11 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Field, type FieldText } from "./field";
 import { fieldBox } from "./field-box";
+import { useSavingKeys, type SavingKeys } from "./saving-keys";
 
-type InputProps = Omit<ComponentProps<"input">, "value" | "onChange" | "className" | "size">;
+type InputProps = Omit<ComponentProps<"input">, "value" | "onChange" | "className" | "size" | keyof SavingKeys>;
 
-export interface TextFieldProps extends FieldText, InputProps {
+export interface TextFieldProps extends FieldText, InputProps, SavingKeys {
   value: string;
   onChange(value: string): void;
   /** Stands before the text. */
@@ -21,10 +22,14 @@ export function TextField({
   description,
   error,
   onChange,
+  onSave,
+  onBlur,
+  onKeyDown,
   icon,
   trailing,
   ...input
 }: TextFieldProps) {
+  const { onChange: type, ...keys } = useSavingKeys({ value: input.value, onChange, onSave, onBlur, onKeyDown });
   return (
     <Field
       id={id}
@@ -43,9 +48,10 @@ export function TextField({
             autoComplete="off"
             spellCheck={false}
             {...input}
+            {...keys}
             {...marks}
             data-first-focus={input.autoFocus || undefined}
-            onChange={(event) => onChange(event.target.value)}
+            onChange={(event) => type(event.target.value)}
             className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
           />
           {trailing && <span className="flex shrink-0 items-center text-muted-foreground">{trailing}</span>}

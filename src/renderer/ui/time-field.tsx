@@ -15,8 +15,10 @@ interface TimeFieldProps {
 /** A time of the day, written as people write it: 9:30, 0930 or 9. */
 export function TimeField({ value, onChange, isOptional = false, ...props }: TimeFieldProps) {
   const [written, setWritten] = useState<string | null>(null);
-  function take(text: string): void {
-    const time = text.trim() === "" && isOptional ? "" : readClockTime(text);
+  function take(): void {
+    if (written === null) return;
+    const time = written.trim() === "" && isOptional ? "" : readClockTime(written);
+    setWritten(null);
     if (time !== undefined && time !== value) onChange(time);
   }
   return (
@@ -26,17 +28,7 @@ export function TimeField({ value, onChange, isOptional = false, ...props }: Tim
       maxLength={5}
       value={written ?? value}
       onChange={setWritten}
-      onBlur={() => {
-        if (written !== null) take(written);
-        setWritten(null);
-      }}
-      onKeyDown={(event) => {
-        if (event.key === "Enter" && written !== null && !event.nativeEvent.isComposing) {
-          event.preventDefault();
-          take(written);
-          setWritten(null);
-        }
-      }}
+      onSave={take}
     />
   );
 }

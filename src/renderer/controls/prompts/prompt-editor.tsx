@@ -9,6 +9,7 @@ import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { IconButton } from "../../ui/icon-button";
+import { SavedAsTyped } from "../../ui/saving-keys";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
@@ -102,14 +103,16 @@ export function PromptEditor({ title, selected, onSelect, children }: PromptEdit
         key={selected.id}
         className={`grid min-h-0 flex-1 grid-rows-[auto_1fr] gap-3 p-4 [&_textarea]:flex-1 [&_textarea]:resize-none ${selected.isBuiltin ? "[&_:is(input,textarea)]:text-muted-foreground" : ""}`}
       >
-        <TextField
-          ref={nameField}
-          label="名称"
-          maxLength={50}
-          readOnly={isReadOnly}
-          value={selected.name}
-          onChange={(name) => autosave.edit(selected.id, { name })}
-        />
+        <SavedAsTyped value>
+          <TextField
+            ref={nameField}
+            label="名称"
+            maxLength={50}
+            readOnly={isReadOnly}
+            value={selected.name}
+            onChange={(name) => autosave.edit(selected.id, { name })}
+          />
+        </SavedAsTyped>
         <TextArea
           label="内容"
           placeholder="输入系统提示词内容..."

@@ -21,6 +21,7 @@ export function LinkPopover({ editor, isOpen, onOpenChange }: LinkPopoverProps) 
   return (
     <Popover
       label="链接"
+      isForm
       isOpen={isOpen}
       onOpenChange={onOpenChange}
       takesFocus={() => editor.commands.focus()}

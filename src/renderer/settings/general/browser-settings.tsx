@@ -64,8 +64,7 @@ interface AddressSettingProps {
 function AddressSetting({ name, label, description, placeholder, ...props }: AddressSettingProps) {
   const { fault = "请输入完整的 http:// 或 https:// 地址，或留空使用默认值", save = saveSetting(name) } = props;
   const saved = useAppSetting(name) ?? "";
-  const field = useSavedOnLeaving(async (address) => {
-    if (address === saved) return;
+  const field = useSavedOnLeaving(saved, async (address) => {
     if (address && !isWebAddress(address)) throw new Error(fault);
     await save(address);
     announceSettingsChange();
@@ -73,14 +72,13 @@ function AddressSetting({ name, label, description, placeholder, ...props }: Add
   return (
     <SettingRow label={label} description={description}>
       <TextField
-        value={field.typed ?? saved}
+        value={field.text}
         inputMode="url"
         placeholder={placeholder}
         error={field.failure}
         readOnly={field.isSaving}
         onChange={field.type}
-        onBlur={() => void field.commit()}
-        onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && void field.commit()}
+        onSave={() => void field.commit()}
       />
     </SettingRow>
   );

@@ -84,12 +84,12 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
     await onSave(changes);
     toast.success("语音输入设置已保存", { id: "voice-dictation" });
   }
-  const appId = useSavedOnLeaving((typed) => save({ appId: typed }));
+  const appId = useSavedOnLeaving(stored.appId ?? "", (typed) => save({ appId: typed }));
   // An empty field says nothing about the token; only the button removes it.
-  const token = useSavedOnLeaving(async (accessToken) => void (accessToken && (await save({ accessToken }))));
-  const resourceId = useSavedOnLeaving((typed) => save({ resourceId: typed }));
-  const language = useSavedOnLeaving((typed) => save({ language: typed }));
-  const hotWords = useSavedOnLeaving((typed) => save({ hotWords: typed }));
+  const token = useSavedOnLeaving("", (accessToken) => save({ accessToken }));
+  const resourceId = useSavedOnLeaving(stored.resourceId ?? "", (typed) => save({ resourceId: typed }));
+  const language = useSavedOnLeaving(stored.language ?? "", (typed) => save({ language: typed }));
+  const hotWords = useSavedOnLeaving(stored.hotWords ?? "", (typed) => save({ hotWords: typed }));
   const clear = useAction("Access Token 没能清除", () => save({ accessToken: null }));
   const choose = useAction("输出位置没能更改", (outputMode: OutputMode) => save({ outputMode }));
 
@@ -104,12 +104,10 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
           autoFocus={isWanted}
           label="APP ID"
           description="在火山引擎控制台开通“流式语音识别大模型”后，可以在应用页面找到这三项"
-          value={appId.typed ?? stored.appId ?? ""}
         />
         <SecretInput
           {...test.marksOf(token)}
           label="Access Token"
-          value={token.typed ?? ""}
           placeholder={stored.hasAccessToken ? "已配置；输入新的可替换" : ""}
           beside={
             stored.hasAccessToken && (
@@ -119,12 +117,7 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
             )
           }
         />
-        <TextField
-          {...test.marksOf(resourceId)}
-          label="Resource ID"
-          value={resourceId.typed ?? stored.resourceId ?? ""}
-          placeholder="volc.bigasr.sauc.duration"
-        />
+        <TextField {...test.marksOf(resourceId)} label="Resource ID" placeholder="volc.bigasr.sauc.duration" />
         <SegmentedChoice<OutputMode>
           label="文字写到哪里"
           options={outputs}
@@ -138,14 +131,12 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
               {...test.marksOf(language)}
               label="语言代码"
               description="留空时自动识别中文和英文"
-              value={language.typed ?? stored.language ?? ""}
               placeholder="zh-CN"
             />
             <TextField
               {...test.marksOf(hotWords)}
               label="常用词"
               description="人名、产品名等容易听错的词，用逗号分开"
-              value={hotWords.typed ?? stored.hotWords ?? ""}
             />
           </div>
         </Disclosure>

@@ -47,8 +47,7 @@ export function ProxyAddressField({ settings, isNew, onChange }: ProxyAddressFie
         placeholder="http://127.0.0.1:7890"
         inputMode="url"
         autoFocus={isNew}
-        onBlur={commit}
-        onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && commit()}
+        onSave={commit}
       />
     </SettingRow>
   );

@@ -79,9 +79,9 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
     await save(changes);
     toast.success("图片生成设置已保存", { id: TOOL_ID });
   };
-  const key = useSavedOnLeaving(async (apiKey) => void (apiKey && (await saveField({ apiKey }))));
-  const address = useSavedOnLeaving((typed) => saveField({ baseUrl: typed }));
-  const modelName = useSavedOnLeaving((typed) => saveField({ model: typed }));
+  const key = useSavedOnLeaving("", (apiKey) => saveField({ apiKey }));
+  const address = useSavedOnLeaving(baseUrl, (typed) => saveField({ baseUrl: typed }));
+  const modelName = useSavedOnLeaving(model, (typed) => saveField({ model: typed }));
   const fields = [key, address, modelName];
   const change = useAction("图片 provider 切换失败", async (field: "mode" | "provider", next: string) => {
     if (next === { mode, provider: provider.value }[field]) return;
@@ -119,7 +119,6 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
               {...test.marksOf(key)}
               label={provider.keyLabel}
               description={isOn && !hasKey && "已经启用，填写 API Key 之后 AI 就能画图"}
-              value={key.typed ?? ""}
               placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
             />
             <Disclosure
@@ -134,15 +133,9 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
                   label="接口地址"
                   description={`与 ${provider.label} 接口兼容的服务或网关。API Key、提示词和参考图会发往这个地址。`}
                   inputMode="url"
-                  value={address.typed ?? baseUrl}
                   placeholder={defaultBaseUrl}
                 />
-                <TextField
-                  {...test.marksOf(modelName)}
-                  label="图片模型"
-                  value={modelName.typed ?? model}
-                  placeholder={defaultModel}
-                />
+                <TextField {...test.marksOf(modelName)} label="图片模型" placeholder={defaultModel} />
               </div>
             </Disclosure>
           </>
@@ -151,7 +144,7 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
       <ServiceTest
         label="测试图片服务"
         test={test}
-        disabled={mode === "official" ? !account.isLoggedIn : !hasKey && !key.typed?.trim()}
+        disabled={mode === "official" ? !account.isLoggedIn : !hasKey && !key.text.trim()}
         onTest={() => test.run(...fields)}
       />
     </>

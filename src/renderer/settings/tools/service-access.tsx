@@ -1,6 +1,6 @@
 import { useStore } from "jotai";
 import { PlugZap } from "lucide-react";
-import { useState, type KeyboardEvent } from "react";
+import { useState } from "react";
 import { toolScopeOf } from "../../state/chat-tools/chat-tools";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
@@ -29,15 +29,14 @@ export function useConnectionTest(ask: () => Promise<{ success: boolean; message
     isBusy,
     /** For what was changed since. */
     forget: () => setResult(null),
-    /** What a field needs that is saved when it is left. */
+    /** What a field needs that saves itself. */
     marksOf: (field: SavedOnLeaving) => ({
+      value: field.text,
       error: field.failure,
       disabled: isBusy,
       readOnly: field.isSaving,
       onChange: field.type,
-      onBlur: () => void field.commit(),
-      onKeyDown: (event: KeyboardEvent) =>
-        event.key === "Enter" && !event.nativeEvent.isComposing && void field.commit(),
+      onSave: () => void field.commit(),
     }),
   };
 }

@@ -98,8 +98,8 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
     }
   }
   // An empty field says nothing about the key; only the button removes it.
-  const key = useSavedOnLeaving(async (apiKey) => void (apiKey && (await save({ apiKey }))));
-  const address = useSavedOnLeaving((typed) => save({ baseUrl: typed }));
+  const key = useSavedOnLeaving("", (apiKey) => save({ apiKey }));
+  const address = useSavedOnLeaving(baseUrl, (typed) => save({ baseUrl: typed }));
   const clear = useAction("API Key 没能清除", () => save({ apiKey: "" }));
 
   return (
@@ -109,7 +109,6 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
           {...test.marksOf(key)}
           label="API Key"
           secretName="联网搜索 API Key"
-          value={key.typed ?? ""}
           placeholder={hasKey ? "已配置；输入新 Key 可替换" : "tvly-..."}
           beside={
             hasKey && (
@@ -125,7 +124,6 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
             label="服务地址"
             description="与 Tavily 接口兼容的服务或网关。API Key 和搜索词会发往这个地址；留空则使用 Tavily。"
             inputMode="url"
-            value={address.typed ?? baseUrl}
             placeholder={defaultBaseUrl}
           />
         </Disclosure>
@@ -133,7 +131,7 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
       <ServiceTest
         label="测试连接"
         test={test}
-        disabled={!hasKey && !key.typed?.trim()}
+        disabled={!hasKey && !key.text.trim()}
         onTest={() => test.run(key, address)}
       />
     </>

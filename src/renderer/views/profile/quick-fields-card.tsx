@@ -93,10 +93,7 @@ function Row({ field, isFirst, stored, onSave }: RowProps) {
           setTyped(text);
           if (state !== "saving") setState("idle");
         }}
-        onBlur={() => void commit()}
-        onKeyDown={(event) => {
-          if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
-        }}
+        onSave={() => void commit()}
       />
     </div>
   );

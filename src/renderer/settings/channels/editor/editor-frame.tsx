@@ -3,6 +3,7 @@ import { ArrowLeft } from "lucide-react";
 import { useEffect, useRef, type ReactNode } from "react";
 import { PlanQuota } from "../../../controls/channels/plan-quota-view";
 import { IconButton } from "../../../ui/icon-button";
+import { SavedAsTyped } from "../../../ui/saving-keys";
 import { SettingGroup } from "../../../ui/setting-group";
 import { channelFormControllerAtom, channelFormDirtyAtom } from "../../channel-form";
 import { AccessFields } from "./access-fields";
@@ -42,14 +43,16 @@ export function EditorFrame({ editor, title, status, onBack, onEnter, login, foo
         </h3>
         {status}
       </header>
-      <SettingGroup>
-        <AccessFields editor={editor} onEnter={onEnter} />
-        <ConnectionCheck editor={editor} />
-        <SubscriptionLogin editor={editor} actions={login} />
-        <PlanQuota channelId={saved?.channel.id} className="p-4" />
-      </SettingGroup>
-      <ModelList editor={editor} />
-      <AgentFields editor={editor} onEnter={onEnter} />
+      <SavedAsTyped value={saved !== null}>
+        <SettingGroup>
+          <AccessFields editor={editor} onEnter={onEnter} />
+          <ConnectionCheck editor={editor} />
+          <SubscriptionLogin editor={editor} actions={login} />
+          <PlanQuota channelId={saved?.channel.id} className="p-4" />
+        </SettingGroup>
+        <ModelList editor={editor} />
+        <AgentFields editor={editor} onEnter={onEnter} />
+      </SavedAsTyped>
       {footer && (
         <footer className="sticky -bottom-6 z-10 -mx-6 mt-auto -mb-6 flex justify-end gap-2 border-t border-border bg-background px-6 py-3">
           {footer}

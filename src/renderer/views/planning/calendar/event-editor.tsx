@@ -8,6 +8,7 @@ import { useLastSave } from "../../../state/core-target/leave-target";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
+import { SavedAsTyped } from "../../../ui/saving-keys";
 import { PlanningDrawer } from "../planning-drawer";
 import { useSelfSaving } from "../use-self-saving";
 import { byStart } from "./event-creation";
@@ -110,7 +111,9 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
           </Button>
         )}
       </p>
-      <CalendarEventFields draft={draft} onChange={setDraft} />
+      <SavedAsTyped value>
+        <CalendarEventFields draft={draft} onChange={setDraft} />
+      </SavedAsTyped>
       <Confirmation
         isOpen={isLeaving}
         title="有未保存的日程修改，确定关闭吗？"

@@ -8,6 +8,7 @@ import { useAction } from "../../../lib/use-action";
 import { calendarEventsAtom, planningTagsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
+import { takesEscape } from "../../../ui/escape-key";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuItem } from "../../../ui/menu";
 import { Popover } from "../../../ui/popover";
@@ -85,6 +86,7 @@ export function PlanningTagManager({ onCreated }: { onCreated(tag: PlanningTag):
               renamed?.id === tag.id ? (
                 <li key={tag.id} className="flex shrink-0 items-center gap-1 py-0.5">
                   <TextField
+                    {...takesEscape}
                     aria-label={`重命名 ${tag.name}`}
                     autoFocus
                     maxLength={100}

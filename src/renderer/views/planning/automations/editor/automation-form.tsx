@@ -16,6 +16,7 @@ import { leaveEditsAtom } from "../../../../state/main-view/unsaved-edits";
 import { todayAtom } from "../../../../state/planning/today";
 import { Button } from "../../../../ui/button";
 import { Field } from "../../../../ui/field";
+import { SavedAsTyped } from "../../../../ui/saving-keys";
 import { Switch } from "../../../../ui/switch";
 import { TextField } from "../../../../ui/text-field";
 import { formatPlanDateLabel } from "../../plan-date";
@@ -161,16 +162,18 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex max-w-180 flex-col gap-6 pb-10">
-          <TextField
-            label="任务名称"
-            maxLength={200}
-            placeholder={base.draft.name}
-            // A new one has a name that says nothing: whoever begins to write replaces it.
-            autoFocus={!initial.draft.id}
-            onFocus={(event) => draft.id || event.target.select()}
-            value={draft.name}
-            onChange={(name) => change({ name })}
-          />
+          <SavedAsTyped value>
+            <TextField
+              label="任务名称"
+              maxLength={200}
+              placeholder={base.draft.name}
+              // A new one has a name that says nothing: whoever begins to write replaces it.
+              autoFocus={!initial.draft.id}
+              onFocus={(event) => draft.id || event.target.select()}
+              value={draft.name}
+              onChange={(name) => change({ name })}
+            />
+          </SavedAsTyped>
           <Field label="任务描述" description="写给 Agent：做什么，结果放在哪里。">
             {() => (
               <div className="h-60 overflow-hidden rounded-md border border-line">
