@@ -42,13 +42,13 @@ export interface YearHome {
 
 export async function startYear(): Promise<YearHome> {
   const apps = {
-    feishu: { appId: "cli_app", appSecret: "feishu-secret-0123456789" },
-    dingtalk: { clientId: "ding-app", clientSecret: "ding-secret-0123456789" },
+    feishu: { account: "cli_app", secret: "feishu-secret-0123456789" },
+    dingtalk: { account: "ding-app", secret: "ding-secret-0123456789" },
   };
   const [provider, feishu, dingtalk, wechat, core] = await Promise.all([
     startModelProvider({ key: CHAT_KEY }),
-    startFeishuService(apps.feishu),
-    startDingTalkService(apps.dingtalk),
+    startFeishuService({ appId: apps.feishu.account, appSecret: apps.feishu.secret }),
+    startDingTalkService({ clientId: apps.dingtalk.account, clientSecret: apps.dingtalk.secret }),
     startWeChatService(),
     startCoreOfTest({}),
   ]);
@@ -81,16 +81,16 @@ export async function startYear(): Promise<YearHome> {
   await page.evaluate(
     async ({ feishu, dingtalk, target, folders }) => {
       for (const rootPath of folders) await window.desktopAPI.openProjectWorkspace({ rootPath });
-      await window.desktopAPI.saveFeishuBotConfig({ ...feishu, name: "飞书助手", enabled: true });
-      await window.desktopAPI.saveDingTalkBotConfig({ ...dingtalk, name: "钉钉助手", enabled: true });
-      void window.desktopAPI.startWeChatLogin();
+      await window.desktopAPI.saveBot("feishu", { ...feishu, name: "飞书助手", enabled: true });
+      await window.desktopAPI.saveBot("dingtalk", { ...dingtalk, name: "钉钉助手", enabled: true });
+      void window.desktopAPI.startBotScan("wechat");
       await window.desktopAPI.addCoreTarget(target);
     },
     { ...apps, target: core.address, folders: projects.map((project) => path.join(home, project)) },
   );
   wechat.setCode("confirmed");
   await until("the bot in WeChat is connected", () =>
-    page.evaluate(async () => (await window.desktopAPI.getWeChatStatus()).status === "connected"),
+    page.evaluate(async () => (await window.desktopAPI.listBots("wechat")).bots[0]?.status === "connected"),
   );
   const code = scan(await page.evaluate(async () => (await window.desktopAPI.getRemotePairingQr()).dataUrl));
   await pair(code, atHome(code), "我的手机");

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { messagingPlatformIds, type MessagingPlatform } from "@riziro/shared/bots";
 import * as z from "zod";
 
 const address = z.string().default("");
@@ -27,8 +28,10 @@ export const addressesSchema = z.object({
   website: address,
   /** Others than those of the platforms themselves. */
   messengers: z
-    .object({ dingtalk: address, feishu: address, wechat: address })
-    .default({ dingtalk: "", feishu: "", wechat: "" }),
+    .object(
+      Object.fromEntries(messagingPlatformIds.map((id) => [id, address])) as Record<MessagingPlatform, typeof address>,
+    )
+    .prefault({}),
   /** What turns speech into text, when it is another than the usual one. */
   speech: address,
 });

@@ -99,36 +99,36 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   const old = await start();
   const choice = { agentChannelId: old.channelId, agentRuntime: "pi", turnSuggestionsEnabled: false } as const;
   await old.page.call("settings:update", choice);
-  const bot = await old.page.call("dingtalk:save-bot-config", {
-    name: "小助手",
+  const settings = { name: "小助手", account: "ding-app", allowedUserIds: ["staff-1"] };
+  const { id } = await old.page.call("bots:save", "dingtalk", {
+    ...settings,
     enabled: true,
-    clientId: "ding-app",
-    clientSecret: "ding-secret-0123",
+    secret: "ding-secret-0123",
     defaultWorkspaceId: old.workspace.id,
-    allowedUserIds: ["staff-1"],
   });
   await until(() => dingtalk.lineCount() === 1);
   old.provider.play({ steps: [{ say: "记住了" }] });
   await dingtalk.write({ text: "记住：蓝鲸" });
   await until(() => dingtalk.answersIn("cid-1").some((text) => text.includes("记住了")));
-  const [binding] = await old.page.call("dingtalk:list-bindings");
+  const [binding] = await old.page.call("bots:list-bindings", "dingtalk");
   const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
-  await old.page.call("dingtalk:save-bot-config", { id: bot.id, enabled: false });
+  await old.page.call("bots:save", "dingtalk", { id, enabled: false });
   await until(() => dingtalk.lineCount() === 0);
 
   const next = await start();
   await imported(next, path, "correct horse");
-  const { bots } = await next.page.call("dingtalk:get-multi-config");
-  expect(bots).toEqual([{ ...bot, enabled: false, defaultWorkspaceId: next.workspace.id }]);
+  const { bots } = await next.page.call("bots:list", "dingtalk");
+  const defaultWorkspaceId = next.workspace.id;
+  expect(bots).toMatchObject([{ ...settings, id, enabled: false, hasCredentials: true, defaultWorkspaceId }]);
   expect(dingtalk.lineCount()).toBe(0);
-  await next.page.call("dingtalk:save-bot-config", { ...bots[0]!, enabled: true, clientSecret: "" });
+  await next.page.call("bots:save", "dingtalk", { id, enabled: true });
   await until(() => dingtalk.lineCount() === 1);
   old.provider.play({ steps: [{ say: "是蓝鲸" }] });
   await dingtalk.write({ text: "是哪个词？" });
   await until(() => dingtalk.answersIn("cid-1").some((text) => text.includes("是蓝鲸")));
-  expect(await next.page.call("dingtalk:list-bindings")).toMatchObject([{ sessionId: binding!.sessionId }]);
+  expect(await next.page.call("bots:list-bindings", "dingtalk")).toMatchObject([{ sessionId: binding!.sessionId }]);
   await imported(next, path, "correct horse");
-  expect((await next.page.call("dingtalk:get-multi-config")).bots).toHaveLength(1);
+  expect((await next.page.call("bots:list", "dingtalk")).bots).toHaveLength(1);
 });
 
 test.each(["pi", "claude"] as const)(

@@ -28,11 +28,11 @@ afterEach(async () => {
 
 async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[], answer?: (question: Question) => Script) {
   host = await startBotHost(runtime, answer && { answer });
-  const bot = await host.page.call("dingtalk:save-bot-config", {
+  const bot = await host.page.call("bots:save", "dingtalk", {
     name: "小助手",
     enabled: true,
-    clientId: " ding-app ",
-    clientSecret,
+    account: " ding-app ",
+    secret: clientSecret,
     defaultWorkspaceId: host.workspace.id,
     ...(allowedUserIds && { allowedUserIds }),
   });
@@ -45,7 +45,7 @@ const answered = (text: string, chatId?: string) => until(() => answersIn(chatId
 test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets work done", async (runtime) => {
   const { id: botId } = await startWithBot(runtime);
   await dingtalk.write({ text: "你好" });
-  const status = async () => (await host.page.call("dingtalk:get-multi-status")).bots[botId]!;
+  const status = async () => (await host.page.call("bots:list", "dingtalk")).bots.find((bot) => bot.id === botId)!;
   expect(await status()).toMatchObject({ status: "connected", refusedSenders: [{ userId: "staff-1" }] });
   expect(answersIn()).toEqual([]);
 
@@ -77,10 +77,8 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
   expect(answersIn()).toEqual([...begun, "我看看。写好了", ...begun, heard, "✅ 已停止 Agent"]);
 
   // Nothing that a page can ask for holds the secret, and neither does the disk.
-  const told = await Promise.all(
-    (["dingtalk:get-multi-config", "dingtalk:get-multi-status"] as const).map((name) => host.page.call(name)),
-  );
-  const stored = readFileSync(host.layout.dingTalkConfigPath, "utf8");
+  const told = [await host.page.call("bots:list", "dingtalk"), host.page.received("bots:changed")];
+  const stored = readFileSync(host.layout.dingtalkBotsPath, "utf8");
   expect(JSON.stringify(told)).not.toMatch(/secret/i);
   expect(stored).toContain('"clientId": "ding-app"');
   expect(stored).not.toContain(clientSecret);
@@ -143,7 +141,7 @@ test.each<AgentRuntime>(["pi", "claude"])(
     await dingtalk.write({ text: "一个一个来" });
     await answered("已告诉正在工作的 Agent");
     // The person reins it in at the computer, and goes.
-    const [binding] = await host.page.call("dingtalk:list-bindings");
+    const [binding] = await host.page.call("bots:list-bindings", "dingtalk");
     await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "auto");
     rmSync(marker);
     expect(await answered("gzip b")).toMatch(/^⏸️ Agent 需要确认[^]*回复“允许”或“拒绝”[^]*\/stop/);
@@ -214,9 +212,11 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
   await dingtalk.write({ text: "现在呢" });
   await answered("还在");
   expect(answersIn().filter((text) => text === "收到")).toHaveLength(1);
-  expect(await host.page.call("dingtalk:list-bindings")).toMatchObject([{ chatId: "cid-1", userId: "staff-1" }]);
+  expect(await host.page.call("bots:list-bindings", "dingtalk")).toMatchObject([
+    { chatId: "cid-1", userId: "staff-1" },
+  ]);
   const { id: workspaceId } = await host.page.call("agent:create-workspace", "别处");
-  const moved = await host.page.call("dingtalk:update-binding", { chatId: "cid-1", workspaceId });
+  const moved = await host.page.call("bots:update-binding", "dingtalk", { chatId: "cid-1", workspaceId });
   expect(moved).toMatchObject({ botName: "小助手", workspaceId, sessionId: "" });
 
   // What was accepted and not answered is told, or taken up again.
@@ -237,25 +237,25 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
 test("who is taken off the list is out, and does not come back with somebody else", async () => {
   const { id: botId } = await startWithBot("pi", ["staff-1"]);
   await dingtalk.write({ text: "/new" });
-  const settings = { id: botId, name: "小助手", enabled: true, clientId: "ding-app", clientSecret: "" };
-  await host.page.call("dingtalk:save-bot-config", { ...settings, allowedUserIds: [] });
+  const settings = { id: botId, name: "小助手", enabled: true, account: "ding-app" };
+  await host.page.call("bots:save", "dingtalk", { ...settings, allowedUserIds: [] });
   await dingtalk.write({ text: "/now" });
-  const status = (await host.page.call("dingtalk:get-multi-status")).bots[botId]!;
+  const status = (await host.page.call("bots:list", "dingtalk")).bots.find((bot) => bot.id === botId)!;
   expect(status.refusedSenders).toMatchObject([{ userId: "staff-1" }]);
   await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-2");
   // The switch says nothing about anything else.
-  await host.page.call("dingtalk:save-bot-config", { id: botId, enabled: true });
-  const { bots } = await host.page.call("dingtalk:get-multi-config");
+  await host.page.call("bots:save", "dingtalk", { id: botId, enabled: true });
+  const { bots } = await host.page.call("bots:list", "dingtalk");
   expect(bots).toMatchObject([{ name: "小助手", allowedUserIds: ["staff-2"], hasCredentials: true }]);
 
-  expect(await host.page.call("dingtalk:test-connection", "ding-app", "")).toMatchObject({ success: true });
-  const refused = await host.page.call("dingtalk:test-connection", "ding-app", "wrong-secret-0123");
+  expect(await host.page.call("bots:test", "dingtalk", "ding-app", "")).toMatchObject({ success: true });
+  const refused = await host.page.call("bots:test", "dingtalk", "ding-app", "wrong-secret-0123");
   expect(refused).toMatchObject({ success: false, message: expect.stringContaining("没有接受") });
   expect(refused.message).not.toContain("wrong-secret-0123");
 
   const leftOf = () => readdirSync(host.layout.configDir).filter((name) => name.includes(`inbox-${botId}`));
   expect(leftOf()).not.toEqual([]);
-  expect(await host.page.call("dingtalk:remove-bot", botId)).toBe(true);
+  expect(await host.page.call("bots:remove", "dingtalk", botId)).toBe(true);
   expect(leftOf()).toEqual([]);
 });
 
@@ -282,7 +282,7 @@ test("a chat goes where its session goes, and where the person sends it", async 
   host.provider.play({ steps: [{ say: "第一" }] }, { steps: [{ say: "第二" }] }, { steps: [{ say: "第三" }] });
   await dingtalk.write({ text: "开始" });
   await answered("第一");
-  const [binding] = await host.page.call("dingtalk:list-bindings");
+  const [binding] = await host.page.call("bots:list-bindings", "dingtalk");
   const other = await host.page.call("agent:create-workspace", "别处");
   // The turn lets go of its session a moment after its answer.
   const move = { sessionId: binding!.sessionId, targetWorkspaceId: other.id };
@@ -296,7 +296,7 @@ test("a chat goes where its session goes, and where the person sends it", async 
   await answered(`${switched}${host.workspace.name}`);
   await dingtalk.write({ text: "回来" });
   await answered("第三");
-  const [moved] = await host.page.call("dingtalk:list-bindings");
+  const [moved] = await host.page.call("bots:list-bindings", "dingtalk");
   expect(moved).toMatchObject({ workspaceId: host.workspace.id });
   expect(moved!.sessionId).not.toBe(binding!.sessionId);
 
@@ -317,7 +317,7 @@ test("while a Core has the data, a chat stops and changes nothing that was asked
   host.provider.play({ steps: [{ say: "在" }] }, { steps: ["silence"] });
   await dingtalk.write({ text: "在吗" });
   await answered("在");
-  const [binding] = await host.page.call("dingtalk:list-bindings");
+  const [binding] = await host.page.call("bots:list-bindings", "dingtalk");
   const { sessionId } = binding!;
   const isIdle = ([{ sessionId: id, payload }]: readonly [AgentStreamEnvelope]) =>
     id === sessionId && payload.kind === "riziro_event" && payload.event.type === "run_idle";

@@ -55,11 +55,11 @@ const answersIn = (chatId: string) => feishu.answersIn(chatId);
 const answered = (text: string, chatId: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
 
 test("a session of another machine has a group, which hears what its agent asks and goes on with it there", async () => {
-  await host.page.call("feishu:save-bot-config", {
+  await host.page.call("bots:save", "feishu", {
     name: "小助手",
     enabled: true,
-    appId: "cli_app",
-    appSecret: "feishu-secret-0123456789",
+    account: "cli_app",
+    secret: "feishu-secret-0123456789",
     allowedUserIds: ["ou_1"],
   });
   await until(() => feishu.lineCount() === 1);

@@ -26,11 +26,11 @@ afterEach(async () => {
 
 async function startWithBot(runtime: AgentRuntime, allowedUserIds: string[] = ["ou_1"]) {
   host = await startBotHost(runtime);
-  const bot = await host.page.call("feishu:save-bot-config", {
+  const bot = await host.page.call("bots:save", "feishu", {
     name: "小助手",
     enabled: true,
-    appId: "cli_app",
-    appSecret,
+    account: "cli_app",
+    secret: appSecret,
     defaultWorkspaceId: host.workspace.id,
     allowedUserIds,
   });
@@ -45,7 +45,7 @@ test.each<AgentRuntime>(["pi", "claude"])(
   async (runtime) => {
     const { id: botId } = await startWithBot(runtime, []);
     await feishu.write({ text: "你好" });
-    const status = async () => (await host.page.call("feishu:get-multi-status")).bots[botId]!;
+    const status = async () => (await host.page.call("bots:list", "feishu")).bots.find((bot) => bot.id === botId)!;
     await until(async () => (await status()).refusedSenders?.length);
     expect((await status()).refusedSenders).toMatchObject([{ userId: "ou_1", name: "ou_1 的名字" }]);
     await host.page.call("bots:allow-sender", "feishu", botId, "ou_1");
@@ -82,10 +82,10 @@ test.each<AgentRuntime>(["pi", "claude"])(
     await feishu.write({ text: "改成日报" });
     await answered("换成日报了");
     expect(host.asked().at(-1)).toMatch(/只写标题[^]*改成日报/);
-    const [binding] = await host.page.call("feishu:list-bindings");
+    const [binding] = await host.page.call("bots:list-bindings", "feishu");
     expect(binding).toMatchObject({ userId: "ou_1", chatType: "p2p", source: "feishu" });
     const { id: workspaceId } = await host.page.call("agent:create-workspace", "别处");
-    const moved = await host.page.call("feishu:update-binding", { chatId: binding!.chatId, workspaceId });
+    const moved = await host.page.call("bots:update-binding", "feishu", { chatId: binding!.chatId, workspaceId });
     expect(moved).toMatchObject({ botName: "小助手", workspaceId, sessionId: "" });
   },
 );
@@ -189,7 +189,7 @@ test("a bot that is removed leaves no card that says for ever that its agent wor
   host.provider.play({ steps: ["silence"] });
   await feishu.write({ text: "写长报告" });
   await until(() => host.asked().length === 1);
-  await host.page.call("feishu:remove-bot", id);
+  await host.page.call("bots:remove", "feishu", id);
   await answered("Agent 已中断");
 });
 
@@ -271,7 +271,7 @@ test("what waits begins neither for a bot that is off nor for who is taken off t
   host.provider.play({ steps: [{ say: "在" }] });
   await feishu.write({ text: "在吗" });
   await answered("在\n");
-  const [binding] = await host.page.call("feishu:list-bindings");
+  const [binding] = await host.page.call("bots:list-bindings", "feishu");
   const { sessionId } = binding!;
   async function workAtComputer(): Promise<void> {
     host.provider.play({ steps: ["silence"] });
@@ -293,17 +293,17 @@ test("what waits begins neither for a bot that is off nor for who is taken off t
   await workAtComputer();
   await feishu.write({ text: "第二件" });
   await answered("会话正在处理另一个任务");
-  await host.page.call("feishu:save-bot-config", { id, enabled: false });
+  await host.page.call("bots:save", "feishu", { id, enabled: false });
   await stopAtComputer();
   expect(host.asked()).toHaveLength(2);
   host.provider.play({ steps: [{ say: "第二件好了" }] });
-  await host.page.call("feishu:save-bot-config", { id, enabled: true });
+  await host.page.call("bots:save", "feishu", { id, enabled: true });
   await answered("第二件好了");
 
   await workAtComputer();
   await feishu.write({ text: "第三件" });
-  const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
-  await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
+  const settings = { id, name: "小助手", enabled: true, account: "cli_app" };
+  await host.page.call("bots:save", "feishu", { ...settings, allowedUserIds: ["ou_2"] });
   await stopAtComputer();
   expect(host.asked()).toHaveLength(4);
 });
@@ -315,7 +315,7 @@ test("what was said during a turn stays with its session, and who is shut out he
   host.provider.play({ steps: [waits] }, { steps: [{ say: "改好也测过了" }] });
   await feishu.write({ text: "改代码" });
   await until(() => existsSync(marker));
-  const [before] = await host.page.call("feishu:list-bindings");
+  const [before] = await host.page.call("bots:list-bindings", "feishu");
   await feishu.write({ text: "再跑测试" });
   await feishu.write({ text: "/new 周报" });
   await answered(onDeskOrCore("已创建 Agent 会话: 周报", "已在当前桥接所属 Core 创建会话"));
@@ -330,8 +330,8 @@ test("what was said during a turn stays with its session, and who is shut out he
   );
   await feishu.write({ text: "查邮件" });
   await until(() => existsSync(marker));
-  const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
-  await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
+  const settings = { id, name: "小助手", enabled: true, account: "cli_app" };
+  await host.page.call("bots:save", "feishu", { ...settings, allowedUserIds: ["ou_2"] });
   rmSync(marker);
   await answered("Agent 已中断");
   expect(answersIn().join()).not.toContain("机密");
@@ -339,18 +339,20 @@ test("what was said during a turn stays with its session, and who is shut out he
 
 test("an app that was made by scanning keeps its platform, and the secret that it was given last", async () => {
   await startWithBot("pi");
-  const made = host.page.call("feishu:register-app-start");
-  await until(() => host.page.received("feishu:register-app-qrcode").length > 0);
+  const made = host.page.call("bots:start-scan", "feishu");
+  await until(async () =>
+    (await host.page.call("bots:list", "feishu")).scan?.code?.picture.startsWith("data:image/png"),
+  );
   feishu.lose("poll", 2);
   feishu.scan("ou_1", "lark");
-  const { appId } = await made;
-  const bot = { name: "Lark", enabled: true, appId, appSecret: "", allowedUserIds: ["ou_1"] };
-  const { id } = await host.page.call("feishu:save-bot-config", bot);
+  expect(await made).toBe(true);
   await until(() => feishu.lineCount() === 2);
-  expect(readFileSync(host.layout.feishuConfigPath, "utf8")).toContain(`"address": "${feishu.url}"`);
-  await host.page.call("feishu:save-bot-config", { ...bot, id, appSecret: "another-0123456789" });
-  await host.page.call("feishu:save-bot-config", { id, enabled: true });
-  expect(await host.page.call("feishu:test-connection", appId, "")).toMatchObject({ success: false });
+  const { id, account, allowedUserIds } = (await host.page.call("bots:list", "feishu")).bots.at(-1)!;
+  expect(allowedUserIds).toEqual(["ou_1"]);
+  expect(readFileSync(host.layout.feishuBotsPath, "utf8")).toContain(`"address": "${feishu.url}"`);
+  await host.page.call("bots:save", "feishu", { id, secret: "another-0123456789" });
+  await host.page.call("bots:save", "feishu", { id, enabled: true });
+  expect(await host.page.call("bots:test", "feishu", account, "")).toMatchObject({ success: false });
 });
 
 test("work at the computer is shown to nobody who may no longer use the bot", async () => {
@@ -365,9 +367,11 @@ test("work at the computer is shown to nobody who may no longer use the bot", as
   host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
   const { end } = await host.send("查工资");
   await answered("处理中", [...feishu.groups.keys()][0]);
-  const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
-  await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_1"] });
-  await until(async () => (await host.page.call("feishu:get-multi-status")).bots[id]?.status === "connected");
+  const settings = { id, name: "小助手", enabled: true, account: "cli_app" };
+  await host.page.call("bots:save", "feishu", { ...settings, allowedUserIds: ["ou_1"] });
+  await until(
+    async () => (await host.page.call("bots:list", "feishu")).bots.find((bot) => bot.id === id)?.status === "connected",
+  );
   await end();
   await answered("Agent 已中断", [...feishu.groups.keys()][0]);
   host.provider.play({ steps: [{ say: "二" }] });
@@ -461,7 +465,7 @@ test("twenty chats are served at once, each in a session of its own, and a sleep
   host.provider.play(...chats.map(() => ({ steps: [{ say: "这是回答" }] })));
   await Promise.all(chats.map((chatId) => feishu.write({ chatId, text: `任务 ${chatId}` })));
   await until(() => chats.every((chatId) => answersIn(chatId).at(-1)?.includes("这是回答")));
-  const bindings = await host.page.call("feishu:list-bindings");
+  const bindings = await host.page.call("bots:list-bindings", "feishu");
   expect(new Set(bindings.map(({ sessionId }) => sessionId)).size).toBe(20);
 
   // The line looks open, and nothing comes over it.

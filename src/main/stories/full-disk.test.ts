@@ -65,11 +65,11 @@ test("who writes from a chat hears that the disk is full", async ({ skip }) => {
   onTestFinished(feishu.close);
   vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { feishu: feishu.url } }));
   const { disk, host } = await startOnSmallDisk("pi", skip, startBotHost);
-  await host.page.call("feishu:save-bot-config", {
+  await host.page.call("bots:save", "feishu", {
     name: "小助手",
     enabled: true,
-    appId: "cli_app",
-    appSecret: "feishu-secret-0123456789",
+    account: "cli_app",
+    secret: "feishu-secret-0123456789",
     allowedUserIds: ["ou_1", "ou_2"],
   });
   const answered = (text: string) => until(() => feishu.answersIn("oc_direct").some((one) => one.includes(text)));

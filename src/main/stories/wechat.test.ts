@@ -1,6 +1,6 @@
 /** A person scans a code, and writes to their agent from WeChat. */
 import { readdirSync, readFileSync } from "node:fs";
-import type { WeChatBridgeState } from "@riziro/shared/messages";
+import type { BotConnection } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addressesFile } from "../../../tools/testing/addresses-file";
@@ -23,17 +23,20 @@ afterEach(async () => {
   await wechat.close();
 });
 
-const state = () => host.page.call("wechat:get-status");
-const hasStatus = (status: WeChatBridgeState["status"]) => until(async () => (await state()).status === status);
+const shown = () => host.page.call("bots:list", "wechat");
+const account = async () => (await shown()).bots[0];
+const hasStatus = (status: BotConnection) => until(async () => (await account())?.status === status);
+const scan = () => host.page.call("bots:start-scan", "wechat");
+const isCodeShown = () => until(async () => (await shown()).scan?.code?.picture.startsWith("data:image/png"));
 async function begin(runtime: AgentRuntime = "pi"): Promise<void> {
   host = await startBotHost(runtime);
   await logIn();
 }
 async function logIn(owner?: string): Promise<void> {
-  const login = host.page.call("wechat:start-login");
-  await until(async () => (await state()).qrCodeData?.startsWith("data:image/png"));
+  const login = scan();
+  await isCodeShown();
   wechat.setCode("scaned");
-  await hasStatus("scanned");
+  await until(async () => (await shown()).scan?.progress === "已扫码，请在手机上确认");
   wechat.setCode("confirmed", owner);
   await login;
   await hasStatus("connected");
@@ -61,7 +64,7 @@ test.each<AgentRuntime>(["pi", "claude"])(work, async (runtime) => {
   expect(host.asked().at(-1)).toMatch(/wechat-[\d-]+\.png[\s\S]*合同\.txt/);
 
   wechat.write({ text: "你好", from: "wx-guest" });
-  await until(async () => (await state()).refusedSenders?.length === 1);
+  await until(async () => (await account())?.refusedSenders?.length === 1);
   expect(answersIn("wx-guest")).toEqual([]);
   await host.page.call("bots:allow-sender", "wechat", "wechat", "wx-guest");
   host.provider.play({ steps: ["silence"] });
@@ -70,14 +73,12 @@ test.each<AgentRuntime>(["pi", "claude"])(work, async (runtime) => {
   wechat.write({ text: "/stop", from: "wx-guest" });
   await answered("✅ 已停止 Agent", "wx-guest");
 
-  const config = await host.page.call("wechat:get-config");
-  expect(config).toMatchObject({
-    enabled: true,
-    allowedUserIds: ["wx-guest"],
-    credentials: { ilinkUserId: "wx-owner" },
-  });
-  expect(JSON.stringify([config, await state()])).not.toMatch(/token/i);
-  expect(readFileSync(host.layout.weChatConfigPath, "utf8")).not.toContain("wx-token");
+  const told = await account();
+  expect(told).toMatchObject({ enabled: true, ownerId: "wx-owner", allowedUserIds: ["wx-owner", "wx-guest"] });
+  expect(JSON.stringify([told, host.page.received("bots:changed")])).not.toMatch(/token|riziross1|rizirov1/i);
+  const stored = readFileSync(host.layout.wechatBotsPath, "utf8");
+  expect(JSON.parse(stored)).toMatchObject({ credentials: { ilinkUserId: "wx-owner" }, allowedUserIds: ["wx-guest"] });
+  expect(stored).not.toContain("wx-token");
 
   await host.restart({ isKilled: true });
   host.provider.play({ steps: [{ say: "还在" }] });
@@ -99,30 +100,30 @@ test("a login that has run out is told, and another one helps", async () => {
   await until(wechat.isAsked);
   wechat.endLogin();
   await hasStatus("error");
-  expect((await state()).errorMessage).toBe("微信会话已过期，请重新扫码登录");
+  expect((await account())?.errorMessage).toBe("微信会话已过期，请重新扫码登录");
 
-  const expired = expect(host.page.call("wechat:start-login")).rejects.toThrow("二维码已过期");
-  await until(async () => (await state()).qrCodeData);
+  const expired = expect(scan()).rejects.toThrow("二维码已过期");
+  await isCodeShown();
   wechat.setCode("expired");
   await expired;
-  const cancelled = host.page.call("wechat:start-login");
-  await until(async () => (await state()).qrCodeData);
-  await host.page.call("wechat:cancel-login");
-  await cancelled;
-  expect((await state()).status).toBe("error");
-  await host.page.call("wechat:save-config", { enabled: false });
-  expect((await state()).status).toBe("disconnected");
+  const cancelled = scan();
+  await isCodeShown();
+  await host.page.call("bots:cancel-scan", "wechat");
+  expect(await cancelled).toBe(false);
+  expect(await account()).toMatchObject({ status: "error" });
+  await host.page.call("bots:save", "wechat", { id: "wechat", enabled: false });
+  expect(await account()).toMatchObject({ status: "disconnected" });
 
   await logIn();
   wechat.write({ text: "/now" });
   await answered("当前");
   await logIn("wx-next");
   wechat.write({ text: "/now" });
-  await until(async () => (await state()).refusedSenders?.some(({ userId }) => userId === "wx-owner"));
+  await until(async () => (await account())?.refusedSenders?.some(({ userId }) => userId === "wx-owner"));
   const placeOf = () => readdirSync(host.layout.configDir).filter((name) => name.includes("wechat-metadata"));
   expect(placeOf()).not.toEqual([]);
-  await host.page.call("wechat:logout");
+  await host.page.call("bots:remove", "wechat", "wechat");
   expect(placeOf()).toEqual([]);
-  expect(await host.page.call("wechat:get-config")).toEqual({ enabled: false, credentials: null });
-  await expect(host.page.call("wechat:save-config", { enabled: true })).rejects.toThrow("请先扫码登录");
+  expect(await shown()).toEqual({ bots: [] });
+  await expect(host.page.call("bots:save", "wechat", { enabled: true })).rejects.toThrow("请先扫码登录");
 });

@@ -1,6 +1,6 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { Automations } from "../plans/automations";
-import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS, WECHAT_ADDRESS } from "../outside/bridges";
+import { createBridges } from "../outside/bridges";
 import { withCoresElsewhere } from "../outside/core/elsewhere";
 import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
@@ -51,11 +51,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...need
     saveSessionFiles: sessions.saveSessionFiles,
     readFile: areas.files.readFile,
     automationChatsOf: automations.chatsOf,
-    addresses: {
-      dingtalk: addresses.messengers.dingtalk || DINGTALK_ADDRESS,
-      feishu: addresses.messengers.feishu || FEISHU_ADDRESS,
-      wechat: addresses.messengers.wechat || WECHAT_ADDRESS,
-    },
+    addresses: addresses.messengers,
   });
   areas.standby.push(bridges.listening);
   areas.pictureViewers.push((sessionId, picture) => bridges.sendFile(sessionId, { kind: "image", ...picture }));

@@ -72,7 +72,7 @@ export async function startComputer(others: Others, log: string) {
     const places = await setUp(page, at("project"));
     await until("WeChat is connected", () => {
       others.wechat.setCode("confirmed");
-      return page.evaluate(async () => (await window.desktopAPI.getWeChatStatus()).status === "connected");
+      return page.evaluate(async () => (await window.desktopAPI.listBots("wechat")).bots[0]?.status === "connected");
     });
     return places;
   }
@@ -143,9 +143,19 @@ async function setUp(page: Page, project: string) {
       await api.setPluginEnabled(plugin, true);
       await api.authorizePlugin(plugin);
       const bot = { name: "助手", enabled: true };
-      await api.saveFeishuBotConfig({ ...bot, ...feishu, allowedUserIds: ["ou_1"] });
-      await api.saveDingTalkBotConfig({ ...bot, ...dingtalk, allowedUserIds: ["staff-1"] });
-      void api.startWeChatLogin();
+      await api.saveBot("feishu", {
+        ...bot,
+        account: feishu.appId,
+        secret: feishu.appSecret,
+        allowedUserIds: ["ou_1"],
+      });
+      await api.saveBot("dingtalk", {
+        ...bot,
+        account: dingtalk.clientId,
+        secret: dingtalk.clientSecret,
+        allowedUserIds: ["staff-1"],
+      });
+      void api.startBotScan("wechat");
       await api.setKelvoModeEnabled(true);
       const conversations = await Promise.all(["甲", "乙", "丙"].map((title) => api.createConversation(title)));
       return {

@@ -2,6 +2,7 @@ import { accountMessages } from "./account";
 import { agentRunMessages } from "./agent-runs";
 import { agentSessionMessages } from "./agent-sessions";
 import { automationMessages } from "./automations";
+import { botMessages } from "./bots";
 import { browserMessages } from "./browser";
 import { channelMessages } from "./channels";
 import { chatMessages } from "./chat";
@@ -12,9 +13,9 @@ import { draftMessages } from "./drafts";
 import { environmentMessages } from "./environment";
 import { fileMessages } from "./files";
 import { goalMessages } from "./goals";
+import { larkMessages } from "./lark";
 import { mcpServerMessages } from "./mcp-servers";
 import { memoryMessages } from "./memory";
-import { messagingBridgeMessages } from "./messaging-bridges";
 import { planningMessages } from "./planning";
 import { pluginMessages } from "./plugins";
 import { presetMessages } from "./presets";
@@ -37,6 +38,7 @@ export const messageCatalog = oneOf(
   agentRunMessages,
   agentSessionMessages,
   automationMessages,
+  botMessages,
   browserMessages,
   channelMessages,
   chatMessages,
@@ -47,9 +49,9 @@ export const messageCatalog = oneOf(
   environmentMessages,
   fileMessages,
   goalMessages,
+  larkMessages,
   mcpServerMessages,
   memoryMessages,
-  messagingBridgeMessages,
   planningMessages,
   pluginMessages,
   presetMessages,

@@ -1,6 +1,6 @@
+import type { MessagingPlatform } from "../bots";
 import type { AppSettings, AppSettingsUpdate } from "../settings";
 import { notice, push, request, synchronous } from "./row";
-import type { MessagingPlatform } from "./types/messaging-bridge";
 import type {
   PairingAuditEntry,
   PhoneWork,

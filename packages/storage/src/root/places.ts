@@ -3,6 +3,8 @@
  * here, so that nothing is forgotten by one of them: a new path has to say what it is before it compiles.
  */
 
+import { messagingPlatformIds, type MessagingPlatform } from "@riziro/shared/bots";
+
 export type PlaceKind =
   /** A person's own, which another computer can take over file by file. */
   | "own"
@@ -32,6 +34,11 @@ const joined = place("joined");
 const machine = place("machine");
 const remade = place("remade");
 const withKeys = (place: RootPlace): RootPlace => ({ ...place, holdsKeys: true });
+
+/** Each messaging platform has a file for its bots. */
+const botPlaces = Object.fromEntries(
+  messagingPlatformIds.map((platform) => [`${platform}BotsPath`, withKeys(joined("IM 接入", `${platform}.json`))]),
+) as Record<`${MessagingPlatform}BotsPath`, RootPlace>;
 
 export const rootPlaces = {
   settingsPath: joined("应用设置", "settings.json"),
@@ -118,9 +125,7 @@ export const rootPlaces = {
   remoteTunnelDir: withKeys(machine("远程隧道", "frp")),
   remoteTunnelTlsDir: withKeys(machine("远程访问证书", "remote-tls")),
   sessionWorkspacesDir: machine("远程会话工作台", "session-workspaces"),
-  weChatConfigPath: withKeys(joined("IM 接入", "wechat.json")),
-  dingTalkConfigPath: withKeys(joined("IM 接入", "dingtalk.json")),
-  feishuConfigPath: withKeys(joined("IM 接入", "feishu.json")),
+  ...botPlaces,
   larkMcpConfigPath: withKeys(machine("IM 接入", "lark-mcp.enc.json")),
 
   browserStartPagePath: joined("浏览器起始页", "browser-start-page.json"),
@@ -185,10 +190,11 @@ const workspacePlaces: readonly RootPlace[] = [
   remade("工作区 Skills", "runtime-skills"),
 ];
 
+const filesBesideBots = (names: string) => new RegExp(`^(${messagingPlatformIds.join("|")})-(${names})\\b[^/]*$`);
 /** Which session answers in which chat, and the like: a file for each bot. */
-const besideBots = /^(dingtalk|feishu|wechat)-(bindings|metadata|sync)\b[^/]*$/;
+const besideBots = filesBesideBots("bindings|metadata|sync");
 /** Messages that are still to be answered, here and nowhere else. */
-const inboxesOfBots = /^(dingtalk|feishu|wechat)-inbox\b[^/]*$/;
+const inboxesOfBots = filesBesideBots("inbox");
 
 /** What somebody finds at a path, given from the root and with `/`. Undefined for what no part of the program put there. */
 export function placeOf(path: string): RootPlace | undefined {

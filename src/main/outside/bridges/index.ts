@@ -9,74 +9,36 @@ import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import { rootPlaces } from "@riziro/storage/root";
 import { messageOf } from "@riziro/shared";
-import type { BotStatus, MessagingPlatform } from "@riziro/shared/messages";
+import type { MessagingPlatform } from "@riziro/shared/bots";
 import type { CarriedDocument } from "../../application/backup";
 import type { TurnListener } from "../../agents/runs";
 import { createBots, type Bots } from "./bots";
-import { createBotStore, formOfApps, type AppFields, type BotFileForm } from "./bots/bot-store";
 import { registerBotHandlers } from "./bots/handlers";
 import { createDingTalk } from "./dingtalk";
-import { createFeishu, FEISHU_ADDRESS } from "./feishu";
+import { createFeishu } from "./feishu";
 import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-notices";
-import { createHistoryTool } from "./feishu/history";
+import { historyToolsFor } from "./feishu/history";
 import { createSessionMirrors } from "./feishu/mirrors";
-import { createAppRegistrations } from "./feishu/registration";
 import { createFileTool } from "./file-tool";
-import type { Platform, PlatformBot, SentFile } from "./platform";
+import type { PlatformBot, SentFile } from "./platform";
 import type { AgentPlace, BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
-import { createWeChat, formOfWeChat } from "./wechat";
-import { createWeChatAccount } from "./wechat/account";
-
-export { DINGTALK_ADDRESS } from "./dingtalk";
-export { FEISHU_ADDRESS } from "./feishu";
-export { WECHAT_ADDRESS } from "./wechat";
-
-/** In the data folder. */
-const fileOf = {
-  dingtalk: "dingTalkConfigPath",
-  feishu: "feishuConfigPath",
-  wechat: "weChatConfigPath",
-} as const satisfies Record<MessagingPlatform, keyof typeof rootPlaces>;
-
-const dingTalkApps: AppFields = { account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" };
-const feishuApps: AppFields = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" };
+import { createWeChat } from "./wechat";
 
 export function createBridges(ports: BridgesPorts) {
-  const { layout, secrets, http, windows, addresses } = ports;
-  function botsOn<Place extends PlatformBot>(
-    platform: Platform<Place>,
-    form: BotFileForm,
-    show: (status: BotStatus) => void,
-  ): Bots<Place> {
-    const { source, label } = platform;
-    return createBots({
-      ports,
-      platform,
-      show,
-      store: createBotStore({ path: layout[fileOf[source]], label, form, secrets }),
-    });
-  }
-  const dingtalk = botsOn(
-    createDingTalk({ http, secrets, address: addresses.dingtalk }),
-    formOfApps(dingTalkApps),
-    (status) => windows.sendToAll("dingtalk:status-changed", status),
-  );
-  const feishu = botsOn(
-    { ...createFeishu({ http, address: addresses.feishu }), mirrorOf: (sessionId) => mirrors.shownIn(sessionId) },
-    formOfApps(feishuApps),
-    (status) => {
-      windows.sendToAll("feishu:status-changed", status);
-      mirrors.botsChanged();
-    },
-  );
-  const wechat = botsOn(createWeChat({ http, address: addresses.wechat }), formOfWeChat, () => weChatAccount.show());
-  const weChatAccount = createWeChatAccount({ http, address: addresses.wechat, bots: wechat, windows });
-  const platforms = { feishu, dingtalk, wechat };
+  const on = (platform: MessagingPlatform) => ({ ...ports, address: ports.addresses[platform] });
+  const feishu = createBots({
+    ports,
+    platform: { ...createFeishu(on("feishu")), mirrorOf: (sessionId) => mirrors.shownIn(sessionId) },
+    changed: () => mirrors.botsChanged(),
+  });
+  const platforms = {
+    feishu,
+    wechat: createBots({ ports, platform: createWeChat(on("wechat")) }),
+    dingtalk: createBots({ ports, platform: createDingTalk(on("dingtalk")) }),
+  } satisfies Record<MessagingPlatform, Bots>;
   const all = Object.values(platforms);
   const selfHealing = createSelfHealing(all, ports.presence);
-  const isTriedOut = addresses.feishu !== FEISHU_ADDRESS;
-  const registrations = createAppRegistrations({ http, address: addresses.feishu, isTriedOut });
   const mirrors = createSessionMirrors({ ...ports, bots: feishu });
 
   async function sendFile(sessionId: string, file: SentFile): Promise<string | undefined> {
@@ -106,16 +68,12 @@ export function createBridges(ports: BridgesPorts) {
     stop(): void {
       selfHealing.stop();
       mirrors.close();
-      registrations.close();
-      weChatAccount.close();
       for (const bots of all) bots.close();
     },
     /** The bots to which people can write now, in words for the person. */
     listening: () =>
-      all.flatMap(({ label, statuses }) =>
-        Object.values(statuses().bots).flatMap(({ status, botName }) =>
-          status === "connected" ? `${label}机器人「${botName}」` : [],
-        ),
+      all.flatMap(({ label, shown }) =>
+        shown().bots.flatMap(({ status, name }) => (status === "connected" ? `${label}机器人「${name}」` : [])),
       ),
     /** What the person prepares before they leave can be begun from the phone. */
     sessionMade: mirrors.ensureGroup,
@@ -123,19 +81,7 @@ export function createBridges(ports: BridgesPorts) {
       mirrors.companion,
       ...all.map(({ source, joinTurn: join }): TurnListener => ({ name: `${source} 聊天`, join })),
     ],
-    /** An agent that works for a group can read what was said there before. */
-    historyToolsFor({ sessionId }: AgentPlace): AgentTool[] {
-      const groups = feishu.chatsOf(sessionId).filter(({ chatType }) => chatType === "group");
-      if (!groups.some(({ botId }) => feishu.voiceOf(botId))) return [];
-      /** Which of them has asked is certain once the turn runs. */
-      function groupServed() {
-        const served = feishu.chatServedBy(sessionId);
-        const group = groups.find(({ botId, chatId }) => botId === served?.botId && chatId === served.chatId);
-        const place = group && feishu.voiceOf(group.botId);
-        return place && { ...place, chatId: group.chatId };
-      }
-      return [createHistoryTool(groupServed)];
-    },
+    historyToolsFor: ({ sessionId }: AgentPlace): AgentTool[] => historyToolsFor(feishu, sessionId),
     /** Who reads its replies in a chat opens no file on this computer. */
     fileToolsFor: (turn: AgentPlace): AgentTool[] =>
       all.some((bots) => bots.chatsOf(turn.sessionId).length > 0)
@@ -157,35 +103,11 @@ export function createBridges(ports: BridgesPorts) {
         .map(({ botId = "", chatId, chatType, groupName }) => ({ botId, chatId, chatType, groupName })),
     /** For a package: the bots of each platform that is there. */
     carried: all.map((bots): CarriedDocument => ({
-      place: rootPlaces[fileOf[bots.source]],
+      place: rootPlaces[`${bots.source}BotsPath`],
       needsSessions: true,
       besides: bots.bindingsNames,
       join: (packed, { beside }) => bots.join(packed, beside),
     })),
-    registerHandlers(messages: PageMessages): void {
-      registerBotHandlers(messages, "dingtalk", dingtalk, dingTalkApps);
-      registerBotHandlers(messages, "feishu", feishu, feishuApps, registrations);
-      registrations.registerHandlers(messages);
-      weChatAccount.registerHandlers(messages);
-      messages.handle("bots:list-places", () => ({
-        workspaces: [...ports.sessions.listWorkspaces()],
-        sessions: ports.sessions
-          .listSessions(true)
-          .filter(({ draft }) => !draft)
-          .map(({ id, title, workspaceId }) => ({ id, title, workspaceId: workspaceId ?? undefined })),
-      }));
-      function botsOfSender(platform: MessagingPlatform, userId: unknown) {
-        if (typeof userId !== "string" || !userId) throw new Error("没有指定是谁");
-        const bots = Object.hasOwn(platforms, platform) ? platforms[platform] : undefined;
-        if (!bots) throw new Error("这个平台还不能使用");
-        return bots;
-      }
-      messages.handle("bots:allow-sender", (_, platform, botId, userId) =>
-        botsOfSender(platform, userId).allow(botId, userId),
-      );
-      messages.handle("bots:decline-sender", (_, platform, botId, userId) =>
-        botsOfSender(platform, userId).decline(botId, userId),
-      );
-    },
+    registerHandlers: (messages: PageMessages) => registerBotHandlers(messages, platforms, ports.sessions),
   };
 }

@@ -1,11 +1,18 @@
 /** What a messaging platform adds to what all bots share: how its line is kept, and how its messages look. */
-import type { AgentStreamPayload, MessagingPlatform, RunCompletion } from "@riziro/shared/messages";
+import type { MessagingPlatform } from "@riziro/shared/bots";
+import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
+import type { Bot, BotFileForm } from "./bots/bot-store";
 import type { ChatAnswer } from "./chat/answers";
+import type { BridgesPorts } from "./ports";
+
+/** What a platform is made with. */
+export interface PlatformParts extends Pick<BridgesPorts, "http" | "secrets"> {
+  /** Blank for the platform's own. Another one only serves who tries this out, and does all of it then. */
+  address: string;
+}
 
 export interface Platform<Place extends PlatformBot = PlatformBot> {
   readonly source: MessagingPlatform;
-  /** As people and the log call it. */
-  readonly label: string;
   /** Of a session that begins with a chat's message. Without one it is named after what it is about. */
   titleOfSessions?(botName: string): string;
   /** A picture needs no words. Without it a picture waits for what its sender wants done with it. */
@@ -14,8 +21,12 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   mirrorOf?(sessionId: string): { chatId: string; title: string } | undefined;
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
+  /** How its file holds the bots, where that has a form of its own. */
+  readonly form?: BotFileForm;
   /** Resolves with what has been proven. Takes no message from a line that is open. */
   test?(credentials: BotCredentials): Promise<string>;
+  /** People can get a bot by scanning a code. Resolves when somebody has done so. */
+  scan?(parts: ScanningParts): Promise<ScannedBot>;
   /** One bot's place there. It stays while lines come and go, and answers chats also while there is none. */
   join(bot: JoiningBot): Place;
 }
@@ -27,6 +38,16 @@ export interface BotCredentials {
   /** Where the platform serves it, when that differs from bot to bot. */
   address?: string | undefined;
 }
+
+export interface ScanningParts {
+  signal: AbortSignal;
+  /** Resolves when people see it. */
+  showCode(url: string): Promise<void>;
+  /** How far it is, in words for the person. */
+  tell(progress: string): void;
+}
+
+export type ScannedBot = Pick<Bot, "account" | "secret" | "address" | "ownerId" | "allowedUserIds">;
 
 export interface JoiningBot {
   credentials(): BotCredentials;

@@ -2,13 +2,8 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { SecretBox } from "@riziro/storage/secrets";
-import type {
-  Channel,
-  DroppedFile,
-  MessagingPlatform,
-  SavedFile,
-  WorkspaceCapabilities,
-} from "@riziro/shared/messages";
+import type { MessagingPlatform } from "@riziro/shared/bots";
+import type { Channel, DroppedFile, SavedFile, WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Approvals } from "../../agents/approvals";
 import type { AskedCore, SharedPerson, SharedRuns, SharedSessions } from "../core";
@@ -19,7 +14,7 @@ export interface AgentPlace {
 }
 
 export interface BridgesPorts {
-  layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath" | "feishuConfigPath" | "weChatConfigPath">;
+  layout: Pick<ConfigLayout, "configDir" | `${MessagingPlatform}BotsPath`>;
   secrets: SecretBox;
   http: HttpClient;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
@@ -59,8 +54,8 @@ export interface BridgesPorts {
   automationChatsOf(sessionId: string): readonly { botId: string; chatId: string }[];
   /** What an agent names. Fails, in words for the model, for what its session may not hand out. */
   readFile(path: string, place: AgentPlace): Promise<{ name: string; bytes: Uint8Array }>;
-  /** Where each platform is. Another one than its own only serves who tries this out. */
-  addresses: { dingtalk: string; feishu: string; wechat: string };
+  /** Where platforms are instead of their own places, for who tries this out. Blank for the usual ones. */
+  addresses: Readonly<Record<MessagingPlatform, string>>;
 }
 
 export type BotChannel = Pick<Channel, "id" | "name" | "enabled" | "provider" | "agentRuntimes" | "models">;

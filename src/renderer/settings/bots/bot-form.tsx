@@ -1,6 +1,8 @@
-import type { ConnectionTestResult } from "@riziro/shared/messages";
+import { messagingPlatforms, type MessagingPlatform } from "@riziro/shared/bots";
+import type { ConnectionTestResult, MessengerBot } from "@riziro/shared/messages";
 import { PlugZap } from "lucide-react";
 import { useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { useTestAnswer } from "../../lib/use-test-answer";
@@ -9,43 +11,65 @@ import { FormDialog } from "../../ui/form-dialog";
 import { SecretInput } from "../../ui/secret-input";
 import { TestResult } from "../../ui/test-result";
 import { TextField } from "../../ui/text-field";
-import { BotAccess, useBotPeople, type PeopleNames } from "./bot-access";
+import { BotAccess, useBotPeople } from "./bot-access";
 import { BotModel } from "./bot-model";
-import type { BotPlatform, BotSettings, StoredBotSettings } from "./platforms";
+
+/** One on which people have apps, and each stands for a bot. */
+export interface AppPlatform {
+  id: MessagingPlatform;
+  introduction: string;
+  accountLabel: string;
+  secretLabel: string;
+  /** Where people find what the form asks for. */
+  guide: string;
+  /** Its bots can begin with another model than the computer's agents. */
+  hasOwnModel?: boolean;
+}
 
 interface BotFormProps {
-  platform: BotPlatform;
-  bot: BotSettings | StoredBotSettings;
-  names: PeopleNames;
-  onSaved(): void;
+  platform: AppPlatform;
+  /** Without one there is a new one. */
+  bot: MessengerBot | undefined;
   onClose(): void;
 }
 
-export function BotForm({ platform, bot, names, onSaved, onClose }: BotFormProps) {
-  const [values, setValues] = useState(bot);
-  const people = useBotPeople(bot.allowedUserIds);
+export function BotForm({ platform, bot, onClose }: BotFormProps) {
+  const platformName = messagingPlatforms[platform.id];
+  const [values, setValues] = useState({
+    name: bot?.name ?? `${platformName}助手`,
+    account: bot?.account ?? "",
+    secret: "",
+    defaultWorkspaceId: bot?.defaultWorkspaceId,
+    defaultChannelId: bot?.defaultChannelId,
+    defaultModelId: bot?.defaultModelId,
+  });
+  const people = useBotPeople(bot?.allowedUserIds ?? []);
   const { answer: result, ask, forget } = useTestAnswer<ConnectionTestResult>();
   const { name, account, secret, defaultWorkspaceId } = values;
-  const isNew = bot.id === undefined;
-  const hasSecret = "hasCredentials" in bot && bot.hasCredentials;
-  const hasCredentials = account.trim() !== "" && (secret !== "" || (hasSecret && account.trim() === bot.account));
+  const isStored = bot?.hasCredentials === true && account.trim() === bot.account;
+  const hasCredentials = account.trim() !== "" && (secret !== "" || isStored);
 
-  function change(next: Partial<BotSettings>) {
+  function change(next: Partial<typeof values>) {
     setValues({ ...values, ...next });
     forget();
   }
   const save = useAction("Bot 没能保存", async () => {
-    await platform.save({ ...values, allowedUserIds: people.ids() });
-    onSaved();
+    const which = bot ? { id: bot.id } : { enabled: true };
+    await desktopAPI.saveBot(platform.id, { ...values, ...which, allowedUserIds: people.ids() });
+    onClose();
   });
   const test = useAction("连接没能测试", async () => {
-    await ask(() => platform.test(account, secret).catch((error) => ({ success: false, message: failureText(error) })));
+    await ask(() =>
+      desktopAPI
+        .testBot(platform.id, account, secret)
+        .catch((error) => ({ success: false, message: failureText(error) })),
+    );
   });
 
   return (
     <FormDialog
       isOpen
-      title={isNew ? `添加${platform.label} Bot` : `编辑「${bot.name}」`}
+      title={bot ? `编辑「${bot.name}」` : `添加${platformName} Bot`}
       description={platform.guide}
       onClose={onClose}
       canSubmit={hasCredentials && name.trim() !== ""}
@@ -57,7 +81,7 @@ export function BotForm({ platform, bot, names, onSaved, onClose }: BotFormProps
         <TextField label={platform.accountLabel} value={account} onChange={(text) => change({ account: text })} />
         <SecretInput
           label={platform.secretLabel}
-          placeholder={hasSecret ? "已保存，留空则不更改" : ""}
+          placeholder={bot?.hasCredentials ? "已保存，留空则不更改" : ""}
           value={secret}
           onChange={(text) => change({ secret: text })}
         />
@@ -73,7 +97,7 @@ export function BotForm({ platform, bot, names, onSaved, onClose }: BotFormProps
         <BotAccess
           workspaceId={defaultWorkspaceId}
           people={people}
-          names={names}
+          names={bot?.names}
           onWorkspace={(chosen) => change({ defaultWorkspaceId: chosen })}
         />
       </div>

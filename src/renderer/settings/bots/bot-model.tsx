@@ -4,8 +4,8 @@ import { desktopChannelsAtom } from "../../state/channels/channel-list";
 import { Select } from "../../ui/select";
 
 export interface ModelChoice {
-  defaultChannelId?: string;
-  defaultModelId?: string;
+  defaultChannelId?: string | undefined;
+  defaultModelId?: string | undefined;
 }
 
 const USUAL = "";

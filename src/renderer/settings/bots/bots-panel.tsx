@@ -1,8 +1,9 @@
-import type { BotStatus } from "@riziro/shared/messages";
+import { messagingPlatforms } from "@riziro/shared/bots";
+import type { MessengerBot } from "@riziro/shared/messages";
 import { Pencil, Plus, Trash2 } from "lucide-react";
-import { useEffect, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { useHostData } from "../../lib/use-host-data";
 import { AskingFirst } from "../../ui/asking-first";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
@@ -13,50 +14,48 @@ import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
 import { peopleByName } from "./bot-access";
-import { BotForm } from "./bot-form";
+import { BotForm, type AppPlatform } from "./bot-form";
 import { ChatBindings } from "./chat-bindings";
-import { ConnectionDot, labelOfConnection, useBotStatuses } from "./connection-status";
-import type { BotPlatform, BotSettings, StoredBotSettings } from "./platforms";
+import { ConnectionDot, labelOfConnection } from "./connection-status";
 import { RefusedSenders } from "./refused-senders";
+import { usePlatformBots } from "./use-platform-bots";
 
 /** The bots of one platform, who may use them, and their chats. */
-export function BotsPanel({ platform }: { platform: BotPlatform }) {
+export function BotsPanel({ platform }: { platform: AppPlatform }) {
   return (
     <div className="flex flex-col gap-6">
       <BotList platform={platform} />
-      <ChatBindings platform={platform} />
+      <ChatBindings platform={platform.id} />
     </div>
   );
 }
 
 /** What stands above the list can see and do. */
 export interface BotsView {
-  bots: readonly StoredBotSettings[];
-  statuses: Readonly<Record<string, BotStatus>>;
+  bots: readonly MessengerBot[];
   add(): void;
   reload(): void;
 }
 
 interface BotListProps {
-  platform: BotPlatform;
+  platform: AppPlatform;
   renderHead?(view: BotsView): ReactNode;
 }
 
 export function BotList({ platform, renderHead }: BotListProps) {
-  const statuses = useBotStatuses(platform);
-  const { value: bots, failure, isLoading, reload } = useHostData(`${platform.label} Bot`, platform.load);
-  // A chat can change its bot too.
-  useEffect(() => platform.onStatusChanged(reload), [platform, reload]);
-  const [edited, setEdited] = useState<BotSettings | StoredBotSettings | null>(null);
-  const add = () =>
-    setEdited({ name: `${platform.label}助手`, enabled: true, account: "", secret: "", allowedUserIds: [] });
+  const name = messagingPlatforms[platform.id];
+  const { value, failure, isLoading, reload } = usePlatformBots(platform.id);
+  const bots = value?.bots;
+  /** What the form shows: a bot, or none for a new one. */
+  const [edited, setEdited] = useState<{ bot?: MessengerBot } | null>(null);
+  const add = () => setEdited({});
   return (
     <>
-      {renderHead?.({ bots: bots ?? [], statuses, add, reload })}
+      {renderHead?.({ bots: bots ?? [], add, reload })}
       {/* What stands above says already that there is none. */}
       {!(renderHead && bots?.length === 0) && (
         <SettingGroup
-          title={`${platform.label} Bot`}
+          title={`${name} Bot`}
           description={platform.introduction}
           actions={
             <Button icon={<Plus />} onClick={add}>
@@ -71,67 +70,44 @@ export function BotList({ platform, renderHead }: BotListProps) {
               <SkeletonRows count={1} />
             )
           ) : bots.length === 0 ? (
-            <EmptyState title={`还没有${platform.label} Bot`} description={platform.guide} />
+            <EmptyState title={`还没有${name} Bot`} description={platform.guide} />
           ) : (
-            bots.map((bot) => (
-              <BotRow
-                key={bot.id}
-                platform={platform}
-                bot={bot}
-                status={statuses[bot.id]}
-                onEdit={() => setEdited(bot)}
-                onChanged={reload}
-              />
-            ))
+            bots.map((bot) => <BotRow key={bot.id} platform={platform} bot={bot} onEdit={() => setEdited({ bot })} />)
           )}
         </SettingGroup>
       )}
-      {edited && (
-        <BotForm
-          platform={platform}
-          bot={edited}
-          names={edited.id === undefined ? undefined : statuses[edited.id]?.names}
-          onClose={() => setEdited(null)}
-          onSaved={() => {
-            setEdited(null);
-            reload();
-          }}
-        />
-      )}
+      {edited && <BotForm platform={platform} bot={edited.bot} onClose={() => setEdited(null)} />}
     </>
   );
 }
 
 interface BotRowProps {
-  platform: BotPlatform;
-  bot: StoredBotSettings;
-  status: BotStatus | undefined;
+  platform: AppPlatform;
+  bot: MessengerBot;
   onEdit(): void;
-  onChanged(): void;
 }
 
-function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
-  const { id, name, enabled, allowedUserIds, hasCredentials } = bot;
+function BotRow({ platform, bot, onEdit }: BotRowProps) {
+  const { id, name, enabled, allowedUserIds, hasCredentials, status, errorMessage, warningMessage } = bot;
+  // Nothing else goes along: what the page shows may be old.
   const toggle = useAction("Bot 没能切换", async (next: boolean) => {
-    await platform.switchTo(id, next);
-    onChanged();
+    await desktopAPI.saveBot(platform.id, { id, enabled: next });
   });
-  const connection = status?.status ?? "disconnected";
-  const nobody = status?.hasOwners ? "只有已经在聊天的人可以使用" : "还没有允许任何人使用";
-  const people = allowedUserIds.length > 0 ? `${peopleByName(allowedUserIds, status?.names)}可以使用` : nobody;
+  const nobody = bot.hasOwners ? "只有已经在聊天的人可以使用" : "还没有允许任何人使用";
+  const people = allowedUserIds.length > 0 ? `${peopleByName(allowedUserIds, bot.names)}可以使用` : nobody;
   return (
     <>
       <SettingRow
-        icon={<ConnectionDot status={connection} />}
+        icon={<ConnectionDot status={status} />}
         label={name}
         description={
-          status?.errorMessage && connection === "error" ? (
-            <span className="text-danger">{status.errorMessage}</span>
+          errorMessage && status === "error" ? (
+            <span className="text-danger">{errorMessage}</span>
           ) : (
             <>
-              {labelOfConnection(connection)} · {people}
+              {labelOfConnection(status)} · {people}
               {!hasCredentials && <span className="text-warning"> · 请填写 {platform.secretLabel}</span>}
-              {status?.warningMessage && <span className="text-warning"> · {status.warningMessage}</span>}
+              {warningMessage && <span className="text-warning"> · {warningMessage}</span>}
             </>
           )
         }
@@ -143,10 +119,7 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
           confirmLabel="删除 Bot"
           tone="danger"
           failure="Bot 没能删除"
-          action={async () => {
-            await platform.remove(id);
-            onChanged();
-          }}
+          action={async () => void (await desktopAPI.removeBot(platform.id, id))}
         >
           {(ask) => (
             <IconButton label={`删除「${name}」`} tooltip="删除" tone="danger" icon={<Trash2 />} onClick={ask} />
@@ -159,13 +132,7 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
           onChange={toggle.run}
         />
       </SettingRow>
-      <RefusedSenders
-        platform={platform.id}
-        botId={id}
-        botName={name}
-        senders={status?.refusedSenders}
-        onDecided={onChanged}
-      />
+      <RefusedSenders platform={platform.id} bot={bot} />
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { messagingPlatformIds, messagingPlatforms } from "@riziro/shared/bots";
 import { useAtom, useAtomValue } from "jotai";
 import { Cpu, ImageDown, MessageSquareText, SlidersHorizontal, Smartphone } from "lucide-react";
 import type { ReactNode } from "react";
@@ -6,22 +7,13 @@ import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { pairedPhonesAtom, phoneServiceAtom } from "../../state/settings/phone";
 import { BotDefaults } from "./bot-defaults";
-import { BotsPanel } from "./bots-panel";
 import { ConnectionDot, PlatformDot } from "./connection-status";
 import { CorePanel } from "./core/core-panel";
 import { coreSummary } from "./core/core-summary";
-import { FeishuPanel } from "./feishu/feishu-panel";
 import { LogoGallery } from "./logo-gallery";
 import { PhonePanel } from "./phone/phone-panel";
 import { connectionOfPhones, phoneSummary } from "./phone/service-label";
-import { dingTalk, feishu, weChat } from "./platforms";
-import { WeChatPanel } from "./wechat/wechat-panel";
-
-const messengers = [
-  { platform: feishu, panel: <FeishuPanel platform={feishu} /> },
-  { platform: weChat, panel: <WeChatPanel /> },
-  { platform: dingTalk, panel: <BotsPanel platform={dingTalk} /> },
-];
+import { platformPanels } from "./platforms";
 
 /** Everything that reaches this computer from elsewhere. */
 export function BotsTab() {
@@ -54,12 +46,12 @@ export function BotsTab() {
     },
     {
       name: "消息平台",
-      places: messengers.map(({ platform, panel }) => ({
-        id: platform.id,
-        label: platform.label,
+      places: messagingPlatformIds.map((platform) => ({
+        id: platform,
+        label: messagingPlatforms[platform],
         icon: <MessageSquareText />,
         status: <PlatformDot platform={platform} />,
-        panel,
+        panel: platformPanels[platform],
       })),
     },
     {

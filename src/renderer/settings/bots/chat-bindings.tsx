@@ -1,5 +1,8 @@
+import { messagingPlatforms, type MessagingPlatform } from "@riziro/shared/bots";
 import type { ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import { RefreshCw, Unlink } from "lucide-react";
+import { useCallback } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { AskingFirst } from "../../ui/asking-first";
@@ -9,12 +12,13 @@ import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
 import { BindingPlace } from "./binding-place";
-import type { MessengerPlatform } from "./platforms";
 import { useBotPlaces } from "./use-bot-places";
 
 /** Which session answers in which chat. */
-export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
-  const bindings = useHostData(`${platform.label}聊天绑定`, platform.loadBindings);
+export function ChatBindings({ platform }: { platform: MessagingPlatform }) {
+  const name = messagingPlatforms[platform];
+  const load = useCallback(() => desktopAPI.listBotBindings(platform), [platform]);
+  const bindings = useHostData(`${name}聊天绑定`, load);
   const { value, failure, isLoading } = bindings;
   const places = useBotPlaces();
   /** Chats have begun sessions since. */
@@ -25,7 +29,7 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
   return (
     <SettingGroup
       title="聊天绑定"
-      description={`每个${platform.label}聊天由一个会话回答。`}
+      description={`每个${name}聊天由一个会话回答。`}
       actions={
         <Button icon={<RefreshCw />} isBusy={isLoading} onClick={reload}>
           刷新
@@ -38,7 +42,7 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
         <StatusNotice isLoading message="正在读取聊天绑定…" />
       ) : value.length === 0 ? (
         <p className="px-4 py-3 text-control text-muted-foreground">
-          还没有聊天绑定。获允许的人在{platform.label}里发消息后会自动创建。
+          还没有聊天绑定。获允许的人在{name}里发消息后会自动创建。
         </p>
       ) : (
         value.map((binding) => (
@@ -56,7 +60,7 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
 }
 
 interface BindingRowProps {
-  platform: MessengerPlatform;
+  platform: MessagingPlatform;
   binding: ImChatBinding;
   places: ReturnType<typeof useBotPlaces>;
   onChanged(): void;
@@ -72,7 +76,8 @@ function BindingRow({ platform, binding, places, onChanged }: BindingRowProps) {
     ...(isGone(sessionId, places.sessions) ? ["（会话已删除）"] : []),
   ].join(" · ");
   const move = useAction("没能更换会话", async (change: ImBindingUpdate) => {
-    if (!(await platform.updateBinding(change))) throw new Error("这个会话已经由另一个聊天使用，或者刚刚被删除");
+    if (!(await desktopAPI.updateBotBinding(platform, change)))
+      throw new Error("这个会话已经由另一个聊天使用，或者刚刚被删除");
     onChanged();
   });
   return (
@@ -92,7 +97,7 @@ function BindingRow({ platform, binding, places, onChanged }: BindingRowProps) {
         confirmLabel="解除绑定"
         failure="没能解除绑定"
         action={async () => {
-          await platform.removeBinding(chatId, botId);
+          await desktopAPI.removeBotBinding(platform, chatId, botId);
           onChanged();
         }}
       >

@@ -1,21 +1,18 @@
-import type { BotStatus } from "@riziro/shared/messages";
-import { useEffect, useState } from "react";
-import { followHost } from "../../lib/follow-host";
+import type { MessagingPlatform } from "@riziro/shared/bots";
+import type { BotConnection, PlatformBots } from "@riziro/shared/messages";
 import { Tooltip } from "../../ui/tooltip";
-import type { MessengerPlatform } from "./platforms";
+import { usePlatformBots } from "./use-platform-bots";
 
-export type Connection = BotStatus["status"];
-
-const looks: Record<Connection, { label: string; dot: string }> = {
+const looks: Record<BotConnection, { label: string; dot: string }> = {
   connected: { label: "已连接", dot: "bg-success" },
   connecting: { label: "正在连接", dot: "bg-warning" },
   error: { label: "连接异常", dot: "bg-danger" },
   disconnected: { label: "未连接", dot: "bg-muted-foreground/50" },
 };
 
-export const labelOfConnection = (status: Connection) => looks[status].label;
+export const labelOfConnection = (status: BotConnection) => looks[status].label;
 
-export function ConnectionDot({ status }: { status: Connection }) {
+export function ConnectionDot({ status }: { status: BotConnection }) {
   const { label, dot } = looks[status];
   return (
     <Tooltip text={label}>
@@ -25,28 +22,13 @@ export function ConnectionDot({ status }: { status: Connection }) {
 }
 
 /** Of all bots of a platform together. */
-export function PlatformDot({ platform }: { platform: MessengerPlatform }) {
-  return <ConnectionDot status={connectionOfAll(Object.values(useBotStatuses(platform)))} />;
+export function PlatformDot({ platform }: { platform: MessagingPlatform }) {
+  return <ConnectionDot status={connectionOf(usePlatformBots(platform).value ?? { bots: [] })} />;
 }
 
 /** What somebody has to look at comes first. */
-function connectionOfAll(statuses: readonly BotStatus[]): Connection {
-  const order: Connection[] = ["error", "connecting", "connected"];
-  return order.find((status) => statuses.some((one) => one.status === status)) ?? "disconnected";
-}
-
-/** By bot, as it is now. */
-export function useBotStatuses(platform: MessengerPlatform): Record<string, BotStatus> {
-  const [statuses, setStatuses] = useState<Record<string, BotStatus>>({});
-  useEffect(
-    () =>
-      followHost<Record<string, BotStatus>>({
-        name: `${platform.label}状态`,
-        load: platform.loadStatuses,
-        subscribe: (_, reload) => platform.onStatusChanged(reload),
-        take: setStatuses,
-      }),
-    [platform],
-  );
-  return statuses;
+function connectionOf({ bots, scan }: PlatformBots): BotConnection {
+  if (scan) return scan.failure === undefined ? "connecting" : "error";
+  const order: BotConnection[] = ["error", "connecting", "connected"];
+  return order.find((status) => bots.some((one) => one.status === status)) ?? "disconnected";
 }

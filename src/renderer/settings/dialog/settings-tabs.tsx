@@ -1,3 +1,4 @@
+import { messagingPlatforms } from "@riziro/shared/bots";
 import { useAtomValue } from "jotai";
 import {
   Bot,
@@ -216,16 +217,11 @@ const settingsTabs: readonly SettingsTab[] = [
       "部署指令",
       "phone",
       "机器人",
-      "飞书",
-      "微信",
-      "钉钉",
+      ...Object.entries(messagingPlatforms).flat(),
       "消息平台",
       "聊天命令",
       "默认工作区",
       "bot",
-      "feishu",
-      "wechat",
-      "dingtalk",
     ],
     Panel: BotsTab,
   },

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createBotStore, formOfApps } from "./bot-store";
+import { createBotStore, usualForm } from "./bot-store";
 
 function storeWith(text?: string) {
   const folder = mkdtempSync(join(tmpdir(), "riziro-bots-"));
@@ -14,7 +14,7 @@ function storeWith(text?: string) {
   const store = createBotStore({
     path,
     label: "钉钉",
-    form: formOfApps({ account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" }),
+    form: usualForm({ account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" }),
     secrets,
   });
   return { store, path, folder };

@@ -1,33 +1,22 @@
 /** The bots of one platform, in a file. Their secrets leave it only for the platform itself. */
 import { randomUUID } from "node:crypto";
 import { isRecord } from "@riziro/shared";
+import type { BotStatus, MessengerBot } from "@riziro/shared/messages";
 import { createJsonDocument } from "@riziro/storage/files";
 import type { SecretBox } from "@riziro/storage/secrets";
 
 /** It becomes a part of file names. */
 const BOT_ID = /^[\w-]{1,64}$/;
 
-export interface Bot {
-  id: string;
-  name: string;
-  enabled: boolean;
-  /** Of the app that stands for it on its platform. */
-  account: string;
+export interface Bot extends Omit<MessengerBot, keyof BotStatus | "hasCredentials" | "names"> {
   /** Sealed. Blank when there is none. */
   secret: string;
   /** Where its platform serves it, when that differs from bot to bot. */
   address?: string | undefined;
-  /** The person whose account it acts for, where there is one. */
-  ownerId?: string | undefined;
-  defaultWorkspaceId?: string | undefined;
-  defaultChannelId?: string | undefined;
-  defaultModelId?: string | undefined;
-  /** The people who command this computer through it. */
-  allowedUserIds: string[];
 }
 
 /** What is absent stays as it is, and what is there without a value goes. */
-export interface BotInput extends Omit<Bot, "id" | "allowedUserIds"> {
+export interface GivenBot extends Omit<Bot, "id" | "allowedUserIds"> {
   /** Without one there is a new bot. */
   id?: string | undefined;
   /** In clear. Blank keeps the stored one. */
@@ -50,7 +39,9 @@ export interface BotStore {
   find(id: string): Bot | undefined;
   /** Throws when there is none. */
   known(id: string): Bot;
-  save(input: BotInput): Bot;
+  /** Where there can only be one: that, if there is one. */
+  only(): Bot | undefined;
+  save(input: GivenBot): Bot;
   change(id: string, changes: Partial<Pick<Bot, "defaultWorkspaceId" | "allowedUserIds">>): Bot;
   remove(id: string): boolean;
   /** Those of another computer that are not here yet, switched off: one bot must not answer from two computers. */
@@ -61,16 +52,26 @@ export interface BotStore {
 
 export interface BotStorePorts {
   path: string;
-  /** "钉钉" */
+  /** Of the platform, for the log. */
   label: string;
   form: BotFileForm;
   secrets: SecretBox;
 }
 
 export function createBotStore({ path, label, form, secrets }: BotStorePorts): BotStore {
-  const document = createJsonDocument<ReturnType<BotFileForm["read"]>>({
+  /** Whose account it is can always use the bot. */
+  const withOwner = ({ ownerId = "", allowedUserIds, ...bot }: Bot): Bot => ({
+    ...bot,
+    ...(ownerId && { ownerId }),
+    allowedUserIds: [...new Set([ownerId, ...allowedUserIds])].filter(Boolean),
+  });
+  function read(stored: unknown): ReturnType<BotFileForm["read"]> {
+    const { bots, ...about } = form.read(stored);
+    return { bots: bots.map(withOwner), ...about };
+  }
+  const document = createJsonDocument({
     path,
-    parse: form.read,
+    parse: read,
     initial: () => ({ bots: [] }),
     encode: ({ bots }) => JSON.stringify(form.write(bots), null, 2),
   });
@@ -99,6 +100,7 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
     list,
     find,
     known,
+    only: () => (form.onlyId === undefined ? undefined : find(form.onlyId)),
     save({ id, secret, allowedUserIds, ...given }) {
       const stored = id === undefined ? undefined : known(id);
       const account = given.account.trim();
@@ -128,8 +130,7 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
       return true;
     },
     newIn: (packed) =>
-      form
-        .read(packed)
+      read(packed)
         .bots.filter(
           ({ id, account }) =>
             BOT_ID.test(id) && !list().some((own) => own.id === id || (account && own.account === account)),
@@ -140,15 +141,16 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
   };
 }
 
-/** Where an app with an id and a secret stands for a bot: what its platform calls the two, in our file and in pages. */
-export interface AppFields {
-  account: "appId" | "clientId";
-  secret: "appSecret" | "clientSecret";
+/** The first version of such a file held one bot and nothing else, not even its name. */
+interface OlderNames {
+  /** What the file calls a bot's account, and its secret. */
+  account: string;
+  secret: string;
   nameOfFirst: string;
 }
 
-/** The first version of such a file held one bot and nothing else. */
-export function formOfApps({ account: accountField, secret: secretField, nameOfFirst }: AppFields): BotFileForm {
+export function usualForm(names: OlderNames = { account: "account", secret: "secret", nameOfFirst: "" }): BotFileForm {
+  const { account: accountField, secret: secretField, nameOfFirst } = names;
   function botIn(stored: Record<string, unknown>): Bot {
     const optional = (name: string) => (typeof stored[name] === "string" && stored[name] ? stored[name] : undefined);
     const ids = Array.isArray(stored.allowedUserIds) ? stored.allowedUserIds : [];
@@ -159,6 +161,7 @@ export function formOfApps({ account: accountField, secret: secretField, nameOfF
       account: optional(accountField) ?? "",
       secret: optional(secretField) ?? "",
       address: optional("address"),
+      ownerId: optional("ownerId"),
       defaultWorkspaceId: optional("defaultWorkspaceId"),
       defaultChannelId: optional("defaultChannelId"),
       defaultModelId: optional("defaultModelId"),

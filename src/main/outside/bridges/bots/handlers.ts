@@ -1,47 +1,41 @@
-/** What the settings can do with the bots of a platform on which an app with an id and a secret stands for each. */
+/** What the settings can do with bots. It is the same on every platform. */
 import type { PageMessages } from "@riziro/desktop";
-import { isRecord } from "@riziro/shared";
-import type { DingTalkBot, FeishuBot } from "@riziro/shared/messages";
+import { messagingPlatforms, type MessagingPlatform } from "@riziro/shared/bots";
 import type { Bots } from ".";
-import type { PlatformBot } from "../platform";
-import type { AppRegistrations } from "../feishu/registration";
-import { textIn } from "../read-record";
-import type { AppFields, Bot } from "./bot-store";
-import { readBotSettings } from "./page-input";
+import type { BridgesPorts } from "../ports";
 
-export function registerBotHandlers<Place extends PlatformBot>(
+export function registerBotHandlers(
   messages: PageMessages,
-  platform: "dingtalk" | "feishu",
-  bots: Bots<Place>,
-  fields: AppFields,
-  /** Apps that the host itself has just had made. */
-  made?: Pick<AppRegistrations, "find" | "forget">,
+  platforms: Readonly<Record<MessagingPlatform, Bots>>,
+  sessions: Pick<BridgesPorts["sessions"], "listSessions" | "listWorkspaces">,
 ): void {
-  const { store } = bots;
-  /** A page never gets a secret, in no form. */
-  function forPage(bot: Bot) {
-    const { account, secret, ...rest } = bot;
-    return { ...rest, [fields.account]: account, hasCredentials: secret !== "" } as unknown as DingTalkBot & FeishuBot;
+  function on(platform: MessagingPlatform): Bots {
+    if (!Object.hasOwn(messagingPlatforms, platform)) throw new Error("这个平台还不能使用");
+    return platforms[platform];
   }
-  /** What is absent stays as it is now, which may be newer than what the page shows. */
-  function save(input: unknown): Bot {
-    const stored = store.find(textIn(input, "id"));
-    const given = { ...(stored && forPage(stored)), ...(isRecord(input) && input) };
-    const account = textIn(given, fields.account).trim();
-    const isSameApp = stored?.account === account;
-    const app = isSameApp ? stored : made?.find(account);
-    const secret = textIn(given, fields.secret) || (!isSameApp && app?.secret) || "";
-    const saved = bots.save({ ...readBotSettings(given), account, secret, address: app?.address });
-    made?.forget(account);
-    return saved;
+  function known(userId: unknown): string {
+    if (typeof userId !== "string" || !userId) throw new Error("没有指定是谁");
+    return userId;
   }
 
-  messages.handle(`${platform}:get-multi-config`, () => ({ bots: store.list().map(forPage) }));
-  messages.handle(`${platform}:save-bot-config`, (_, input) => forPage(save(input)));
-  messages.handle(`${platform}:remove-bot`, (_, id) => bots.remove(id));
-  messages.handle(`${platform}:test-connection`, (_, id, secret) => bots.test(String(id ?? ""), String(secret ?? "")));
-  messages.handle(`${platform}:get-multi-status`, () => bots.statuses());
-  messages.handle(`${platform}:list-bindings`, () => bots.listBindings());
-  messages.handle(`${platform}:update-binding`, (_, change) => bots.updateBinding(change));
-  messages.handle(`${platform}:remove-binding`, (_, chatId, botId?: string) => bots.removeBinding(chatId, botId));
+  messages.handle("bots:list", (_, platform) => on(platform).shown());
+  messages.handle("bots:save", (_, platform, input) => on(platform).saveFromPage(input));
+  messages.handle("bots:remove", (_, platform, botId) => on(platform).remove(botId));
+  messages.handle("bots:test", (_, platform, account, secret) =>
+    on(platform).test(String(account ?? ""), String(secret ?? "")),
+  );
+  messages.handle("bots:start-scan", (_, platform) => on(platform).scan.start());
+  messages.handle("bots:cancel-scan", (_, platform) => on(platform).scan.cancel());
+  messages.handle("bots:allow-sender", (_, platform, botId, userId) => on(platform).allow(botId, known(userId)));
+  messages.handle("bots:decline-sender", (_, platform, botId, userId) => on(platform).decline(botId, known(userId)));
+  messages.handle("bots:list-bindings", (_, platform) => on(platform).listBindings());
+  messages.handle("bots:update-binding", (_, platform, change) => on(platform).updateBinding(change));
+  messages.handle("bots:remove-binding", (_, platform, chatId, botId) => on(platform).removeBinding(chatId, botId));
+  messages.handle("bots:list-places", () => ({
+    workspaces: [...sessions.listWorkspaces()],
+    sessions: sessions
+      .listSessions(true)
+      .filter(({ draft }) => !draft)
+      .map(({ id, title, workspaceId }) => ({ id, title, workspaceId: workspaceId ?? undefined })),
+  }));
 }

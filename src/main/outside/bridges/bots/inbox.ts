@@ -3,7 +3,8 @@
  * none, and none that comes again is taken twice.
  */
 import { isRecord } from "@riziro/shared";
-import type { ImChatBinding, MessagingPlatform } from "@riziro/shared/messages";
+import type { MessagingPlatform } from "@riziro/shared/bots";
+import type { ImChatBinding } from "@riziro/shared/messages";
 import { createJsonDocument, diskReason } from "@riziro/storage/files";
 import { KeychainWaiting, type SecretBox } from "@riziro/storage/secrets";
 import type { HeardMessage } from "../platform";

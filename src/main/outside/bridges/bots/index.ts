@@ -2,33 +2,45 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { messageOf } from "@riziro/shared";
-import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
+import { messagingPlatforms } from "@riziro/shared/bots";
+import type {
+  ConnectionTestResult,
+  ImBindingUpdate,
+  ImChatBinding,
+  MessengerBot,
+  PlatformBots,
+} from "@riziro/shared/messages";
 import type { TurnListener } from "../../../agents/runs";
 import type { BotCredentials, BotMemory, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
+import { textIn } from "../read-record";
 import { PlatformRefusal } from "../speaking";
 import { mayCommand } from "./access";
 import { openBindings, type Bindings } from "./bindings";
-import type { Bot, BotInput, BotStore } from "./bot-store";
+import { createBotStore, usualForm, type Bot, type GivenBot } from "./bot-store";
 import { askedTurnsIn, openInbox, triggerOf, type AskedTurn } from "./inbox";
 import { openMemory } from "./memory";
+import { readBotInput } from "./page-input";
 import { createPeople, type BotPeople } from "./people";
 import { createRunningBot, type RunningBot } from "./running-bot";
+import { createScan } from "./scan";
 
 export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof createBots<Place>>;
 
 export interface BotsParts<Place extends PlatformBot> {
   ports: BridgesPorts;
   platform: Platform<Place>;
-  store: BotStore;
-  /** To every page. */
-  show(status: BotStatus): void;
+  /** There is news of one of them. */
+  changed?(): void;
 }
 
 const isComplete = ({ enabled, account, secret }: Bot) => enabled && account !== "" && secret !== "";
 
-export function createBots<Place extends PlatformBot>({ ports, platform, store, show }: BotsParts<Place>) {
-  const { label, source } = platform;
+export function createBots<Place extends PlatformBot>({ ports, platform, changed }: BotsParts<Place>) {
+  const { source, form = usualForm() } = platform;
+  const label = messagingPlatforms[source];
+  const { layout, secrets, windows } = ports;
+  const store = createBotStore({ path: layout[`${source}BotsPath`], label, form, secrets });
   const running = new Map<string, RunningBot<Place>>();
   const allBindings = new Map<string, Bindings>();
   const places = new Map<string, Place>();
@@ -69,16 +81,18 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     places.set(id, place);
     return place;
   }
-  const statusOf = ({ id, name }: Bot): BotStatus => ({
-    ...(running.get(id)?.status() ?? { status: "disconnected", activeBindings: 0 }),
-    botId: id,
-    botName: name,
-    names: peopleOf(id).names(),
+  /** No page gets a secret, in no form. */
+  const forPage = ({ secret, address: _, ...bot }: Bot): MessengerBot => ({
+    ...bot,
+    ...(running.get(bot.id)?.status() ?? { status: "disconnected" }),
+    hasCredentials: secret !== "",
+    names: peopleOf(bot.id).names(),
   });
-  const showStatus = (id: string) => {
-    const bot = store.find(id);
-    if (bot) show(statusOf(bot));
-  };
+  const shown = (): PlatformBots => ({ bots: store.list().map(forPage), scan: scan.state() });
+  function show(): void {
+    windows.sendToAll("bots:changed", source, shown());
+    changed?.();
+  }
 
   async function start(id: string): Promise<void> {
     const bot = store.known(id);
@@ -94,7 +108,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
         place: placeFor(id),
         people: peopleOf(id),
-        changed: () => showStatus(id),
+        changed: show,
       });
       running.set(id, one);
     }
@@ -159,6 +173,21 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     );
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
 
+  /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
+  function save(given: GivenBot): Bot {
+    const before = given.id === undefined ? undefined : store.known(given.id);
+    const { id } = store.save({ ...given, allowedUserIds: withThoseBefore(given.allowedUserIds, before) });
+    const bot = store.known(id);
+    // An emptied list lets in who had a chat before there was one. They had their place in it.
+    bindingsOf(id).disown(before?.allowedUserIds.filter((userId) => !bot.allowedUserIds.includes(userId)) ?? []);
+    if (isComplete(bot)) void startEach([bot]);
+    else running.get(bot.id)?.stop();
+    running.get(bot.id)?.admitted(bot.allowedUserIds);
+    show();
+    return bot;
+  }
+  const scan = createScan({ platform, store, save, changed: show });
+
   return {
     source,
     label,
@@ -188,24 +217,20 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         .find((hooks) => hooks !== undefined)) satisfies TurnListener["join"],
     bindingsOf,
     startAll: () => startEach(complete()),
-    stopAll: () => running.forEach((one) => one.stop()),
-    close: () => running.forEach((one) => one.close()),
+    close(): void {
+      scan.close();
+      running.forEach((one) => one.close());
+    },
     /** All lines may have died, or only those that are known to have failed are opened again. */
     async recover(isForAll: boolean): Promise<void> {
       await startEach(complete().filter(({ id }) => isForAll || running.get(id)?.isToBeTriedAgain()));
     },
 
-    /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
-    save(input: BotInput): Bot {
-      const before = input.id === undefined ? undefined : store.known(input.id);
-      const { id } = store.save({ ...input, allowedUserIds: withThoseBefore(input.allowedUserIds, before) });
-      const bot = store.known(id);
-      // An emptied list lets in who had a chat before there was one. They had their place in it.
-      bindingsOf(id).disown(before?.allowedUserIds.filter((userId) => !bot.allowedUserIds.includes(userId)) ?? []);
-      if (isComplete(bot)) void startEach([bot]);
-      else running.get(bot.id)?.stop();
-      running.get(bot.id)?.admitted(bot.allowedUserIds);
-      return bot;
+    saveFromPage(input: unknown): MessengerBot {
+      const stored = store.find(textIn(input, "id"));
+      // Nobody can write down the secret of their own account.
+      if (!stored && form.onlyId !== undefined) throw new Error(platform.incomplete);
+      return forPage(save(readBotInput(input, stored)));
     },
     allow(id: string, userId: string): void {
       const before = store.known(id);
@@ -223,14 +248,13 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       for (const path of [fileOf(id, "inbox"), fileOf(id, "metadata")]) {
         for (const ending of ["", ".bak", ".tmp"]) rmSync(path + ending, { force: true });
       }
-      return store.remove(id);
+      const isGone = store.remove(id);
+      show();
+      return isGone;
     },
 
-    statuses: () => ({ bots: Object.fromEntries(store.list().map((bot) => [bot.id, statusOf(bot)])) }),
-    firstStatus(): BotStatus {
-      const [first] = store.list();
-      return first ? statusOf(first) : { status: "disconnected", activeBindings: 0 };
-    },
+    shown,
+    scan,
     async test(account: string, secret: string): Promise<ConnectionTestResult> {
       // The settings never get a stored secret, so they cannot send it.
       const stored = store.list().find((bot) => bot.account === account.trim());
@@ -257,7 +281,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       // Cut off after this, it begins again.
       for (const { id } of bots) bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));
       if (bots.length > 0) store.adopt(bots);
-      for (const { id } of bots) showStatus(id);
+      if (bots.length > 0) show();
       return bots.length > 0;
     },
 

@@ -1,21 +1,26 @@
 /** What a page sends about a bot, read field by field. */
 import { isRecord } from "@riziro/shared";
 import { textIn } from "../read-record";
-import type { BotInput } from "./bot-store";
+import type { Bot, GivenBot } from "./bot-store";
 
 const CHOICES = ["defaultWorkspaceId", "defaultChannelId", "defaultModelId"];
 
-export function readBotSettings(input: unknown): Omit<BotInput, "account" | "secret"> {
-  if (!isRecord(input)) throw new Error("Bot 的设置不完整");
-  const name = textIn(input, "name").trim();
+/** What is absent stays as it is now, which may be newer than what the page shows. */
+export function readBotInput(input: unknown, stored: Bot | undefined): GivenBot {
+  const given: Record<string, unknown> = { ...stored, ...(isRecord(input) && input) };
+  const name = textIn(given, "name").trim();
   if (!name) throw new Error("请给 Bot 起一个名字");
-  const { allowedUserIds } = input;
-  const ids = Array.isArray(allowedUserIds) ? allowedUserIds.filter((id) => typeof id === "string") : undefined;
+  const account = textIn(given, "account").trim();
+  const ids = Array.isArray(given.allowedUserIds) ? given.allowedUserIds.filter((id) => typeof id === "string") : [];
   return {
     id: textIn(input, "id") || undefined,
     name,
-    enabled: input.enabled === true,
-    ...Object.fromEntries(CHOICES.flatMap((name) => (name in input ? [[name, textIn(input, name) || undefined]] : []))),
-    allowedUserIds: ids && [...new Set(ids.map((id) => id.trim()).filter(Boolean))],
+    enabled: given.enabled === true,
+    account,
+    // In clear, and not the sealed one that is stored.
+    secret: textIn(input, "secret"),
+    address: stored?.account === account ? stored.address : undefined,
+    ...Object.fromEntries(CHOICES.flatMap((name) => (name in given ? [[name, textIn(given, name) || undefined]] : []))),
+    allowedUserIds: [...new Set(ids.map((id) => id.trim()).filter(Boolean))],
   };
 }

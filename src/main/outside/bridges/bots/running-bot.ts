@@ -1,5 +1,6 @@
 /** One bot: its line to the platform, who has tried to use it, and its chats. */
 import { foreignName, messageOf, startWatch } from "@riziro/shared";
+import { messagingPlatforms } from "@riziro/shared/bots";
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
 import type { BotLine, HeardMessage, Platform, PlatformBot } from "../platform";
@@ -34,7 +35,8 @@ interface RunningBotParts<Place extends PlatformBot> {
 export function createRunningBot<Place extends PlatformBot>(id: string, parts: RunningBotParts<Place>) {
   const { ports, platform, store, bindings, inbox, place, people, changed } = parts;
   const bot = () => store.known(id);
-  const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
+  const platformName = messagingPlatforms[platform.source];
+  const log = (text: string) => console.info(`[${platformName} Bridge/${store.find(id)?.name ?? id}] ${text}`);
   const refused = new Map<string, RefusedSender>();
   const chats = createChats({
     ports,
@@ -61,7 +63,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     },
   });
 
-  let state: Pick<BotStatus, "status" | "connectedAt" | "errorMessage" | "warningMessage"> = { status: "disconnected" };
+  let state: Pick<BotStatus, "status" | "errorMessage" | "warningMessage"> = { status: "disconnected" };
   let line: BotLine | undefined;
   /** Of the latest start or stop: what an earlier one still brings is too late. */
   let order = {};
@@ -89,7 +91,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     log(`连接失败: ${errorMessage}`);
     if (refusals !== 1) return;
     // Only the person can mend it, and they may be far from the settings.
-    const title = `${platform.label}机器人「${bot().name}」收不到消息了`;
+    const title = `${platformName}机器人「${bot().name}」收不到消息了`;
     ports.tellPerson({ title, body: errorMessage, platform: platform.source });
   }
 
@@ -122,7 +124,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       line = opened;
       refusals = 0;
       chats.resume();
-      show({ status: "connected", connectedAt: Date.now(), warningMessage: opened.warning });
+      show({ status: "connected", warningMessage: opened.warning });
       log("连接已建立");
     } catch (error) {
       if (order !== mine) return;
@@ -156,7 +158,6 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     },
     status: (): BotStatus => ({
       ...state,
-      activeBindings: bindings.list().length,
       hasOwners: bindings.list().some(({ userId }) => userId !== ""),
       refusedSenders: [...refused.values()].reverse(),
     }),

@@ -2,11 +2,11 @@
  * DingTalk delivers a bot's messages over a line that we open. Answers go to an address that comes with each message and
  * holds for a while. A run that lasts longer answers through the robot's own interface.
  */
-import { askService, type HttpClient } from "@riziro/desktop/network";
+import { askService } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
-import type { SecretBox } from "@riziro/storage/secrets";
+import { usualForm } from "../bots/bot-store";
 import { placesOf } from "../media";
-import type { JoiningBot, Platform, PlatformBot } from "../platform";
+import type { JoiningBot, Platform, PlatformBot, PlatformParts } from "../platform";
 import { answerIn } from "../read-record";
 import { createSpeaking, PlatformRefusal } from "../speaking";
 import { createRobot } from "./robot";
@@ -14,7 +14,7 @@ import { openReplyAddresses } from "./reply-addresses";
 import { readRobotMessage } from "./robot-message";
 import { openStream, ROBOT_MESSAGES } from "./stream";
 
-export const DINGTALK_ADDRESS = "https://api.dingtalk.com";
+const ADDRESS = "https://api.dingtalk.com";
 /** Media lie with the cloud of the same company. */
 const DOMAINS = ["dingtalk.com", "aliyuncs.com", "alicdn.com"];
 const MOST_CHARACTERS = 5000;
@@ -22,13 +22,8 @@ const MOST_CHARACTERS = 5000;
 const SPARE_MS = 30_000;
 const TOO_FAST = [130101, 90018];
 
-interface DingTalkParts {
-  http: HttpClient;
-  address: string;
-  secrets: SecretBox;
-}
-
-export function createDingTalk({ http, address, secrets }: DingTalkParts): Platform {
+export function createDingTalk({ http, secrets, address: tried }: PlatformParts): Platform {
+  const address = tried || ADDRESS;
   const site = { http, address, isOurs: placesOf(address, DOMAINS) };
 
   function join({ credentials, memory }: JoiningBot): PlatformBot {
@@ -81,7 +76,7 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
 
   return {
     source: "dingtalk",
-    label: "钉钉",
+    form: usualForm({ account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" }),
     incomplete: "请先配置 Client ID 和 Client Secret",
     titleOfSessions: (botName) => `钉钉-${botName}会话`,
     join,

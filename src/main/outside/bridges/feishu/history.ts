@@ -2,6 +2,8 @@
 import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { messageOf } from "@riziro/shared";
 import * as z from "zod";
+import type { FeishuBotPlace } from ".";
+import type { Bots } from "../bots";
 import { textIn } from "../read-record";
 import { summaryOf } from "./content";
 import { listIn, type Groups } from "./groups";
@@ -72,8 +74,22 @@ async function formatChatHistory(
   return ["--- 群聊历史消息（最近） ---", ...lines, "--- 历史消息结束 ---"].join("\n");
 }
 
+/** An agent that works for a group can read what was said there before. */
+export function historyToolsFor(bots: Bots<FeishuBotPlace>, sessionId: string): AgentTool[] {
+  const groups = bots.chatsOf(sessionId).filter(({ chatType }) => chatType === "group");
+  if (!groups.some(({ botId }) => bots.voiceOf(botId))) return [];
+  /** Which of them has asked is certain once the turn runs. */
+  function groupServed(): HistoryParts | undefined {
+    const served = bots.chatServedBy(sessionId);
+    const group = groups.find(({ botId, chatId }) => botId === served?.botId && chatId === served.chatId);
+    const place = group && bots.voiceOf(group.botId);
+    return place && { ...place, chatId: group.chatId };
+  }
+  return [createHistoryTool(groupServed)];
+}
+
 /** `find`: the group for which the agent works now. */
-export function createHistoryTool(find: () => HistoryParts | undefined): AgentTool {
+function createHistoryTool(find: () => HistoryParts | undefined): AgentTool {
   return defineAgentTool({
     server: "feishu_chat",
     name: "fetch_group_chat_history",

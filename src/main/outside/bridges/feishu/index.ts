@@ -4,10 +4,10 @@
  */
 import { createKeyedQueue } from "@riziro/storage/work";
 import { isRecord } from "@riziro/shared";
-import type { HttpClient } from "@riziro/desktop/network";
 import { textIn } from "../read-record";
 import { placesOf, type PlatformSite } from "../media";
-import type { Hearing, JoiningBot, Platform, PlatformBot, ReplyPlace, TurnReply } from "../platform";
+import { usualForm } from "../bots/bot-store";
+import type { Hearing, JoiningBot, Platform, PlatformBot, PlatformParts, ReplyPlace, TurnReply } from "../platform";
 import { textOfAnswer } from "../chat/answers";
 import { cardOfAnswer } from "./cards/answer-card";
 import { createOpenCards } from "./cards/open-cards";
@@ -16,25 +16,22 @@ import { openLine } from "./line";
 import { readMessageEvent, type LoadResource } from "./message-event";
 import { createMessenger } from "./messenger";
 import { buildPrompt, fetchQuotedMessage } from "./prompt";
+import { registerApp } from "./registration";
 import { PlatformRefusal } from "../speaking";
 import { createFeishuService, FeishuRefusal, requestToken } from "./service";
 import { openTurnReply } from "./turn-reply";
 
-export const FEISHU_ADDRESS = "https://open.feishu.cn";
+const ADDRESS = "https://open.feishu.cn";
 const DOMAINS = ["feishu.cn", "larksuite.com", "feishucdn.com", "larksuitecdn.com"];
 
 export type FeishuBotPlace = PlatformBot & ReturnType<typeof joinFeishu>;
 
-interface FeishuParts {
-  http: HttpClient;
-  address: string;
-}
-
-export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBotPlace> {
+export function createFeishu({ http, address: tried }: PlatformParts): Platform<FeishuBotPlace> {
+  const address = tried || ADDRESS;
   const site = { http, address, isOurs: placesOf(address, DOMAINS) };
   return {
     source: "feishu",
-    label: "飞书",
+    form: usualForm({ account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" }),
     incomplete: "请先配置 App ID 和 App Secret",
     takesPicturesAlone: true,
     join: (bot) => joinFeishu(site, bot),
@@ -46,6 +43,7 @@ export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBot
       }
       return "连接成功";
     },
+    scan: (parts) => registerApp({ http, tried }, parts),
   };
 }
 

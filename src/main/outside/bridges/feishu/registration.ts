@@ -1,12 +1,8 @@
-/**
- * An app for a bot, made by scanning a code: the platform asks whoever scans it, and gives the credentials to the host.
- * Its secret goes from here into the store, and never through a page.
- */
+/** An app that stands for a bot, made by scanning a code: the platform asks whoever scans it, and gives the credentials. */
 import { setTimeout as wait } from "node:timers/promises";
-import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { askService, type HttpClient } from "@riziro/desktop/network";
-import { drawCode } from "../draw-code";
 import { placesOf } from "../media";
+import type { ScannedBot, ScanningParts } from "../platform";
 import { readRecord, textIn } from "../read-record";
 
 const ACCOUNTS = { feishu: "https://accounts.feishu.cn", lark: "https://accounts.larksuite.com" };
@@ -20,36 +16,20 @@ const failures: Record<string, string> = {
   expired_token: "二维码已过期，请重新获取",
 };
 
-interface RegistrationParts {
+interface RegistrationSite {
   http: HttpClient;
-  /** Of the open platform. Another one than its own only serves who tries this out, and does all of it then. */
-  address: string;
-  isTriedOut: boolean;
+  /** Where somebody tries this out. Blank for the platform itself. */
+  tried: string;
 }
 
-interface MadeApp {
-  secret: string;
-  /** Of the platform that it belongs to, when that is not the usual one. */
-  address?: string | undefined;
-}
-
-export interface AppRegistrations {
-  /** An app that was just made, while no bot has it. */
-  find(appId: string): MadeApp | undefined;
-  /** A bot has it now. */
-  forget(appId: string): void;
-  registerHandlers(messages: PageMessages): void;
-  close(): void;
-}
-
-export function createAppRegistrations({ http, address, isTriedOut }: RegistrationParts): AppRegistrations {
-  const accounts = isTriedOut ? { feishu: address, lark: address } : ACCOUNTS;
-  const larkAddress = isTriedOut ? address : LARK_ADDRESS;
+export async function registerApp(
+  { http, tried }: RegistrationSite,
+  { signal, showCode, tell }: ScanningParts,
+): Promise<ScannedBot> {
+  const accounts = tried ? { feishu: tried, lark: tried } : ACCOUNTS;
   const isOurs = placesOf(accounts.feishu, ["feishu.cn", "larksuite.com"]);
-  const made = new Map<string, MadeApp>();
-  let current: AbortController | undefined;
 
-  async function ask(home: string, fields: Record<string, string>, signal: AbortSignal) {
+  async function ask(home: string, fields: Record<string, string>) {
     const request = {
       url: `${home}/oauth/v1/app/registration`,
       method: "POST",
@@ -64,75 +44,47 @@ export function createAppRegistrations({ http, address, isTriedOut }: Registrati
     return answer;
   }
 
-  async function register(window: DesktopWindow, signal: AbortSignal) {
-    const begun = await ask(
-      accounts.feishu,
-      { action: "begin", archetype: "PersonalAgent", auth_method: "client_secret", request_user_info: "open_id" },
-      signal,
-    );
-    const url = URL.parse(textIn(begun, "verification_uri_complete"));
-    const device_code = textIn(begun, "device_code");
-    if (!url || !isOurs(url) || !device_code) throw new Error("飞书没有给出二维码");
-    for (const [name, value] of [
-      ["from", "sdk"],
-      ["source", "riziro"],
-      ["tp", "sdk"],
-    ])
-      url.searchParams.set(name!, value!);
-    const expireIn = Number(begun.expires_in) || LIFETIME_S;
-    const dataUrl = await drawCode(url.href);
-    if (!window.isClosed) window.send("feishu:register-app-qrcode", { url: url.href, dataUrl, expireIn });
-
-    const end = Date.now() + expireIn * 1000;
-    let interval = Number(begun.interval) || INTERVAL_S;
-    let home = accounts.feishu;
-    const tell = (status: string) => {
-      if (!window.isClosed) window.send("feishu:register-app-status", { status, interval });
-    };
-    while (Date.now() < end) {
-      const answer = await ask(home, { action: "poll", device_code }, signal).catch(
-        (error: unknown): Record<string, unknown> => {
-          signal.throwIfAborted();
-          // Who scans it may wait in a lift. The next question may get through.
-          console.warn("[飞书] 没有收到扫码结果，稍后再问:", error);
-          return {};
-        },
-      );
-      const brand = textIn(answer.user_info, "tenant_brand") || "feishu";
-      const [appId, secret, error] = ["client_id", "client_secret", "error"].map((name) => textIn(answer, name));
-      if (appId && secret) {
-        made.set(appId, { secret, address: brand === "lark" ? larkAddress : undefined });
-        return { appId, tenantBrand: brand, operatorOpenId: textIn(answer.user_info, "open_id") };
-      }
-      if (brand === "lark" && home !== accounts.lark) {
-        home = accounts.lark;
-        tell("domain_switched");
-        continue;
-      }
-      if (error === "slow_down") interval += SLOWER_S;
-      else if (error && error !== "authorization_pending")
-        throw new Error(failures[error] ?? `飞书没有创建应用: ${error}`);
-      tell(error === "slow_down" ? "slow_down" : "polling");
-      await wait(interval * 1000, undefined, { signal });
-    }
-    throw new Error(failures.expired_token);
+  const begun = await ask(accounts.feishu, {
+    action: "begin",
+    archetype: "PersonalAgent",
+    auth_method: "client_secret",
+    request_user_info: "open_id",
+  });
+  const url = URL.parse(textIn(begun, "verification_uri_complete"));
+  const device_code = textIn(begun, "device_code");
+  if (!url || !isOurs(url) || !device_code) throw new Error("飞书没有给出二维码");
+  for (const [name, value] of Object.entries({ from: "sdk", source: "riziro", tp: "sdk" })) {
+    url.searchParams.set(name, value);
   }
+  await showCode(url.href);
 
-  return {
-    find: (appId) => made.get(appId),
-    forget: (appId) => void made.delete(appId),
-    registerHandlers(messages) {
-      messages.handle("feishu:register-app-start", async ({ window }) => {
-        current?.abort(new Error("已经开始另一次扫码"));
-        const mine = (current = new AbortController());
-        try {
-          return await register(window, mine.signal);
-        } finally {
-          if (current === mine) current = undefined;
-        }
-      });
-      messages.handle("feishu:register-app-cancel", () => current?.abort(new Error("扫码已取消")));
-    },
-    close: () => current?.abort(),
-  };
+  const end = Date.now() + (Number(begun.expires_in) || LIFETIME_S) * 1000;
+  let interval = Number(begun.interval) || INTERVAL_S;
+  let home = accounts.feishu;
+  while (Date.now() < end) {
+    const answer = await ask(home, { action: "poll", device_code }).catch((error: unknown): Record<string, unknown> => {
+      signal.throwIfAborted();
+      // Who scans it may wait in a lift. The next question may get through.
+      console.warn("[飞书] 没有收到扫码结果，稍后再问:", error);
+      return {};
+    });
+    const isLark = textIn(answer.user_info, "tenant_brand") === "lark";
+    const [account, secret, error] = ["client_id", "client_secret", "error"].map((name) => textIn(answer, name));
+    if (account && secret) {
+      // Who has scanned the code is the first whom it serves.
+      const allowedUserIds = [textIn(answer.user_info, "open_id")].filter(Boolean);
+      return { account, secret, allowedUserIds, address: isLark ? tried || LARK_ADDRESS : undefined };
+    }
+    if (isLark && home !== accounts.lark) {
+      home = accounts.lark;
+      tell("已切换到国际版域名");
+      continue;
+    }
+    if (error === "slow_down") interval += SLOWER_S;
+    else if (error && error !== "authorization_pending")
+      throw new Error(failures[error] ?? `飞书没有创建应用: ${error}`);
+    tell(error === "slow_down" ? "轮询节奏已自动放慢" : "等待扫码确认中…");
+    await wait(Math.max(Math.min(interval * 1000, end - Date.now()), 0), undefined, { signal });
+  }
+  throw new Error(failures.expired_token);
 }

@@ -3,17 +3,15 @@
  * answer names the place from which the next one goes on.
  */
 import { setTimeout as wait } from "node:timers/promises";
-import type { HttpClient } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
-import type { JoiningBot, Platform, PlatformBot } from "../platform";
+import type { JoiningBot, Platform, PlatformBot, PlatformParts } from "../platform";
 import { createSpeaking, PlatformRefusal } from "../speaking";
+import { formOfWeChat } from "./config-file";
 import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
 import { createMedia } from "./media";
 import { contextOf, readMessage } from "./message";
-import { weChatPlaces } from "./places";
-
-export { formOfWeChat } from "./config-file";
-export { WECHAT_ADDRESS } from "./places";
+import { logIn } from "./login";
+import { WECHAT_ADDRESS, weChatPlaces } from "./places";
 
 const MOST_CHARACTERS = 4000;
 const FIRST_PAUSE_MS = 3000;
@@ -22,7 +20,8 @@ const MOST_FAILURES = 5;
 const AFTER_EXPIRY_MS = 5000;
 const EXPIRED = "微信会话已过期，请重新扫码登录";
 
-export function createWeChat({ http, address }: { http: HttpClient; address: string }): Platform {
+export function createWeChat({ http, address: tried }: PlatformParts): Platform {
+  const address = tried || WECHAT_ADDRESS;
   const { isOurs, mediaAddress } = weChatPlaces(address);
   const download = createMedia({ http, isOurs }, mediaAddress);
 
@@ -115,9 +114,10 @@ export function createWeChat({ http, address }: { http: HttpClient; address: str
 
   return {
     source: "wechat",
-    label: "微信",
+    form: formOfWeChat,
     incomplete: "没有已保存的微信凭证，请先扫码登录",
     titleOfSessions: () => "微信会话",
     join,
+    scan: (parts) => logIn({ http, address }, parts),
   };
 }

@@ -1,6 +1,7 @@
 import type { ConnectionTestResult } from "@riziro/shared/messages";
 import { KeyRound, PlugZap, QrCode, RefreshCw } from "lucide-react";
 import { useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -8,7 +9,6 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { TestResult } from "../../../ui/test-result";
 import type { BotsView } from "../bots-panel";
 import { labelOfConnection } from "../connection-status";
-import type { BotPlatform } from "../platforms";
 
 const steps = [
   ["扫码创建", "用飞书扫一扫完成授权"],
@@ -17,22 +17,21 @@ const steps = [
 ] as const;
 
 interface ConnectionCardProps extends BotsView {
-  platform: BotPlatform;
   onScan(): void;
 }
 
-export function ConnectionCard({ platform, bots, statuses, add, reload, onScan }: ConnectionCardProps) {
+export function ConnectionCard({ bots, add, reload, onScan }: ConnectionCardProps) {
   const [result, setResult] = useState<ConnectionTestResult | null>(null);
-  const connected = bots.find(({ id }) => statuses[id]?.status === "connected");
+  const connected = bots.find(({ status }) => status === "connected");
   const shown = connected ?? bots.find(({ account }) => account);
   const test = useAction("连接没能测试", async () => {
     setResult(null);
-    if (shown) setResult(await platform.test(shown.account, ""));
+    if (shown) setResult(await desktopAPI.testBot("feishu", shown.account, ""));
   });
   const [tone, state] = connected
     ? (["success", "已连接，可以开始使用"] as const)
     : shown
-      ? (["warning", labelOfConnection(statuses[shown.id]?.status ?? "disconnected")] as const)
+      ? (["warning", labelOfConnection(shown.status)] as const)
       : (["neutral", "还没有连接飞书 Bot"] as const);
   return (
     <SettingGroup

@@ -13,9 +13,8 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
 import { BindingPlace } from "../binding-place";
-import { useBotStatuses } from "../connection-status";
-import type { BotPlatform } from "../platforms";
 import { useBotPlaces } from "../use-bot-places";
+import { usePlatformBots } from "../use-platform-bots";
 
 /** Outlives the panel, which shows at once what it showed last. */
 const bindingsAtom = atom<ImChatBinding[]>([]);
@@ -24,12 +23,12 @@ const bindingsAtom = atom<ImChatBinding[]>([]);
 const keyOf = ({ botId, chatId }: ImChatBinding) => `${botId} ${chatId}`;
 
 /** Which chat goes on with which session, and where. */
-export function FeishuBindings({ platform }: { platform: BotPlatform }) {
+export function FeishuBindings() {
   const [bindings, setBindings] = useAtom(bindingsAtom);
   const [isLoading, setIsLoading] = useState(true);
   const [error, setError] = useState("");
   const [isBusy, setIsBusy] = useState(false);
-  const isConnected = Object.values(useBotStatuses(platform)).some(({ status }) => status === "connected");
+  const isConnected = usePlatformBots("feishu").value?.bots.some(({ status }) => status === "connected");
 
   const places = useBotPlaces();
   const again = useRef(() => {});
@@ -42,7 +41,7 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
     () =>
       followHost<ImChatBinding[]>({
         name: "飞书绑定",
-        load: desktopAPI.listFeishuBindings,
+        load: () => desktopAPI.listBotBindings("feishu"),
         subscribe(_, reload) {
           again.current = reload;
           return () => {};
@@ -79,13 +78,13 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
   }
   const update = (input: ImBindingUpdate) =>
     void change(
-      () => desktopAPI.updateFeishuBinding(input),
+      () => desktopAPI.updateBotBinding("feishu", input),
       (next) => setBindings((list) => list.map((one) => (keyOf(one) === keyOf(next) ? next : one))),
       ["绑定已更新", "更新绑定失败，保留原绑定。请重新选择以重试。"],
     );
   const remove = (binding: ImChatBinding) =>
     void change(
-      () => desktopAPI.removeFeishuBinding(binding.chatId, binding.botId),
+      () => desktopAPI.removeBotBinding("feishu", binding.chatId, binding.botId),
       () => setBindings((list) => list.filter((one) => keyOf(one) !== keyOf(binding))),
       ["绑定已解除", "解除绑定失败，绑定已保留。请重试。"],
     );

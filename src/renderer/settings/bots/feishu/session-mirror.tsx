@@ -1,17 +1,16 @@
 import { useSetAtom } from "jotai";
-import { useHostData } from "../../../lib/use-host-data";
 import { updateAppSettingsAtom, useAppSetting } from "../../../state/settings/app-settings";
 import { Select } from "../../../ui/select";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
-import type { BotPlatform } from "../platforms";
+import { usePlatformBots } from "../use-platform-bots";
 
 const FIRST = "";
 
 /** What is done at the computer, followed from the phone. */
-export function SessionMirror({ platform }: { platform: BotPlatform }) {
-  const all = useHostData("飞书 Bot", platform.load).value ?? [];
+export function SessionMirror() {
+  const all = usePlatformBots("feishu").value?.bots ?? [];
   const mirror = useAppSetting("feishuSessionMirror");
   const update = useSetAtom(updateAppSettingsAtom);
   const chosen = all.find(({ id }) => id === mirror.botId);

@@ -1,5 +1,4 @@
-import type { RemoteServiceStatus } from "@riziro/shared/messages";
-import type { Connection } from "../connection-status";
+import type { BotConnection, RemoteServiceStatus } from "@riziro/shared/messages";
 
 type Service = Pick<RemoteServiceStatus, "enabled" | "running" | "error">;
 
@@ -12,7 +11,7 @@ export function phoneServiceLabel(service: Service, timedOut = false): string {
   return service.running ? "运行中" : "正在启动";
 }
 
-export function connectionOfPhones(service: Service | null): Connection {
+export function connectionOfPhones(service: Service | null): BotConnection {
   if (!service) return "disconnected";
   if (service.error) return "error";
   if (service.running) return "connected";

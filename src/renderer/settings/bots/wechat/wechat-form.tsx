@@ -1,16 +1,22 @@
-import type { WeChatConfig } from "@riziro/shared/messages";
+import type { MessengerBot } from "@riziro/shared/messages";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { FormDialog } from "../../../ui/form-dialog";
 import { BotAccess, useBotPeople } from "../bot-access";
 
-export function WeChatForm({ config, onClose }: { config: WeChatConfig; onClose(): void }) {
-  const { enabled, allowedUserIds = [] } = config;
-  const [defaultWorkspaceId, setWorkspaceId] = useState(config.defaultWorkspaceId);
-  const people = useBotPeople(allowedUserIds);
+interface WeChatFormProps {
+  account: MessengerBot;
+  /** Who may use it besides its owner. */
+  others: readonly string[];
+  onClose(): void;
+}
+
+export function WeChatForm({ account, others, onClose }: WeChatFormProps) {
+  const [defaultWorkspaceId, setWorkspaceId] = useState(account.defaultWorkspaceId);
+  const people = useBotPeople(others);
   const save = useAction("微信设置没能保存", async () => {
-    await desktopAPI.saveWeChatConfig({ enabled, defaultWorkspaceId, allowedUserIds: people.ids() });
+    await desktopAPI.saveBot("wechat", { id: account.id, defaultWorkspaceId, allowedUserIds: people.ids() });
     onClose();
   });
   return (
