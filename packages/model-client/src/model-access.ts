@@ -1,8 +1,6 @@
 import type { HttpClient } from "@riziro/desktop/network";
-import type { ChannelApiProtocol } from "@riziro/shared/providers";
-import { chooseProtocol, type ChosenProtocol, type ModelAccess } from "./protocols";
-import { anthropicMessages } from "./protocols/anthropic-messages";
-import { googleGenerativeAi } from "./protocols/google-generative-ai";
+import type { ChannelApiProtocol } from "@riziro/shared/protocols";
+import { chooseProtocol, type ChosenProtocol, type ModelAccess, type ProtocolAdapter } from "./protocols";
 import { serviceLine } from "./service-line";
 
 /** A channel as the client needs it. */
@@ -30,7 +28,7 @@ export interface ChannelPorts {
   /** The key in clear. */
   keyOf(channelId: string): string;
   /** Undefined for a channel whose own key opens it. Throws a sentence for the user when the way is closed. */
-  routeOf(channelId: string, path: "messages" | "chat" | "root"): ModelRoute | undefined;
+  routeOf(channelId: string, path: ProtocolAdapter["accountPath"]): ModelRoute | undefined;
 }
 
 export type OpenedModel = ModelAccess & ChosenProtocol & { route?: ModelRoute | undefined };
@@ -56,9 +54,6 @@ export function openModel(
     throw new Error("xAI 订阅登录的渠道不支持 Chat 模式，请使用 API Key 渠道");
   }
   const protocol = chooseProtocol(provider, baseUrl, apiProtocol);
-  const { adapter } = protocol;
-  // Google's protocol names the model in the path.
-  const path = adapter === anthropicMessages ? "messages" : adapter === googleGenerativeAi ? "root" : "chat";
-  const route = routeOf(channelId, path);
+  const route = routeOf(channelId, protocol.adapter.accountPath);
   return { ...protocol, baseUrl, apiKey: route?.apiKey ?? keyOf(channelId), modelId, route };
 }

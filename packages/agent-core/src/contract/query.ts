@@ -1,6 +1,6 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import type { PermissionMode } from "@riziro/shared/permissions";
-import type { ChannelApiProtocol } from "@riziro/shared/providers";
+import type { ChannelApiProtocol } from "@riziro/shared/protocols";
 import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import type { ProcessScope } from "../processes";

@@ -8,6 +8,7 @@ import {
   isOneMillionContextModel,
   LONG_CONTEXT_WINDOW,
 } from "@riziro/shared/models";
+import { resolveProviderProtocol, type WireProtocol } from "@riziro/shared/protocols";
 import {
   assertUsableChannelUrl,
   completeLocalServiceBaseUrl,
@@ -20,10 +21,8 @@ import {
   normalizeOllamaRoot,
   normalizeOpenAiBaseUrl,
   outputLimitField,
-  resolveAgentTransport,
   resolveGeminiRoot,
   takesCacheMarks,
-  type WireProtocol,
 } from "@riziro/shared/providers";
 import { hasQwenSwitch, isMistralEffortModel, isMistralReasoningModel } from "@riziro/shared/reasoning";
 import { loadCatalog } from "../library/load";
@@ -53,7 +52,7 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
   const { provider, baseUrl: address, apiProtocol } = choice.credentials;
   const id = withoutLongContextMarker(choice.model) || "default";
   if (provider === "openai-codex") return describeCodexModel(id, choice);
-  const api = resolveAgentTransport(provider, address, apiProtocol);
+  const api = resolveProviderProtocol(provider, address, apiProtocol);
   const baseUrl = resolvePiBaseUrl(address, provider, api);
   const known = await findPiCatalogModel(provider, id);
   const limits = builtinModelLimits(id);

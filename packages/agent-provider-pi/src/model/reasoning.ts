@@ -1,5 +1,5 @@
 import { isRecord } from "@riziro/shared";
-import { resolveAgentTransport, type ChannelApiProtocol, type WireProtocol } from "@riziro/shared/providers";
+import { resolveProviderProtocol, type ChannelApiProtocol, type WireProtocol } from "@riziro/shared/protocols";
 import {
   buildReasoningCapability,
   isEffortLevel,
@@ -95,7 +95,7 @@ export async function resolvePiThinkingCapability(
 ): Promise<ReasoningCapability | null> {
   const modelId = withoutLongContextMarker(model);
   if (!modelId) return null;
-  const transport = resolveAgentTransport(provider, baseUrl, apiProtocol);
+  const transport = resolveProviderProtocol(provider, baseUrl, apiProtocol);
   const profile = resolveReasoningProfile({ modelId, transport });
   const known = await findPiCatalogModel(provider, modelId);
   const { getSupportedThinkingLevels } = await loadCatalog();

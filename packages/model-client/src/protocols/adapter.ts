@@ -12,6 +12,8 @@ export interface ProtocolAdapter {
   readAnswer(answer: unknown): string | null;
   /** The key in its place. */
   withKey(url: string, access: Pick<ModelAccess, "provider" | "apiKey">): Omit<ProviderRequest, "body">;
+  /** Where the team account's service takes Chat's questions; "root" leaves them the path of their protocol. */
+  accountPath: "messages" | "chat" | "root";
 
   /** The smallest question that proves that a model answers, without a word that a service might refuse. */
   formTest(model: ModelAccess): FormedRequest;

@@ -1,5 +1,5 @@
-import { isProviderId, type ChannelApiProtocol } from "@riziro/shared/providers";
-import { chatProtocolOf, type ChatProtocol } from "@riziro/shared/reasoning";
+import { chatProtocolOf, type ChannelApiProtocol, type ProtocolName } from "@riziro/shared/protocols";
+import { isProviderId } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "./adapter";
 import { anthropicMessages } from "./anthropic-messages";
 import { googleGenerativeAi } from "./google-generative-ai";
@@ -9,7 +9,7 @@ import { openAiResponses } from "./openai-responses";
 export type * from "./adapter";
 
 /** A row for each protocol that Chat, titles and tests speak. */
-export const protocolAdapters: Readonly<Record<ChatProtocol["protocol"], ProtocolAdapter>> = {
+export const protocolAdapters: Readonly<Record<ProtocolName, ProtocolAdapter>> = {
   "anthropic-messages": anthropicMessages,
   "google-generative-ai": googleGenerativeAi,
   "openai-completions": openAiCompletions,

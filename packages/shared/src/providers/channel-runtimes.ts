@@ -1,6 +1,6 @@
 import { AGENT_RUNTIME_IDS, AGENT_RUNTIMES, type AgentRuntime } from "../sessions/agent-runtimes";
-import { isProviderId, PROVIDER_CAPABILITIES } from "./capabilities";
 import { subscriptionOf } from "./credentials";
+import { describeProvider, isProviderId } from "./directory";
 
 interface ChannelEngines {
   readonly provider: string;
@@ -9,9 +9,8 @@ interface ChannelEngines {
 
 /** The engines that a provider can serve at all. Its channels serve them until the person chooses some. */
 export function runtimesOfProvider(provider: string): AgentRuntime[] {
-  if (!isProviderId(provider)) return [];
-  const { nativeProtocol } = PROVIDER_CAPABILITIES[provider];
-  return AGENT_RUNTIME_IDS.filter((id) => (AGENT_RUNTIMES[id].onlyProtocol ?? nativeProtocol) === nativeProtocol);
+  const protocol = describeProvider(provider)?.protocol;
+  return AGENT_RUNTIME_IDS.filter((id) => protocol && (AGENT_RUNTIMES[id].onlyProtocol ?? protocol) === protocol);
 }
 
 export function channelSupportsAgentRuntime(channel: ChannelEngines, runtime: AgentRuntime): boolean {
@@ -30,9 +29,8 @@ export function usableModels<Model extends { readonly enabled: boolean }>(
 /** Whether conversations without an agent can be held through it. */
 export const channelServesChat = (
   channel: ChannelEngines & { readonly credentialMode?: string | undefined },
-): boolean =>
-  isProviderId(channel.provider) && PROVIDER_CAPABILITIES[channel.provider].chatPath !== "" && !subscriptionOf(channel);
+): boolean => isProviderId(channel.provider) && !subscriptionOf(channel);
 
 /** Whether a channel can have an address of its own for agents: one of the protocol that every engine knows. */
 export const hasAgentEndpoint = (provider: string): boolean =>
-  isProviderId(provider) && PROVIDER_CAPABILITIES[provider].isAnthropicProtocol;
+  describeProvider(provider)?.protocol === "anthropic-messages";

@@ -1,9 +1,13 @@
-import { isProviderId, PROVIDER_IDS, type ProviderId } from "./capabilities";
+import type { ProtocolName } from "../protocols/table";
 
 /** What a person sees of a provider when they add a channel, and what is filled in for them. */
 export interface ProviderDescription {
   readonly label: string;
   readonly group: keyof typeof PROVIDER_GROUPS;
+  /** What it speaks unless the address says something else. */
+  readonly protocol: ProtocolName;
+  /** What it speaks in Chat, where that is another one. */
+  readonly chatProtocol?: ProtocolName;
   /** Where Chat's requests go until the person types another address; empty where only they can know it. */
   readonly baseUrl: string;
   /** The root of the provider's Anthropic protocol, which agents use. */
@@ -30,10 +34,12 @@ const ARK_KEYS = "https://console.volcengine.com/ark/region:ark+cn-beijing/apiKe
 const BAILIAN_KEYS = "https://bailian.console.aliyun.com/?tab=model#/api-key";
 const MIMO_KEYS = "https://platform.xiaomimimo.com/";
 
-export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription>> = {
+const directory = {
   deepseek: {
     label: "DeepSeek",
     group: "vendor",
+    protocol: "anthropic-messages",
+    chatProtocol: "openai-completions",
     baseUrl: "https://api.deepseek.com",
     agentBaseUrl: "https://api.deepseek.com/anthropic",
     modelListUrl: "https://api.deepseek.com/models",
@@ -42,6 +48,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   "kimi-api": {
     label: "Kimi 开放平台",
     group: "vendor",
+    protocol: "anthropic-messages",
     baseUrl: "https://api.moonshot.cn/anthropic/v1",
     agentBaseUrl: "https://api.moonshot.cn/anthropic",
     modelListUrl: "https://api.moonshot.cn/v1/models",
@@ -50,18 +57,21 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   zhipu: {
     label: "智谱 GLM",
     group: "vendor",
+    protocol: "openai-completions",
     baseUrl: "https://open.bigmodel.cn/api/paas/v4",
     keyPage: ZHIPU_KEYS,
   },
   qwen: {
     label: "通义千问（阿里云百炼）",
     group: "vendor",
+    protocol: "openai-completions",
     baseUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1",
     keyPage: BAILIAN_KEYS,
   },
   "qwen-anthropic": {
     label: "通义千问 · Anthropic 协议",
     group: "vendor",
+    protocol: "anthropic-messages",
     baseUrl: "https://dashscope.aliyuncs.com/apps/anthropic/v1",
     agentBaseUrl: "https://dashscope.aliyuncs.com/apps/anthropic",
     modelListUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1/models",
@@ -70,12 +80,14 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   doubao: {
     label: "豆包（火山方舟）",
     group: "vendor",
+    protocol: "openai-completions",
     baseUrl: "https://ark.cn-beijing.volces.com/api/v3",
     keyPage: ARK_KEYS,
   },
   minimax: {
     label: "MiniMax",
     group: "vendor",
+    protocol: "anthropic-messages",
     baseUrl: "https://api.minimaxi.com/anthropic",
     agentBaseUrl: "https://api.minimaxi.com/anthropic",
     keyPage: "https://platform.minimaxi.com/user-center/basic-information/interface-key",
@@ -83,6 +95,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   xiaomi: {
     label: "小米 MiMo",
     group: "vendor",
+    protocol: "anthropic-messages",
     baseUrl: "https://api.xiaomimimo.com/anthropic",
     agentBaseUrl: "https://api.xiaomimimo.com/anthropic",
     modelListUrl: "https://api.xiaomimimo.com/v1/models",
@@ -91,6 +104,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   anthropic: {
     label: "Anthropic",
     group: "vendor",
+    protocol: "anthropic-messages",
     baseUrl: "https://api.anthropic.com",
     agentBaseUrl: "https://api.anthropic.com",
     keyPage: "https://console.anthropic.com/settings/keys",
@@ -98,24 +112,28 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   openai: {
     label: "OpenAI",
     group: "vendor",
+    protocol: "openai-completions",
     baseUrl: "https://api.openai.com/v1",
     keyPage: "https://platform.openai.com/api-keys",
   },
   google: {
     label: "Google Gemini",
     group: "vendor",
+    protocol: "google-generative-ai",
     baseUrl: "https://generativelanguage.googleapis.com",
     keyPage: "https://aistudio.google.com/apikey",
   },
   xai: {
     label: "xAI Grok",
     group: "vendor",
+    protocol: "openai-responses",
     baseUrl: "https://api.x.ai/v1",
     keyPage: "https://console.x.ai/",
   },
   "kimi-coding": {
     label: "Kimi For Coding",
     group: "plan",
+    protocol: "anthropic-messages",
     baseUrl: "https://api.kimi.com/coding/v1",
     agentBaseUrl: "https://api.kimi.com/coding",
     keyPage: "https://www.kimi.com/code/console",
@@ -123,6 +141,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   "zhipu-coding": {
     label: "智谱 GLM Coding Plan",
     group: "plan",
+    protocol: "anthropic-messages",
     baseUrl: "https://open.bigmodel.cn/api/anthropic/v1",
     agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
     modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
@@ -131,6 +150,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   "zhipu-coding-team": {
     label: "智谱 GLM Coding Plan 团队版",
     group: "plan",
+    protocol: "anthropic-messages",
     baseUrl: "https://open.bigmodel.cn/api/anthropic/v1",
     agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
     modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
@@ -139,6 +159,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   "ark-coding-plan": {
     label: "火山方舟 Coding Plan",
     group: "plan",
+    protocol: "anthropic-messages",
     baseUrl: "https://ark.cn-beijing.volces.com/api/coding/v1",
     agentBaseUrl: "https://ark.cn-beijing.volces.com/api/coding",
     modelListUrl: "https://ark.cn-beijing.volces.com/api/coding/v3/models",
@@ -147,6 +168,7 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   "xiaomi-token-plan": {
     label: "小米 MiMo Token Plan",
     group: "plan",
+    protocol: "anthropic-messages",
     baseUrl: "https://token-plan-cn.xiaomimimo.com/anthropic",
     agentBaseUrl: "https://token-plan-cn.xiaomimimo.com/anthropic",
     modelListUrl: "https://token-plan-cn.xiaomimimo.com/v1/models",
@@ -155,50 +177,66 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
   "opencode-go-openai": {
     label: "OpenCode Go",
     group: "plan",
+    protocol: "openai-completions",
     baseUrl: "https://opencode.ai/inference/go/openai/v1",
     keyPage: "https://opencode.ai/auth",
   },
   "openai-codex": {
     label: "ChatGPT 订阅",
     group: "plan",
+    protocol: "openai-responses",
     baseUrl: "https://chatgpt.com/backend-api",
   },
   ollama: {
     label: "Ollama",
     group: "own",
+    protocol: "anthropic-messages",
+    chatProtocol: "openai-completions",
     baseUrl: "http://127.0.0.1:11434",
     keyOptional: true,
   },
   local: {
     label: "本地模型服务",
     group: "own",
+    protocol: "openai-completions",
     baseUrl: "http://127.0.0.1:1234/v1",
     keyOptional: true,
   },
   custom: {
     label: "自定义（OpenAI 兼容）",
     group: "own",
+    protocol: "openai-completions",
     baseUrl: "",
     agentsShareBaseUrl: true,
   },
   "openai-responses": {
     label: "OpenAI Responses 格式",
     group: "own",
+    protocol: "openai-responses",
     baseUrl: "https://api.openai.com/v1",
     keyPage: "https://platform.openai.com/api-keys",
   },
   "anthropic-compatible": {
     label: "Anthropic 兼容格式",
     group: "own",
+    protocol: "anthropic-messages",
     baseUrl: "",
   },
-};
+} satisfies Record<string, ProviderDescription>;
 
-export const providerDefaultBaseUrls = Object.fromEntries(
-  PROVIDER_IDS.map((provider) => [provider, PROVIDER_DIRECTORY[provider].baseUrl]),
-) as Readonly<Record<ProviderId, string>>;
+export type ProviderId = keyof typeof directory;
+
+/** Every provider that a channel may name has its row here. */
+export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription>> = directory;
+
+export const isProviderId = (value: unknown): value is ProviderId =>
+  typeof value === "string" && Object.hasOwn(directory, value);
 
 /** Null for a provider that only a newer version knows. */
 export function describeProvider(provider: string): ProviderDescription | null {
   return isProviderId(provider) ? PROVIDER_DIRECTORY[provider] : null;
 }
+
+/** A model on the person's own machine may first have to be loaded, and says nothing meanwhile. */
+export const loadingTimeMs = (provider: string): number | undefined =>
+  provider === "ollama" || provider === "local" ? 600_000 : undefined;

@@ -1,12 +1,10 @@
 export { assertUsableChannelUrl, describeAddressFault, normalizeAddress, stripEndpointSuffix } from "./address";
 export * from "./agent-endpoint";
 export * from "./channel-runtimes";
-export * from "./capabilities";
 export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";
 export * from "./directory";
 export * from "./plan-quota";
-export * from "./protocol";
 export * from "./proxy-address";
 export * from "./request-addresses";
 export * from "./request-headers";

@@ -1,13 +1,10 @@
 import { expect, test } from "vitest";
 import { describeAddressFault } from "./address";
 import { resolveAgentEndpoint } from "./agent-endpoint";
-import { PROVIDER_CAPABILITIES, PROVIDER_IDS } from "./capabilities";
-import { PROVIDER_DIRECTORY } from "./directory";
 import {
   resolveChatCompletionsUrl,
   resolveGeminiUrl,
   resolveMessagesEndpoint,
-  resolveModelListUrl,
   resolveResponsesUrl,
 } from "./request-addresses";
 
@@ -75,25 +72,6 @@ test.each([
   );
 });
 
-test.each([
-  ["anthropic", "https://api.anthropic.com", "https://api.anthropic.com/v1/models"],
-  ["anthropic-compatible", "https://gateway.example/v1/messages", "https://gateway.example/v1/models"],
-  ["openai", "https://api.openai.com/v1/responses", "https://api.openai.com/v1/models"],
-  ["custom", "https://gateway.example", "https://gateway.example/v1/models"],
-  ["custom", "https://api.anthropic.com/v1", "https://api.anthropic.com/v1/models"],
-  [
-    "google",
-    "https://generativelanguage.googleapis.com/v1beta",
-    "https://generativelanguage.googleapis.com/v1beta/models",
-  ],
-  ["ollama", "http://127.0.0.1:11434/v1", "http://127.0.0.1:11434/api/tags"],
-  ["kimi-api", "https://api.moonshot.cn/anthropic", "https://api.moonshot.cn/v1/models"],
-  ["kimi-api", "https://gateway.example/anthropic", "https://gateway.example/anthropic/v1/models"],
-  ["custom", "", ""],
-])("the models of %s at '%s'", (provider, address, url) => {
-  expect(resolveModelListUrl(provider, address)).toBe(url);
-});
-
 const deepSeekAgents = "https://api.deepseek.com/anthropic";
 
 test.each<[provider: string, baseUrl: string, agentBaseUrl: string, endpoint: string | null]>([
@@ -141,20 +119,4 @@ test.each<[address: string, reason: RegExp | null]>([
   const fault = describeAddressFault(address);
   if (reason) expect(fault).toMatch(reason);
   else expect(fault).toBeNull();
-});
-
-test("a provider's default address and its chat path are the address that Chat calls", () => {
-  for (const provider of PROVIDER_IDS) {
-    const { baseUrl } = PROVIDER_DIRECTORY[provider];
-    const { chatPath, chatProtocol, nativeProtocol } = PROVIDER_CAPABILITIES[provider];
-    if (!baseUrl || !chatPath) continue;
-    const method = "streamGenerateContent?alt=sse";
-    const openAi = nativeProtocol === "openai-responses" ? resolveResponsesUrl : resolveChatCompletionsUrl;
-    const called = {
-      anthropic: resolveMessagesEndpoint(baseUrl),
-      openai: openAi(baseUrl, provider),
-      google: resolveGeminiUrl(baseUrl, "{model}", method).replace("%7Bmodel%7D", "{model}"),
-    };
-    expect(called[chatProtocol], provider).toBe(baseUrl + chatPath);
-  }
 });

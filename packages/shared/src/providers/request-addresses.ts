@@ -6,8 +6,6 @@ import {
   splitAddress,
   stripEndpointSuffix,
 } from "./address";
-import { describeProvider } from "./directory";
-import { resolveProviderProtocol } from "./protocol";
 
 const CHAT_COMPLETIONS = "/chat/completions";
 
@@ -90,25 +88,6 @@ export function resolveGeminiUrl(
 ): string {
   const root = resolveGeminiRoot(baseUrl);
   return root && `${root}/v1beta/models/${encodeURIComponent(modelId.replace(/^models\//, ""))}:${method}`;
-}
-
-/** Where the provider at an address lists its models; always on the host that the address names. */
-export function resolveModelListUrl(provider: string, baseUrl: string): string {
-  const address = normalizeAddress(baseUrl);
-  if (!address) return "";
-  if (provider === "ollama") return appendPath(normalizeOllamaRoot(address), "/api/tags");
-  const known = describeProvider(provider)?.modelListUrl;
-  if (known && splitAddress(known).origin === splitAddress(address).origin) return known;
-  switch (resolveProviderProtocol(provider, address)) {
-    case "google-generative-ai":
-      return `${resolveGeminiRoot(address)}/v1beta/models`;
-    case "anthropic-messages":
-      return appendPath(stripEndpointSuffix(resolveMessagesEndpoint(address), "/messages"), "/models");
-    case "openai-responses":
-      return appendPath(normalizeOpenAiBaseUrl(address), "/models");
-    default:
-      return appendPath(normalizeOpenAiBaseUrl(resolveChatCompletionsUrl(address, provider)), "/models");
-  }
 }
 
 /** Gemini takes the key as a part of the address. Only for the request itself: other addresses are shown and logged. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { builtinModelLimits } from "../models";
-import type { WireProtocol } from "../providers";
+import type { WireProtocol } from "../protocols";
 import { resolveReasoningProfile } from "./resolve";
 
 const anthropic = "anthropic-messages";

@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
-import type { WireProtocol } from "../providers";
-import type { ProviderId } from "../providers";
+import type { WireProtocol } from "../protocols";
 import { resolveAnthropicThinkingPolicy } from "./anthropic-thinking";
-import { chatProtocolOf, hasThinkingSwitch } from "./chat-thinking";
 import { buildReasoningCapability, type ReasoningCatalogEntry } from "./capability";
 import { REASONING_MODEL_FAMILIES } from "./model-families";
 import { lowestEffortWireValue } from "./reasoning-profile";
@@ -78,20 +76,6 @@ test.each<[case_: string, modelId: string | null, catalog: ReasoningCatalogEntry
   const profile = modelId ? profileOf(modelId) : null;
   const encoding = profile?.encodings["anthropic-messages"];
   expect(buildReasoningCapability({ profile, encoding, catalog })).toEqual(capability);
-});
-
-test.each<[ProviderId, string, string, boolean]>([
-  ["anthropic", "https://api.anthropic.com", "claude-opus-5", true],
-  ["kimi-api", "https://api.moonshot.cn/anthropic", "kimi-k2", false],
-  ["deepseek", "https://api.deepseek.com", "deepseek-v4-pro", false],
-  ["custom", "https://gateway.example/v1", "qwen", false],
-  ["qwen", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen3-32b", true],
-  ["custom", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen-plus", true],
-  ["qwen", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen3-235b-a22b-thinking-2507", false],
-  ["xai", "https://api.x.ai/v1", "grok-5", true],
-  ["google", "https://generativelanguage.googleapis.com", "gemini-3", true],
-])("Chat can switch the thinking of %s at %s with %s: %s", (provider, baseUrl, modelId, expected) => {
-  expect(hasThinkingSwitch(chatProtocolOf(provider, baseUrl, undefined), modelId)).toBe(expected);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import type { WireProtocol } from "../providers";
+import type { WireProtocol } from "../protocols";
 import { EFFORT_LEVELS, nearestLevel, type EffortLevel } from "./effort-levels";
 
 /**

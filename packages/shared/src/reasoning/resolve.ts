@@ -1,5 +1,5 @@
 import { matchesModel, modelName } from "../models";
-import type { WireProtocol } from "../providers";
+import type { WireProtocol } from "../protocols";
 import { MISTRAL_EFFORT_MODELS, MISTRAL_REASONING_MODELS, REASONING_MODEL_FAMILIES } from "./model-families";
 import type { ReasoningProfile } from "./reasoning-profile";
 

@@ -2,7 +2,7 @@
  * The engines that run a session's turns: what each is, and what it can. Whoever treats them differently asks for an
  * ability here, and never for a name. How each works is the affair of its adapter, in the host's table of the same ids.
  */
-import type { WireProtocol } from "../providers/capabilities";
+import type { WireProtocol } from "../protocols";
 
 export interface RuntimeTraits {
   /** For people. */

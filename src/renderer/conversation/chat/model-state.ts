@@ -1,5 +1,5 @@
+import { chatProtocolOf, hasThinkingSwitch } from "@riziro/shared/protocols";
 import { isProviderId } from "@riziro/shared/providers";
-import { chatProtocolOf, hasThinkingSwitch } from "@riziro/shared/reasoning";
 import { atom, useAtomValue } from "jotai";
 import { channelsAtom } from "../../state/channels/channel-list";
 import { remembered } from "../../lib/remembered";

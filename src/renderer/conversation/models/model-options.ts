@@ -1,5 +1,6 @@
 import type { Channel, ConversationMeta } from "@riziro/shared/messages";
-import { isProviderId, PROVIDER_CAPABILITIES } from "@riziro/shared/providers";
+import { PROTOCOLS } from "@riziro/shared/protocols";
+import { isProviderId, PROVIDER_DIRECTORY, type ProviderId } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "../../state/channels/agent-use";
 import { usableChatModels } from "../../state/rules/usable-models";
@@ -22,6 +23,11 @@ export interface ModelOption extends ModelBinding {
   runtimeUnavailableReason?: string;
 }
 
+function familyOf(provider: ProviderId): string {
+  const { protocol, chatProtocol = protocol } = PROVIDER_DIRECTORY[provider];
+  return PROTOCOLS[chatProtocol].family;
+}
+
 /**
  * In the order of the settings: every model that a conversation can be held with, or, given an engine, every enabled
  * model. Those that the engine cannot use stay in the list, so that nobody wonders where they went.
@@ -37,7 +43,7 @@ export function buildModelOptions(channels: readonly Channel[], runtime?: AgentR
       modelId: id,
       modelName: name || id,
       provider,
-      protocol: PROVIDER_CAPABILITIES[provider].chatProtocol,
+      protocol: familyOf(provider),
       isOfficial: channel.serverManaged === true,
       multiplier,
       runtimeUnavailableReason: runtime && whyNotFor(runtime, channel),

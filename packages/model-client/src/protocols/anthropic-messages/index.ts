@@ -12,6 +12,7 @@ export const anthropicMessages: ProtocolAdapter = {
   formQuestion,
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: anthropicRequestHeaders(provider, apiKey, version) }),
+  accountPath: "messages",
   formTest,
   isAnswer,
   catalog,

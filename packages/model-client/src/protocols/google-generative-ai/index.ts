@@ -13,6 +13,7 @@ export const googleGenerativeAi: ProtocolAdapter = {
     url: withGeminiKey(url, apiKey),
     headers: { "content-type": "application/json" },
   }),
+  accountPath: "root", // the model is named in the path
   formTest,
   isAnswer,
   catalog,

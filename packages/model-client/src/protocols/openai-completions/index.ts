@@ -11,6 +11,7 @@ export const openAiCompletions: ProtocolAdapter = {
   formQuestion,
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
+  accountPath: "chat",
   formTest,
   isAnswer,
   catalog,

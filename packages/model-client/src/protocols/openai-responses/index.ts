@@ -10,6 +10,7 @@ export const openAiResponses: ProtocolAdapter = {
   formQuestion,
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
+  accountPath: "chat",
   formTest,
   isAnswer,
   catalog,

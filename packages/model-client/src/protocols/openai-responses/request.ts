@@ -1,5 +1,6 @@
+import { PROTOCOLS } from "@riziro/shared/protocols";
 import { resolveResponsesUrl } from "@riziro/shared/providers";
-import { hasThinkingSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import { lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import {
   titleLimit,
   type FormedRequest,
@@ -11,7 +12,7 @@ import {
 
 export function formRequest(request: ModelRequest): FormedRequest {
   const { provider, baseUrl, modelId, thinkingEnabled, maxTokens, tools } = request;
-  const thinks = thinkingEnabled && hasThinkingSwitch({ protocol: "openai-responses", provider }, modelId);
+  const thinks = thinkingEnabled && PROTOCOLS["openai-responses"].hasThinkingSwitch(provider, modelId);
   return {
     url: resolveResponsesUrl(baseUrl),
     body: {

@@ -1,4 +1,4 @@
-import type { ChannelApiProtocol } from "../../providers";
+import type { ChannelApiProtocol } from "../../protocols";
 import type { AgentRuntime } from "../../sessions";
 
 /** A way to a model provider, as pages see it. */

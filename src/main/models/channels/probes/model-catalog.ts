@@ -1,7 +1,7 @@
 import { ollamaCatalog, protocolAdapters, type ModelCatalog } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import type { ChannelModelsResult } from "@riziro/shared/messages";
-import { resolveModelListUrl } from "@riziro/shared/providers";
+import { resolveModelListUrl } from "@riziro/shared/protocols";
 import type { ProviderLine } from "./provider-line";
 import { readJson, type JsonRecord } from "./read-json";
 import { describeRefusal, isRefusal } from "./refusals";

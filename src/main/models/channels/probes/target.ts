@@ -1,23 +1,19 @@
 /** Where a test or a look at the models of a channel goes: what each engine, or Chat, would really call. */
 import type { ChannelProbeInput } from "@riziro/shared/messages";
+import { chatProtocolOf, resolveProviderProtocol, type ProtocolName } from "@riziro/shared/protocols";
 import {
   assertUsableChannelUrl,
-  isDeepSeekAnthropicEndpoint,
+  hasAgentEndpoint,
   isProviderId,
-  PROVIDER_CAPABILITIES,
   resolveAgentEndpoint,
   resolveMessagesEndpoint,
-  resolveProviderProtocol,
-  type WireProtocol,
 } from "@riziro/shared/providers";
 import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
-
-export type ProbeProtocol = Exclude<WireProtocol, "mistral-conversations">;
 
 export interface ProbeTarget {
   /** Whose headers and model list are meant. */
   provider: string;
-  protocol: ProbeProtocol;
+  protocol: ProtocolName;
   baseUrl: string;
   /** An agent's client forms the request's address itself, and more strictly. */
   mode: "chat" | "agent";
@@ -43,26 +39,20 @@ export function resolveProbeTarget(channel: ProbeChannel, refusals: TargetRefusa
   }
 
   assertUsableChannelUrl(baseUrl);
-  const chatTarget = (spoken: ProbeProtocol): ProbeTarget => ({ provider, protocol: spoken, baseUrl, mode: "chat" });
-  if (provider === "deepseek") {
-    // Agents use its Anthropic protocol under an address of their own; Chat does so only where the person typed it.
-    return chatTarget(isDeepSeekAnthropicEndpoint(baseUrl) ? "anthropic-messages" : "openai-completions");
-  }
-  if (provider === "ollama") {
-    return chatTarget(runtime ? "openai-completions" : "anthropic-messages");
-  }
   if (!isProviderId(provider)) throw new Error(refusals.unsupported(provider));
-  // Mistral's own protocol is asked like OpenAI's.
-  return chatTarget(protocol === "mistral-conversations" ? "openai-completions" : protocol);
+  const spoken =
+    provider === "ollama" && !runtime
+      ? "anthropic-messages"
+      : chatProtocolOf(provider, baseUrl, channel.apiProtocol).protocol;
+  return { provider, protocol: spoken, baseUrl, mode: "chat" };
 }
 
 function agentTarget({ provider, baseUrl, agentBaseUrl }: ProbeChannel, whenNone: string): ProbeTarget {
   const endpoint = resolveAgentEndpoint(provider, baseUrl, agentBaseUrl);
   if (!endpoint) throw new Error(whenNone);
   resolveMessagesEndpoint(endpoint, "agent"); // refuses what no agent could use
-  const speaksIt = isProviderId(provider) && PROVIDER_CAPABILITIES[provider].isAnthropicProtocol;
   return {
-    provider: speaksIt ? provider : "anthropic-compatible",
+    provider: hasAgentEndpoint(provider) ? provider : "anthropic-compatible",
     protocol: "anthropic-messages",
     baseUrl: endpoint,
     mode: "agent",

@@ -3,7 +3,7 @@ import {
   isOfficialDeepSeekAddress,
   normalizeAddress,
   normalizeOpenAiBaseUrl,
-  providerDefaultBaseUrls,
+  PROVIDER_DIRECTORY,
   resolveAgentEndpoint,
   runtimesOfProvider,
   stripEndpointSuffix,
@@ -14,7 +14,7 @@ import type { StoredChannel } from "./stored-channel";
 export function normalizeChannel(channel: StoredChannel): StoredChannel {
   const next = { ...channel };
   if (next.provider === "xai") {
-    if (!next.baseUrl.trim()) next.baseUrl = providerDefaultBaseUrls.xai;
+    if (!next.baseUrl.trim()) next.baseUrl = PROVIDER_DIRECTORY.xai.baseUrl;
     if (next.credentialMode === "oauth") delete next.apiProtocol;
   } else {
     delete next.credentialMode;
@@ -36,7 +36,7 @@ export function normalizeChannel(channel: StoredChannel): StoredChannel {
 /** Chat and agents call DeepSeek under two addresses, where earlier versions stored one for both. */
 function separateDeepSeekAddresses(channel: StoredChannel): void {
   const { baseUrl } = channel;
-  const chatAddress = providerDefaultBaseUrls.deepseek;
+  const chatAddress = PROVIDER_DIRECTORY.deepseek.baseUrl;
   if (isOfficialDeepSeekAddress(baseUrl) && isDeepSeekAnthropicEndpoint(baseUrl)) {
     channel.agentBaseUrl ||= normalizeAddress(baseUrl);
     channel.baseUrl = chatAddress;

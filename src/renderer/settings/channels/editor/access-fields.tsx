@@ -1,4 +1,5 @@
-import { describeProvider, subscriptionOf, type ChannelApiProtocol } from "@riziro/shared/providers";
+import type { ChannelApiProtocol } from "@riziro/shared/protocols";
+import { describeProvider, subscriptionOf } from "@riziro/shared/providers";
 import { useAtomValue } from "jotai";
 import { RotateCcw } from "lucide-react";
 import type { ReactNode } from "react";

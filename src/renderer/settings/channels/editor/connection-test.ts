@@ -1,5 +1,5 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
-import { resolveProviderProtocol } from "@riziro/shared/providers";
+import { resolveProviderProtocol } from "@riziro/shared/protocols";
 import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";

@@ -1,19 +1,15 @@
 /** What the editor says about an address while it is being typed. */
+import { chatProtocolOf, PROTOCOLS, resolveProviderProtocol, type ChannelApiProtocol } from "@riziro/shared/protocols";
 import {
   isDeepSeekAnthropicEndpoint,
   isOfficialDeepSeekAddress,
   isProviderId,
   normalizeAddress,
   normalizeOpenAiBaseUrl,
-  PROVIDER_CAPABILITIES,
   PROVIDER_DIRECTORY,
   resolveChatCompletionsUrl,
-  resolveGeminiRoot,
   resolveMessagesEndpoint,
-  resolveProviderProtocol,
-  resolveResponsesUrl,
   stripEndpointSuffix,
-  type ChannelApiProtocol,
 } from "@riziro/shared/providers";
 
 /** How far requests to an address travel. */
@@ -40,22 +36,13 @@ export function describeChatEndpoint(
     case "local":
       return `${resolveChatCompletionsUrl(address, provider)}（Chat / Pi 同端点）`;
   }
-  const capability = isProviderId(provider) ? PROVIDER_CAPABILITIES[provider] : null;
-  const geminiEndpoint = resolveGeminiRoot(typed) + PROVIDER_CAPABILITIES.google.chatPath;
-  if (capability?.nativeProtocol === "openai-completions") {
-    const protocol = resolveProviderProtocol(provider, address, apiProtocol);
-    if (protocol === "anthropic-messages") {
-      return `${resolveMessagesEndpoint(address)}；官方 Anthropic 端点，按 Messages 协议请求`;
-    }
-    if (protocol === "google-generative-ai") return `${geminiEndpoint}；官方 Gemini 端点，按原生协议请求`;
-  }
+  if (!isProviderId(provider)) return resolveChatCompletionsUrl(address, provider);
+  const spoken = chatProtocolOf(provider, address, apiProtocol);
+  const { home, chatUrl } = PROTOCOLS[spoken.protocol];
+  if (home?.provider === spoken.provider && provider !== spoken.provider)
+    return `${chatUrl(typed, provider)}；${home.note}`;
   if (provider === "custom") return describeCustomEndpoint(typed);
-  if (provider === "deepseek") return describeDeepSeekEndpoints(typed);
-  if (capability?.chatProtocol === "anthropic") return resolveMessagesEndpoint(address);
-  if (provider === "openai-responses" || (provider === "xai" && apiProtocol !== "chat-completions")) {
-    return resolveResponsesUrl(address);
-  }
-  return provider === "google" ? geminiEndpoint : resolveChatCompletionsUrl(address, provider);
+  return provider === "deepseek" ? describeDeepSeekEndpoints(typed) : chatUrl(typed, provider);
 }
 
 function describeCustomEndpoint(typed: string): string {

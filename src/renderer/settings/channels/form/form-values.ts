@@ -1,10 +1,6 @@
 import type { Channel, ChannelChanges, ChannelCreateInput, ChannelModel } from "@riziro/shared/messages";
-import {
-  describeProvider,
-  runtimesOfProvider,
-  subscriptionOf,
-  type ChannelApiProtocol,
-} from "@riziro/shared/providers";
+import type { ChannelApiProtocol } from "@riziro/shared/protocols";
+import { describeProvider, runtimesOfProvider, subscriptionOf } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 
 /** A channel as the editor shows it. */

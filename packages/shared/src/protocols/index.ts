@@ -1,0 +1,2 @@
+export * from "./channel-protocol";
+export * from "./table";
