@@ -2,7 +2,6 @@
 import type { DesktopWindow, Release } from "@riziro/desktop";
 import type { AgentStreamPayload, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
 import type { RunsPorts, RunWindows } from "../ports";
-import { changesActivity } from "./activity-event";
 import { createBacklogs } from "./backlog";
 import { createStreamBindingLog } from "./binding-log";
 import { createWindowBindings } from "./window-bindings";
@@ -90,4 +89,25 @@ function deliver(window: DesktopWindow, sessionId: string, payload: AgentStreamP
   } catch (error) {
     console.error(`[EventBus] wc.send 失败: sessionId=${sessionId}, payload.kind=${payload.kind}`, error);
   }
+}
+
+const ACTIVITY_EVENTS = new Set<string>([
+  "external_run_started",
+  "run_completed",
+  "run_idle",
+  // A Core's words for the same.
+  "runtime_started",
+  "runtime_idle",
+  "permission_request",
+  "permission_resolved",
+  "ask_user_request",
+  "ask_user_resolved",
+  "exit_plan_mode_request",
+  "exit_plan_mode_resolved",
+]);
+
+/** Whether a run begins or ends, or waits for the person. Then all windows ask how the session stands. */
+function changesActivity(payload: AgentStreamPayload): boolean {
+  if (payload.kind === "riziro_event") return ACTIVITY_EVENTS.has(payload.event.type);
+  return payload.kind === "run_complete" || payload.kind === "run_error";
 }

@@ -11,7 +11,6 @@ import type { Attempt } from "../../agent-setup";
 import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult } from "./failure";
 import { resolveEndReason } from "./outcome";
 import type { PreparedProviderQuery } from "./preparation";
-import { consumeRuntimeStream } from "./read-stream";
 import type { RuntimeSessionBinder } from "./runtime-binding";
 import type { Meter } from "./spending";
 import type { Transcript } from "./transcript";
@@ -28,8 +27,8 @@ export interface AttemptPorts extends PreparedProviderQuery {
   following(stream: AsyncIterable<SDKMessage>): AsyncIterable<SDKMessage>;
   /** With it the runtime knows what was said before, too. */
   onPromptHeard(): void;
-  /** The runtime is at work and takes queued input, until `drained`. */
-  onQuery(drained: Promise<void>): void;
+  /** The runtime is at work and takes queued input. */
+  onQuery(): void;
 }
 
 /** After a stop it says nothing that counts. */
@@ -37,6 +36,8 @@ export interface AttemptEnd {
   /** In words for the person. The conversation shows it already. */
   error?: string | undefined;
   result?: SDKResultMessage | undefined;
+  /** Resolves when the runtime has let go. */
+  drained?: Promise<void>;
 }
 
 interface Failure {
@@ -215,8 +216,9 @@ async function runAttempt(
         tellRetry(keyless(status));
       },
     });
-    const { heard, drained } = consumeRuntimeStream(following(stream), stop, hear);
-    onQuery(drained);
+    const { heard, drained } = readStream(following(stream), stop, hear);
+    end.drained = drained;
+    onQuery();
     await heard;
   } catch (error) {
     const text = keyless(messageOf(error));
@@ -226,4 +228,40 @@ async function runAttempt(
     }
   }
   return again && !stop.aborted ? again : end;
+}
+
+/** After a stop a runtime has so long for its last words: the cut-off reply, the result of the tool that it ended. */
+const LAST_WORDS_MS = 200;
+
+interface StreamReading {
+  /** Resolves at the stream's end, or soon after the stop. Rejects with what the stream throws. */
+  heard: Promise<void>;
+  /** The stream has really ended, and with it the runtime's processes. */
+  drained: Promise<void>;
+}
+
+/** So that a stop never depends on the runtime's good will. */
+function readStream(
+  stream: AsyncIterable<SDKMessage>,
+  stop: AbortSignal,
+  onMessage: (message: SDKMessage) => void,
+): StreamReading {
+  const givenUp = Promise.withResolvers<void>();
+  let isListening = true;
+  let timer: NodeJS.Timeout | undefined;
+  const giveUpSoon = () => (timer = setTimeout(givenUp.resolve, LAST_WORDS_MS));
+  stop.addEventListener("abort", giveUpSoon, { once: true });
+
+  async function read(): Promise<void> {
+    for await (const message of stream) if (isListening) onMessage(message);
+  }
+  const reading = read();
+  return {
+    heard: Promise.race([reading, givenUp.promise]).finally(() => {
+      isListening = false;
+      clearTimeout(timer);
+      stop.removeEventListener("abort", giveUpSoon);
+    }),
+    drained: reading.catch(() => {}),
+  };
 }

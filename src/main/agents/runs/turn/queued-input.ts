@@ -6,6 +6,7 @@ import { formatErrorDiagnostics } from "../diagnostics";
 import type { RunEntry } from "../ledger/run-entry";
 import { promptTextFor, type RunRequest } from "../request/run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin, type TaskContext } from "../request/task-context";
+import { isOver, type Phase } from "./phase";
 import type { Transcript } from "./transcript";
 import type { UnheardMessages } from "./unheard";
 
@@ -23,16 +24,14 @@ export interface TakenInput {
 export interface QueuedInput {
   /** The same message is handed over once, however often it is queued. */
   queue(request: AddedRequest): Promise<void>;
-  /** A query runs, and is handed what comes. */
+  /** A query runs, and is handed what comes. While the turn waits it is held for the next. */
   open(prompts: TurnPrompts): void;
-  /** None runs, but the turn goes on: what comes is held for the next. */
-  pause(): void;
   /** Resolves when something is held, or will never be. */
   whenHeld(): Promise<void>;
   firstHeld(): AddedRequest | undefined;
   /** The oldest that is held, to begin the next query with. The others follow when that is open. */
   takeHeld(): TakenInput | undefined;
-  /** Refuses what waits and all that comes. */
+  /** The turn is over: what waits is refused. */
   close(): void;
 }
 
@@ -41,6 +40,7 @@ export interface QueuedInputPorts {
   transcript: Transcript;
   entry: RunEntry;
   unheard: UnheardMessages;
+  phase(): Phase;
   /** The end of the running query will not be the end of the turn. */
   goesOn(): boolean;
   onSaid(context: TaskContext): void;
@@ -74,12 +74,13 @@ export function messagesOfRequest(request: RunRequest, context: TaskContext): SD
 }
 
 export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
-  const { adapter, transcript, entry, unheard, goesOn, onSaid } = ports;
+  const { adapter, transcript, entry, unheard, phase, goesOn, onSaid } = ports;
   let opened = Promise.withResolvers<TurnPrompts | undefined>();
   let arrival = Promise.withResolvers<void>();
   const deliveries = new Map<string, Promise<void>>();
   const held: (TakenInput & { settle(isTaken: boolean): void })[] = [];
-  let state: "asking" | "paused" | "closed" = "asking";
+  const isClosed = () => isOver(phase());
+  const isPaused = () => phase().name === "waiting";
 
   function store({ request, context }: TakenInput): void {
     if (!request.taskNotice) onSaid(context);
@@ -98,10 +99,10 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
     const priority = steers ? "now" : "next";
     const text = withTaskOrigin(promptTextFor(input.request), input.context);
     const { text: content, notice } = await prompts.queuedPromptOf(text, input.request);
-    const isCurrent = () => state === "asking";
+    const isCurrent = () => !isPaused() && !isClosed();
     let isTaken = false;
     function onAccepted(): void {
-      if (isTaken || state === "closed") return;
+      if (isTaken || isClosed()) return;
       isTaken = true;
       store(input);
       transcript.tell(notice);
@@ -123,7 +124,7 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
   async function deliver(request: AddedRequest): Promise<void> {
     const input = { request, context: buildTaskContext(request) };
     for (;;) {
-      if (state !== "paused") {
+      if (!isPaused()) {
         const prompts = await opened.promise;
         if (!prompts || isClosed()) throw new Error(NOT_RUNNING);
         if (await handOver(input, prompts)) return;
@@ -133,7 +134,6 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
       if (await hold(input)) return;
     }
   }
-  const isClosed = () => state === "closed";
 
   return {
     queue(request) {
@@ -145,15 +145,11 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
       return delivery;
     },
     open: (prompts) => opened.resolve(prompts),
-    pause() {
-      if (state === "asking") state = "paused";
-    },
     whenHeld: () => arrival.promise,
     firstHeld: () => held[0]?.request,
     takeHeld() {
       const [first, ...others] = held.splice(0);
       if (!first) return undefined;
-      state = "asking";
       opened = Promise.withResolvers();
       arrival = Promise.withResolvers();
       store(first);
@@ -162,7 +158,6 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
       return first;
     },
     close() {
-      state = "closed";
       opened.resolve(undefined);
       arrival.resolve();
       for (const one of held.splice(0)) one.settle(false);

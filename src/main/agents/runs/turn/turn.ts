@@ -16,10 +16,10 @@ import type { RunRequest } from "../request/run-request";
 import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts, type AttemptEnd } from "./attempts";
-import { waitInBackground } from "./background-wait";
 import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
 import { interruptionRecord } from "./failure";
 import { resolveEndReason, summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
+import { isOver, type Phase } from "./phase";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
 import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
 import { changesAtEnd, changesAtStart } from "./record-changes";
@@ -46,8 +46,8 @@ export interface TurnOrder extends RunContext {
 
 export interface Turn {
   readonly runId: string;
+  /** Whatever the reason, it takes nothing more. */
   readonly isStopping: boolean;
-  /** The agent has answered, and only its background work goes on. To whoever has asked, the turn is over. */
   readonly isWaiting: boolean;
   /** What is said to an agent that waits begins another turn, with all that was chosen since; only the end of a task does not. */
   makesWayFor(request: RunRequest): boolean;
@@ -87,12 +87,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     onOutput: (toolUseId, output) => stream.emitEvent(sessionId, { type: "command_output", toolUseId, output }),
   });
   const stopper = new AbortController();
-  let stopReason: StopReason | undefined;
-  let hasStarted = false;
-  let hasEnded = false;
-  let isWaiting = false;
-  let hasMadeWay = false;
-  let drained = Promise.resolve();
+  let phase: Phase = { name: "preparing" };
 
   const { trigger, taskId } = context;
   const executorRef = executorOf(request);
@@ -118,6 +113,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     transcript,
     entry,
     unheard,
+    phase: () => phase,
     goesOn: processes.isAwaiting,
     onSaid: (said) => spending.hear(sessionId, said),
   });
@@ -171,8 +167,16 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     }
   }
 
+  /** Nothing more is taken. The first reason counts. */
+  function leave(as: Phase): void {
+    if (isOver(phase)) return;
+    phase = as;
+    input.close();
+  }
+
+  /** Also when it was stopped this early, the person has said what they said. */
   function start(): void {
-    hasStarted = true;
+    if (phase.name === "preparing") phase = { name: "answering" };
     entry.start();
     changeRecord(() => changesAtStart(order));
     spending.hear(sessionId, context);
@@ -223,10 +227,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
         binder.onPromptHeard();
         prepared.prompts.onHeard?.();
       },
-      onQuery(queryDrained) {
-        drained = queryDrained;
-        input.open(prepared.prompts);
-      },
+      onQuery: () => input.open(prepared.prompts),
     });
   }
 
@@ -241,7 +242,6 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   }
 
   function tellOfWaiting(result: SDKResultMessage | undefined): void {
-    isWaiting = true;
     const soFar: RunCompletion = {
       sessionId,
       runId,
@@ -263,10 +263,24 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     const isSame = !presetReference || presetIdentity(presetReference) === presetIdentity(policy.presetReference);
     return !isSame || channelId !== order.chosen.channelId || now.modelId !== order.chosen.modelId;
   }
-  const makesWayFor = ({ taskNotice }: RunRequest) => !taskNotice || hasNewChoices();
-  function makeWay(): void {
-    hasMadeWay = true;
-    input.close();
+  const makesWayFor = ({ taskNotice }: RunRequest) => phase.name === "waiting" && (!taskNotice || hasNewChoices());
+  const makeWay = () => leave({ name: "making way" });
+
+  /** Answers the end of a task that the agent hears of next; nothing when the turn is over. */
+  async function waitForWork(result: SDKResultMessage | undefined): Promise<TakenInput | undefined> {
+    if (isOver(phase) || !processes.isAwaiting()) return undefined;
+    phase = { name: "waiting" };
+    tellOfWaiting(result);
+    while (!isOver(phase)) {
+      const held = input.firstHeld();
+      if (held && makesWayFor(held)) makeWay();
+      else if (held) {
+        phase = { name: "answering" };
+        return input.takeHeld();
+      } else if (!processes.isAwaiting()) return undefined;
+      else await Promise.race([input.whenHeld(), processes.nextChange()]);
+    }
+    return undefined;
   }
 
   /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
@@ -282,32 +296,23 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     await Promise.race([ports.completeMemory(sessionId).catch(logFailedCheck), stopped]);
     binder.catchUp();
     const prepared = await prepare({ ...order, session: sessions.getSession(sessionId) ?? session });
-    // Also when it was stopped this early, the person has said what they said.
     start();
     let end = endAtLimit(request) ?? (await ask(request, prepared, startedAt));
     while (end.error === undefined) {
-      const next = await waitInBackground({
-        input,
-        processes,
-        isOver: () => hasMadeWay || stopReason !== undefined,
-        makesWayFor,
-        makeWay,
-        onWaiting: () => tellOfWaiting(end.result),
-      });
-      isWaiting = false;
+      const next = await waitForWork(end.result);
       if (!next) break;
       end = endAtLimit(next.request) ?? (await resume(next));
     }
     return end;
   }
 
-  function showFailure(error: unknown): { error: string; result?: undefined } {
+  function showFailure(error: unknown): AttemptEnd {
     if (!(error instanceof AgentRuntimeError)) logUnhandledError(executorRef, sessionId, error);
     const typed =
       error instanceof AgentRuntimeError ? error.typed : describeRawFailure(adapter.errorHelpers, messageOf(error));
     // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored. Sent by the
     // person, one that may only read could do all that they may.
-    const isRepeatable = hasStarted && !request.readsOnly;
+    const isRepeatable = phase.name !== "preparing" && !request.readsOnly;
     const actions = typed.actions.filter(({ action }) => isRepeatable || !action.startsWith("retry"));
     transcript.add(errorMessageFor({ ...typed, actions, canRetry: isRepeatable && typed.canRetry }));
     // The person may send the same message again; whoever else asked learns from the ledger that it has been tried.
@@ -315,10 +320,16 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     return { error: displayTextOf(typed) };
   }
 
-  function finish(outcome: RunOutcome, result: SDKResultMessage | undefined): RunCompletion {
-    hasEnded = true;
+  function finish({ error, result }: AttemptEnd): RunCompletion {
+    const hasStarted = phase.name !== "preparing";
+    leave({ name: "ended" });
     guard.close();
-    input.close();
+    const outcome: RunOutcome =
+      phase.name === "stopped"
+        ? { status: "stopped", stopReason: phase.reason, startedBy: trigger.actor }
+        : error === undefined
+          ? { status: "completed" }
+          : { status: "failed", error };
     const summary = summarizeRunOutcome(outcome, result);
     transcript.keepUnfinished();
     if (outcome.status !== "completed") {
@@ -343,30 +354,24 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   return {
     runId,
     get isStopping() {
-      return stopReason !== undefined || hasEnded;
+      return isOver(phase);
     },
     get isWaiting() {
-      return isWaiting && !hasMadeWay;
+      return phase.name === "waiting";
     },
     get hasMadeWay() {
-      return hasMadeWay;
+      return phase.name === "making way";
     },
-    makesWayFor: (asked) => isWaiting && !hasMadeWay && !stopReason && makesWayFor(asked),
+    makesWayFor,
     makeWay,
     async run() {
-      const { error, result } = await work().catch(showFailure);
-      const outcome: RunOutcome = stopReason
-        ? { status: "stopped", stopReason, startedBy: trigger.actor }
-        : error === undefined
-          ? { status: "completed" }
-          : { status: "failed", error };
-      return { completion: finish(outcome, result), drained };
+      const end = await work().catch(showFailure);
+      return { completion: finish(end), drained: Promise.resolve(end.drained) };
     },
     stop(reason) {
-      if (stopReason || hasEnded) return;
-      stopReason = reason;
+      if (isOver(phase)) return;
+      leave({ name: "stopped", reason });
       console.info(`[Agent 编排] 已请求中止会话: ${sessionId}`);
-      input.close();
       stopper.abort();
       guard.close();
       processes.stop();
