@@ -14,7 +14,7 @@ import { wireAgents } from "./wiring/agents";
 import type { Areas } from "./wiring/areas";
 import { wireAutomations } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
-import { wireBridges } from "./wiring/bridges";
+import { wireMessengers } from "./wiring/messengers";
 import { wireCaptures } from "./wiring/captures";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireChat } from "./wiring/chat";
@@ -80,7 +80,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   const servers = wireMcpServers(areas);
   const shared = shareWork({ sessions, chat, ...agents, goals }, base.core.localCore, base.coreHasData);
-  wireBridges(areas, { ...servers, automations, shared });
+  wireMessengers(areas, { ...servers, automations, shared });
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
   wireTaskService(areas, { shared });

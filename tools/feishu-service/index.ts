@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text as readText } from "node:stream/consumers";
 import { WebSocketServer, type WebSocket } from "ws";
-import { readFrame, written } from "../../src/main/outside/bridges/feishu/frames";
+import { readFrame, written } from "../../src/main/outside/messengers/feishu/frames";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 type Fields = Record<string, unknown>;

@@ -37,7 +37,7 @@ import { SubscriptionTab } from "../account/subscription-tab";
 import { AboutTab } from "../about/about-tab";
 import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
-import { BotsTab } from "../bots/bots-tab";
+import { ConnectionsTab } from "../connections/connections-tab";
 import { ChannelsTab } from "../channels";
 import { ComposerToolbarTab } from "../composer-toolbar/composer-toolbar-tab";
 import { DataTab } from "../data/data-tab";
@@ -223,7 +223,7 @@ const settingsTabs: readonly SettingsTab[] = [
       "默认工作区",
       "bot",
     ],
-    Panel: BotsTab,
+    Panel: ConnectionsTab,
   },
   {
     value: "environments",

@@ -1,0 +1,313 @@
+/** All bots of one platform, as the settings see them: what is stored, what runs, and which chats they serve. */
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { messageOf } from "@riziro/shared";
+import { messagingPlatforms } from "@riziro/shared/bots";
+import type {
+  ConnectionTestResult,
+  ImBindingUpdate,
+  ImChatBinding,
+  MessengerBot,
+  PlatformBots,
+} from "@riziro/shared/messages";
+import type { TurnListener } from "../../../agents/runs";
+import type { BotCredentials, BotMemory, Platform, PlatformBot } from "../platform";
+import type { MessengersPorts } from "../ports";
+import { textIn } from "../read-record";
+import { PlatformRefusal } from "../speaking";
+import { mayCommand } from "./access";
+import { openBindings, type Bindings } from "./bindings";
+import { createBotStore, usualForm, type Bot, type GivenBot } from "./bot-store";
+import { askedTurnsIn, openInbox, triggerOf, type AskedTurn } from "./inbox";
+import { openMemory } from "./memory";
+import { readBotInput } from "./page-input";
+import { createPeople, type BotPeople } from "./people";
+import { createRunningBot, type RunningBot } from "./running-bot";
+import { createScan } from "./scan";
+
+export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof createBots<Place>>;
+
+export interface BotsParts<Place extends PlatformBot> {
+  ports: MessengersPorts;
+  platform: Platform<Place>;
+  /** There is news of one of them. */
+  changed?(): void;
+}
+
+const isComplete = ({ enabled, account, secret }: Bot) => enabled && account !== "" && secret !== "";
+
+export function createBots<Place extends PlatformBot>({ ports, platform, changed }: BotsParts<Place>) {
+  const { source, form = usualForm() } = platform;
+  const label = messagingPlatforms[source];
+  const { layout, secrets, windows } = ports;
+  const store = createBotStore({ path: layout[`${source}BotsPath`], label, form, secrets });
+  const running = new Map<string, RunningBot<Place>>();
+  const allBindings = new Map<string, Bindings>();
+  const places = new Map<string, Place>();
+  const memories = new Map<string, BotMemory>();
+
+  const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
+  const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
+  function bindingsOf(id: string): Bindings {
+    const settings = () => {
+      const { defaultChannelId: agentChannelId, defaultModelId: agentModelId } = store.find(id) ?? {};
+      return { ...ports.settings(), ...(agentChannelId && { agentChannelId, agentModelId }) };
+    };
+    const { sessions } = ports;
+    const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), { sessions, settings });
+    allBindings.set(id, bindings);
+    return bindings;
+  }
+  function memoryOf(id: string): BotMemory {
+    const memory = memories.get(id) ?? openMemory(fileOf(id, "metadata"));
+    memories.set(id, memory);
+    return memory;
+  }
+  const peopleOf = (id: string): BotPeople => createPeople(memoryOf(id));
+  function placeFor(id: string): Place {
+    /** A bot that was removed has a last word. */
+    let last: BotCredentials | undefined;
+    const place =
+      places.get(id) ??
+      platform.join({
+        credentials() {
+          if (last && !store.find(id)) return last;
+          const { account, address } = store.known(id);
+          return (last = { account, address, secret: store.secretOf(id) });
+        },
+        memory: memoryOf(id),
+        ownerOf: (chatId) => bindingsOf(id).get(chatId)?.userId,
+      });
+    places.set(id, place);
+    return place;
+  }
+  /** No page gets a secret, in no form. */
+  const forPage = ({ secret, address: _, ...bot }: Bot): MessengerBot => ({
+    ...bot,
+    ...(running.get(bot.id)?.status() ?? { status: "disconnected" }),
+    hasCredentials: secret !== "",
+    names: peopleOf(bot.id).names(),
+  });
+  const shown = (): PlatformBots => ({ bots: store.list().map(forPage), scan: scan.state() });
+  function show(): void {
+    windows.sendToAll("bots:changed", source, shown());
+    changed?.();
+  }
+
+  async function start(id: string): Promise<void> {
+    const bot = store.known(id);
+    if (!bot.enabled) throw new Error(`Bot "${bot.name}" 未启用`);
+    if (!isComplete(bot)) throw new Error(platform.incomplete);
+    let one = running.get(id);
+    if (!one) {
+      one = createRunningBot(id, {
+        ports,
+        platform,
+        store,
+        bindings: bindingsOf(id),
+        inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
+        place: placeFor(id),
+        people: peopleOf(id),
+        changed: show,
+      });
+      running.set(id, one);
+    }
+    await one.start();
+  }
+
+  /** One that does not start keeps none of the others from it. */
+  async function startEach(bots: readonly Bot[]): Promise<void> {
+    const starts = bots.map(async ({ id, name }) => {
+      await start(id).catch((error: unknown) => {
+        console.warn(`[${label} BridgeManager] Bot "${name}" 启动失败:`, error);
+      });
+    });
+    await Promise.all(starts);
+  }
+  const complete = () => store.list().filter(isComplete);
+  /** Two bots can be in one chat. */
+  const holderOf = ({ chatId, botId }: Pick<ImBindingUpdate, "chatId" | "botId">) =>
+    store.list().find(({ id }) => (!botId || id === botId) && bindingsOf(id).get(chatId));
+  /** Where a bot is, as long as it is connected. */
+  function placeOf(id: string): Place | undefined {
+    const one = running.get(id);
+    return one?.status().status === "connected" ? one.place : undefined;
+  }
+  /**
+   * For speaking in its chats, also while it hears nothing. A Core that has this desktop's data does so too: the desktop
+   * keeps the lines, so that nobody is answered twice.
+   */
+  function voiceOf(id: string): Place | undefined {
+    return complete().some((bot) => bot.id === id) ? placeFor(id) : undefined;
+  }
+  /** Where somebody follows what the session does now. */
+  function followedIn(sessionId: string): { botId: string; chatId: string } | undefined {
+    for (const { id: botId } of store.list()) {
+      const one = running.get(botId);
+      const chatId = one ? one.chatOf(sessionId) : askedElsewhere(botId, sessionId);
+      if (chatId !== undefined) return { botId, chatId };
+    }
+    return undefined;
+  }
+  /** A Core that has this desktop's data runs the turns, and the desktop keeps the lines. */
+  function askedElsewhere(botId: string, sessionId: string): string | undefined {
+    const isRunning = ({ id }: AskedTurn) => {
+      const run = ports.runs.findRunByTrigger(triggerOf(source, id));
+      return run !== undefined && run.finishedAt === undefined;
+    };
+    const asked = askedTurnsIn(fileOf(botId, "inbox")).find(
+      (turn) => turn.binding.sessionId === sessionId && isRunning(turn),
+    );
+    if (asked) return asked.binding.chatId;
+    const shown = platform.mirrorOf?.(sessionId)?.chatId;
+    return shown !== undefined && bindingsOf(botId).get(shown) ? shown : undefined;
+  }
+  /** All that lead to a session. */
+  const chatsOf = (sessionId: string) =>
+    store.list().flatMap(({ id: botId }) =>
+      bindingsOf(botId)
+        .list()
+        .flatMap(({ chatId, chatType, ...binding }) =>
+          binding.sessionId === sessionId ? { botId, chatId, chatType } : [],
+        ),
+    );
+  const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
+
+  /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
+  function save(given: GivenBot): Bot {
+    const before = given.id === undefined ? undefined : store.known(given.id);
+    const { id } = store.save({ ...given, allowedUserIds: withThoseBefore(given.allowedUserIds, before) });
+    const bot = store.known(id);
+    // An emptied list lets in who had a chat before there was one. They had their place in it.
+    bindingsOf(id).disown(before?.allowedUserIds.filter((userId) => !bot.allowedUserIds.includes(userId)) ?? []);
+    if (isComplete(bot)) void startEach([bot]);
+    else running.get(bot.id)?.stop();
+    running.get(bot.id)?.admitted(bot.allowedUserIds);
+    show();
+    return bot;
+  }
+  const scan = createScan({ platform, store, save, changed: show });
+
+  return {
+    source,
+    label,
+    store,
+    start,
+    placeOf,
+    voiceOf,
+    /** Of any bot that has the chat. */
+    voiceIn(chatId: string): Place | undefined {
+      const held = store.list().filter(({ id }) => bindingsOf(id).get(chatId));
+      return held.map(({ id }) => voiceOf(id)).find((place) => place !== undefined);
+    },
+    followedIn,
+    /** The chat that a session works for. After a switch several can lead to it, and then only the one that has asked counts. */
+    chatServedBy(sessionId: string): Required<Pick<ImChatBinding, "chatId" | "botId">> | undefined {
+      const followed = followedIn(sessionId);
+      if (followed) return followed;
+      const bound = chatsOf(sessionId);
+      return bound.length === 1 ? bound[0] : undefined;
+    },
+    chatsOf,
+    mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
+    /** Its chat hears of a turn that has come of what was asked there. */
+    joinTurn: ((turn) =>
+      [...running.values()]
+        .map((one) => one.joinTurn(turn))
+        .find((hooks) => hooks !== undefined)) satisfies TurnListener["join"],
+    bindingsOf,
+    startAll: () => startEach(complete()),
+    close(): void {
+      scan.close();
+      running.forEach((one) => one.close());
+    },
+    /** All lines may have died, or only those that are known to have failed are opened again. */
+    async recover(isForAll: boolean): Promise<void> {
+      await startEach(complete().filter(({ id }) => isForAll || running.get(id)?.isToBeTriedAgain()));
+    },
+
+    saveFromPage(input: unknown): MessengerBot {
+      const stored = store.find(textIn(input, "id"));
+      // Nobody can write down the secret of their own account.
+      if (!stored && form.onlyId !== undefined) throw new Error(platform.incomplete);
+      return forPage(save(readBotInput(input, stored)));
+    },
+    allow(id: string, userId: string): void {
+      const before = store.known(id);
+      const allowedUserIds = withThoseBefore([...new Set([...before.allowedUserIds, userId])], before);
+      store.change(id, { allowedUserIds });
+      running.get(id)?.admitted([userId]);
+    },
+    decline: (id: string, userId: string): void => running.get(id)?.decline(userId),
+    remove(id: string): boolean {
+      running.get(id)?.close();
+      running.delete(id);
+      places.delete(id);
+      memories.delete(id);
+      // What people wrote to it is answered by nobody any more, and whoever signs in again begins anew.
+      for (const path of [fileOf(id, "inbox"), fileOf(id, "metadata")]) {
+        for (const ending of ["", ".bak", ".tmp"]) rmSync(path + ending, { force: true });
+      }
+      const isGone = store.remove(id);
+      show();
+      return isGone;
+    },
+
+    shown,
+    scan,
+    async test(account: string, secret: string): Promise<ConnectionTestResult> {
+      // The settings never get a stored secret, so they cannot send it.
+      const stored = store.list().find((bot) => bot.account === account.trim());
+      try {
+        const credentials = {
+          account: account.trim(),
+          address: stored?.address,
+          secret: secret || (stored ? store.secretOf(stored.id) : ""),
+        };
+        if (!credentials.account || !credentials.secret) throw new Error(platform.incomplete);
+        if (!platform.test) throw new Error("这个平台的连接不能单独测试");
+        return { success: true, message: await platform.test(credentials) };
+      } catch (error) {
+        const why = messageOf(error);
+        return { success: false, message: error instanceof PlatformRefusal ? why : `连接失败: ${why}` };
+      }
+    },
+
+    /** The files in which it is kept who answers whom. */
+    bindingsNames: () => store.list().map(({ id }) => nameOf(id, "bindings")),
+    /** The bots of another computer, with their chats. Answers whether there was anything new. */
+    async join(packed: unknown, beside: (name: string) => Promise<unknown>): Promise<boolean> {
+      const bots = store.newIn(packed);
+      // Cut off after this, it begins again.
+      for (const { id } of bots) bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));
+      if (bots.length > 0) store.adopt(bots);
+      if (bots.length > 0) show();
+      return bots.length > 0;
+    },
+
+    listBindings: (): ImChatBinding[] =>
+      store.list().flatMap((bot) =>
+        bindingsOf(bot.id)
+          .list()
+          .map((binding) => named(binding, bot)),
+      ),
+    updateBinding(change: ImBindingUpdate): ImChatBinding | null {
+      const bot = holderOf(change);
+      const updated = bot && bindingsOf(bot.id).update(change);
+      return updated ? named(updated, bot) : null;
+    },
+    removeBinding(chatId: string, botId?: string): boolean {
+      const bot = holderOf({ chatId, botId });
+      return bot !== undefined && bindingsOf(bot.id).remove(chatId);
+    },
+  };
+
+  /** Who had a chat while nobody was listed is not locked out by the first entry. They stand in the list from then on. */
+  function withThoseBefore(wanted: string[] | undefined, before: Bot | undefined): string[] | undefined {
+    if (!wanted?.length || !before || before.allowedUserIds.length > 0) return wanted;
+    const owners = bindingsOf(before.id)
+      .list()
+      .map(({ userId }) => userId);
+    return [...new Set([...wanted, ...owners.filter(Boolean)])];
+  }
+}

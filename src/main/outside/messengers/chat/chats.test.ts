@@ -1,0 +1,288 @@
+/** What becomes of messages that wait, over several lives of the host. */
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createSecretBox } from "@riziro/storage/secrets";
+import type { RunCompletion } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Bot } from "../bots/bot-store";
+import { openBindings } from "../bots/bindings";
+import { openInbox } from "../bots/inbox";
+import type { HeardMessage, Platform, PlatformBot } from "../platform";
+import type { MessengersPorts } from "../ports";
+import type { Asker, RunRequest } from "../../../agents/runs";
+import { createChats } from ".";
+
+const CHANNEL = {
+  id: "channel",
+  name: "本机",
+  enabled: true,
+  provider: "anthropic",
+  agentRuntimes: ["pi"],
+  models: [{ id: "model", name: "model", enabled: true }],
+};
+
+let folder: string;
+/** What outlives the host. */
+let sessions: Map<string, { id: string; title: string }>;
+let sessionsMade: number;
+let begun: Map<string, { status: string }>;
+let endLife = () => {};
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "riziro-chats-"));
+  sessions = new Map();
+  sessionsMade = 0;
+  begun = new Map();
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => endLife());
+
+const inboxPath = () => join(folder, "inbox.json");
+
+function startLife() {
+  endLife();
+  /** By session, who is at work there. */
+  const owners = new Map<string, { released: Promise<void>; release(): void }>();
+  const askers = new Map<string, Asker>();
+  const listeners = new Set<(sessionId: string, payload: object) => void>();
+  const allowedUserIds = ["甲", "乙"];
+  const asked: string[] = [];
+  const said: string[] = [];
+  let network: Promise<unknown> = Promise.resolve();
+  function occupy(sessionId: string): void {
+    const { promise: released, resolve } = Promise.withResolvers<void>();
+    const release = () => {
+      owners.delete(sessionId);
+      resolve();
+    };
+    owners.set(sessionId, { released, release });
+  }
+  const ports = {
+    settings: () => ({ agentChannelId: CHANNEL.id, agentRuntime: "pi" }),
+    listChannels: () => [CHANNEL],
+    coreHasData: () => false,
+    automationChatsOf: () => [],
+    sessions: {
+      getSession: (id: string) => sessions.get(id),
+      listSessions: () => [...sessions.values()],
+      listWorkspaces: () => [],
+      createSession({ title = "新会话" }) {
+        const session = { id: `session-${++sessionsMade}`, title };
+        sessions.set(session.id, session);
+        return session;
+      },
+    },
+    runs: {
+      ownerOf: (id: string) => owners.get(id),
+      follow(listener: (sessionId: string, payload: object) => void) {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+      findRunByTrigger: (id: string) => begun.get(id),
+    },
+    person: {
+      async send({ sessionId, userMessage, triggerId = "" }: RunRequest, asker: Asker) {
+        if (owners.has(sessionId))
+          throw Object.assign(new Error("上一条消息仍在处理中"), { code: "AGENT_SESSION_BUSY" });
+        begun.set(triggerId, { status: "running" });
+        asked.push(`${sessionId}: ${userMessage}`);
+        askers.set(sessionId, { ...asker, source: triggerId });
+        occupy(sessionId);
+      },
+      stop: async () => "stopped",
+    },
+    approvals: { follow: () => () => {} },
+  } as unknown as MessengersPorts;
+  const secrets = createSecretBox({
+    secureStorage: { isAvailable: () => false, encrypt: () => new Uint8Array(), decrypt: () => "" },
+    installationSecretPath: join(folder, "key"),
+  });
+  const read = (record: unknown) => ({ ...(record as HeardMessage), record });
+  const chats = createChats({
+    admitted() {},
+    ports,
+    platform: { source: "feishu", takesPicturesAlone: true } as Platform,
+    place: {
+      read,
+      async say(_, text) {
+        said.push(text);
+        await network;
+      },
+    } as PlatformBot,
+    bot: () => ({ allowedUserIds }) as unknown as Bot,
+    bindings: openBindings(join(folder, "bindings.json"), ports),
+    inbox: openInbox(inboxPath(), secrets),
+    setDefaultWorkspace() {},
+    refused() {},
+    log() {},
+  });
+  endLife = chats.close;
+  chats.resume();
+  return {
+    chats,
+    asked,
+    said,
+    allowedUserIds,
+    occupy,
+    /** Whoever is at work there has finished. */
+    release: (sessionId: string) => owners.get(sessionId)!.release(),
+    /** The chat's turn there has. */
+    answer(sessionId: string, text: string): void {
+      const { source: triggerId = "", onComplete } = askers.get(sessionId)!;
+      const message = { type: "assistant", message: { content: [{ type: "text", text }] } };
+      for (const listener of listeners) listener(sessionId, { kind: "sdk_message", message });
+      begun.set(triggerId, { status: "completed" });
+      onComplete?.({ sessionId, messages: [], outcomeStatus: "completed" } as unknown as RunCompletion);
+      owners.get(sessionId)!.release();
+    },
+    write: (texts: readonly string[], senderId = "甲") =>
+      texts.forEach((text) => void chats.hear(read({ id: randomUUID(), chatId: "chat", senderId, text, files: [] }))),
+    /** What is said now waits for this. */
+    setNetwork: (next: Promise<unknown>) => void (network = next),
+  };
+}
+
+const hasTurn = () => expect.poll(() => readFileSync(inboxPath(), "utf8")).toContain('"turn"');
+
+test("after a kill each turn is asked for by itself, in the session for which it was written", async () => {
+  const before = startLife();
+  before.write(["/new 报告"]);
+  await expect.poll(() => before.said).toHaveLength(1);
+  before.occupy("session-1");
+  before.write(["写报告", "要短"]);
+  await hasTurn();
+  before.write(["/new 快问", "现在几点", "星期几"]);
+  await expect.poll(() => before.asked).toEqual(["session-2: 现在几点\n\n星期几"]);
+
+  const after = startLife();
+  await expect.poll(() => after.asked).toEqual(["session-1: 写报告\n\n要短"]);
+  expect(after.said.filter((text) => text.includes("中途退出"))).toHaveLength(1);
+});
+
+test("what version 0.1.0 has left is not done twice", async () => {
+  const before = startLife();
+  before.write(["写报告", "要短"]);
+  await expect.poll(() => before.asked).toHaveLength(1);
+  before.write(["然后发邮件"]);
+  const { known, waiting } = JSON.parse(readFileSync(inboxPath(), "utf8")) as { known: string[]; waiting: object[] };
+  writeFileSync(
+    inboxPath(),
+    JSON.stringify({ known, waiting: waiting.map((entry) => ({ ...entry, turn: undefined })) }),
+  );
+
+  const after = startLife();
+  await expect.poll(() => after.asked).toEqual(["session-1: 然后发邮件"]);
+  expect(after.said.filter((text) => text.includes("中途退出"))).toHaveLength(1);
+});
+
+test("numbers mean the list that the chat was shown, and a Chinese input method writes commands too", async () => {
+  const { write, said } = startLife();
+  write(["/new 甲", "／new 乙", "/list"]);
+  await expect.poll(() => said).toHaveLength(3);
+  // Somebody works in the other one.
+  sessions = new Map([...sessions].toReversed());
+  write(["、switch　１"]);
+  await expect.poll(() => said.at(-1)).toContain("已切换到会话: 甲");
+});
+
+test("what was stopped before its session was free does not begin after a kill", async () => {
+  const before = startLife();
+  before.write(["/new"]);
+  await expect.poll(() => before.said).toHaveLength(1);
+  before.occupy("session-1");
+  before.write(["删掉旧的"]);
+  await hasTurn();
+  before.write(["/new", "/stop"]);
+  await expect.poll(() => before.said).toContain("✅ 已停止 Agent");
+
+  const after = startLife();
+  after.write(["还在吗"]);
+  await expect.poll(() => after.asked).toEqual(["session-2: 还在吗"]);
+});
+
+test("who is shut out while a message waits takes nothing along that others have said", async () => {
+  const { write, asked, said, allowedUserIds, occupy, release } = startLife();
+  write(["/new"]);
+  await expect.poll(() => said).toHaveLength(1);
+  occupy("session-1");
+  write(["写报告"]);
+  write(["删掉旧的"], "乙");
+  await hasTurn();
+  allowedUserIds.pop();
+  release("session-1");
+  await expect.poll(() => asked).toEqual(["session-1: 写报告"]);
+});
+
+test("who is shut out while their command waits for the network commands nothing", async () => {
+  const { write, said, allowedUserIds, setNetwork } = startLife();
+  const { promise, resolve: bringBack } = Promise.withResolvers<void>();
+  setNetwork(promise);
+  write(["/help", "/new"], "乙");
+  await expect.poll(() => said).toHaveLength(1);
+  allowedUserIds.pop();
+  bringBack();
+  write(["/help"]);
+  await expect.poll(() => said).toHaveLength(2);
+  expect(sessionsMade).toBe(0);
+});
+
+test("what waits for a session that is deleted begins another one", async () => {
+  const { write, asked, said, occupy, release } = startLife();
+  write(["/new"]);
+  await expect.poll(() => said).toHaveLength(1);
+  occupy("session-1");
+  write(["写报告"]);
+  await hasTurn();
+  sessions.delete("session-1");
+  release("session-1");
+  await expect.poll(() => asked).toEqual(["session-2: 写报告"]);
+});
+
+test("who comes back to a busy session is served in order, and each reply reaches the chat", async () => {
+  const { write, asked, said, answer, occupy, release } = startLife();
+  write(["/new"]);
+  await expect.poll(() => said).toHaveLength(1);
+  occupy("session-1");
+  write(["第一件"]);
+  await hasTurn();
+  write(["/new", "/switch 1", "第二件"]);
+  await expect.poll(() => readFileSync(inboxPath(), "utf8").split('"turn"')).toHaveLength(3);
+  release("session-1");
+  await expect.poll(() => asked).toEqual(["session-1: 第一件"]);
+  answer("session-1", "一好了");
+  await expect.poll(() => asked).toHaveLength(2);
+  answer("session-1", "二好了");
+  await expect.poll(() => said.slice(-3)).toEqual(["一好了", expect.stringContaining("处理中"), "二好了"]);
+});
+
+test("a reply that found no way to its chat is told of when there is one again", async () => {
+  const { chats, write, asked, said, answer, setNetwork } = startLife();
+  write(["写报告"]);
+  await expect.poll(() => asked).toHaveLength(1);
+  setNetwork(Promise.reject(new Error("没有网络")));
+  answer("session-1", "写好了");
+  await expect.poll(() => said).toContain("写好了");
+  setNetwork(Promise.resolve());
+  await expect.poll(() => (chats.resume(), said.at(-1))).toContain("回复没能发出");
+  await expect.poll(() => JSON.parse(readFileSync(inboxPath(), "utf8"))).toMatchObject({ waiting: [] });
+});
+
+test("what waited behind a command begins nothing once its bot is off", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { chats, write, asked, said, setNetwork } = startLife();
+  const { promise, resolve: bringBack } = Promise.withResolvers<void>();
+  setNetwork(promise);
+  write(["/help", "写报告"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(said).toHaveLength(1);
+  chats.pause();
+  bringBack();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(asked).toEqual([]);
+  chats.resume();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked).toEqual(["session-1: 写报告"]);
+});

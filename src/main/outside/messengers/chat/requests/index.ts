@@ -1,0 +1,223 @@
+/**
+ * What agents ask while nobody may sit at the computer. A chat is asked one thing at a time, and what is written there next
+ * is the answer. The first answer counts, wherever it is given.
+ */
+import { messageOf } from "@riziro/shared";
+import type { PersonRequest } from "@riziro/shared/permissions";
+import type { HeardMessage } from "../../platform";
+import type { MessengersPorts } from "../../ports";
+import { PlatformRefusal } from "../../speaking";
+import { answerIn, optionsIn, textOfRequest, verdictIn } from "./words";
+
+/** For who walks away from the computer, and for a chat that is still being made. */
+const LOOK_AGAIN_MS = 5000;
+/** Whatever ends one request, a stop or another mode, mostly ends those beside it. */
+const SETTLED_MS = 100;
+/** So long a word may be meant for what was answered elsewhere. */
+const LATE_MS = 10 * 60_000;
+const IS_OVER = "这个请求已经在别处处理过，或者已经停止。这句话没有转告 Agent。";
+const TOO_EARLY = "⚠️ 你的回复比上面的请求先到，没有算作回答。请看过请求后再回复一次。";
+const IN_WORDS = "⏸️ 上面的请求还在等你，请用文字回答。";
+const NOT_SHOWN =
+  "⏸️ Agent 有一个请求在等你，但它的内容发不到这里。请到电脑或手机上的 Riziro 里处理，或发送 /stop 停止。";
+
+/** The chat in which somebody follows a session. */
+export interface SeenIn {
+  chatId: string;
+  title: string | undefined;
+  /** It was asked for at the computer: who still sits there needs no word. */
+  isAtDesk?: boolean;
+}
+
+interface AskedIn extends SeenIn {
+  isInGroup: boolean;
+}
+
+interface ChatRequestsParts {
+  ports: Pick<MessengersPorts, "approvals" | "person" | "runs" | "isLookedAt">;
+  seenIn(sessionId: string): AskedIn | undefined;
+  say(chatId: string, text: string): Promise<void>;
+  /** False when the session takes nothing now. */
+  tellAgent(sessionId: string, message: HeardMessage): Promise<boolean>;
+  log(text: string): void;
+}
+
+interface Told extends Pick<AskedIn, "title" | "isInGroup"> {
+  request: PersonRequest;
+  /** To its questions, in their order. */
+  answers: string[];
+  /** The chat has it before its eyes. What came earlier was said about something else. */
+  isShown: boolean;
+  /** What was said in the chat is on its way. */
+  isInHand?: boolean;
+  /** The agent has read what was said in place of a verdict. */
+  isHeard?: boolean;
+}
+
+export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatRequestsParts) {
+  const { approvals, person, runs, isLookedAt } = ports;
+  /** In the order of asking. */
+  const open = new Map<string, PersonRequest>();
+  const told = new Map<string, Told>();
+  const missed = new Map<string, { request: PersonRequest; at: number }>();
+  let nextLook: NodeJS.Timeout | undefined;
+
+  const speak = (chatId: string, text: string) =>
+    void say(chatId, text).catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
+
+  function show(chatId: string, asked: Told): void {
+    const { request, title, answers, isInGroup } = asked;
+    asked.isShown = false;
+    say(chatId, textOfRequest(request, title, { place: answers.length, isInGroup })).then(
+      () => void (asked.isShown = true),
+      (error: unknown) => {
+        log(`发送消息失败: ${messageOf(error)}`);
+        if (told.get(chatId) !== asked) return;
+        // Nobody has seen it, and nobody will unless it is said again.
+        told.delete(chatId);
+        if (!(error instanceof PlatformRefusal)) return;
+        open.delete(request.requestId);
+        speak(chatId, NOT_SHOWN);
+        look();
+      },
+    );
+  }
+
+  function look(): void {
+    clearTimeout(nextLook);
+    for (const request of open.values()) {
+      const seen = seenIn(request.sessionId);
+      if (!seen || told.has(seen.chatId) || (seen.isAtDesk && isLookedAt())) continue;
+      if (runs.ownerOf(request.sessionId)?.isStopping) continue;
+      const { chatId, title, isInGroup } = seen;
+      missed.delete(chatId);
+      const asked: Told = { request, title, isInGroup, answers: [], isShown: false };
+      told.set(chatId, asked);
+      show(chatId, asked);
+    }
+    lookIn(LOOK_AGAIN_MS);
+  }
+  function lookIn(ms: number): void {
+    clearTimeout(nextLook);
+    if (open.size > 0) nextLook = setTimeout(look, ms).unref();
+  }
+
+  function ended(requestId: string): void {
+    open.delete(requestId);
+    for (const [chatId, { request, isInHand }] of told) {
+      // What a chat answers now is no news there.
+      if (request.requestId !== requestId || isInHand) continue;
+      told.delete(chatId);
+      missed.set(chatId, { request, at: Date.now() });
+    }
+    lookIn(SETTLED_MS);
+  }
+
+  const release = approvals.follow((_, event) => {
+    if ("request" in event) {
+      open.set(event.request.requestId, event.request);
+      look();
+    } else if ("requestId" in event) ended(event.requestId);
+  });
+
+  /** What the chat is told. `isForAgent`: the agent has not read yet what else was said. */
+  async function settle(asked: Told, message: HeardMessage): Promise<{ reply: string; isForAgent?: boolean }> {
+    const { request, answers } = asked;
+    const { text } = message;
+    const { requestId, sessionId, runId } = request;
+    const response = { requestId, sessionId, runId };
+    if ("questions" in request) {
+      const given = request.questions.map(({ question }, place) => [question, answers[place]!]);
+      await person.answerQuestions({ ...response, answers: Object.fromEntries(given) as Record<string, string> });
+      return { reply: "✅ 已回答" };
+    }
+    const verdict = verdictIn(text);
+    const isAllowed = verdict === "allow" || verdict === "always";
+    if ("toolName" in request) {
+      // What to do instead is there before the agent goes on.
+      asked.isHeard = !verdict && (await tellAgent(sessionId, message));
+      const alwaysAllow = verdict === "always" && request.alwaysAllows !== undefined;
+      await person.answerPermission({ ...response, behavior: isAllowed ? "allow" : "deny", alwaysAllow });
+      return {
+        reply: `${isAllowed ? "✅ 已允许" : "🚫 已拒绝"}：${request.description}`,
+        isForAgent: !verdict && !asked.isHeard,
+      };
+    }
+    const action = isAllowed ? "approve_edit" : verdict ? "deny" : "feedback";
+    await person.answerPlan({ ...response, action, feedback: text });
+    const replies = { approve_edit: "✅ 已批准计划，开始执行", deny: "🚫 已拒绝计划", feedback: "✅ 已转告修改意见" };
+    return { reply: replies[action] };
+  }
+
+  async function answerTold(asked: Told, message: HeardMessage): Promise<boolean> {
+    const { chatId, text } = message;
+    const { request, answers } = asked;
+    if ("questions" in request) {
+      answers.push(answerIn(request.questions[answers.length]!, text));
+      if (answers.length < request.questions.length) {
+        show(chatId, asked);
+        return true;
+      }
+    }
+    asked.isInHand = true;
+    try {
+      const { reply, isForAgent = false } = await settle(asked, message);
+      open.delete(request.requestId);
+      speak(chatId, reply);
+      return !isForAgent;
+    } catch (error) {
+      // Somebody was faster. Otherwise it is asked again.
+      if (!open.has(request.requestId)) return asked.isHeard || isTooLate(request, message);
+      speak(chatId, `❌ ${messageOf(error)}`);
+      return true;
+    } finally {
+      told.delete(chatId);
+      look();
+    }
+  }
+
+  /** An answer, and nothing that would make sense without its question. */
+  const isOnlyAnswer = (request: PersonRequest, text: string) =>
+    "questions" in request
+      ? request.questions.some((question) => optionsIn(question, text).length > 0)
+      : verdictIn(text) !== undefined;
+  function isTooLate(request: PersonRequest, { chatId, text }: HeardMessage): boolean {
+    const isLate = isOnlyAnswer(request, text);
+    if (isLate) speak(chatId, IS_OVER);
+    return isLate;
+  }
+
+  return {
+    /** False when the agent itself is to read the message. */
+    async answer(message: HeardMessage): Promise<boolean> {
+      const { chatId, text, files } = message;
+      const asked = told.get(chatId);
+      if (files.length > 0) {
+        if (asked?.isShown) speak(chatId, IN_WORDS);
+        return false;
+      }
+      if (asked?.isShown) return answerTold(asked, message);
+      if (asked) {
+        const isEarly = isOnlyAnswer(asked.request, text);
+        if (isEarly) speak(chatId, TOO_EARLY);
+        return isEarly;
+      }
+      const { request, at } = missed.get(chatId) ?? { at: 0 };
+      missed.delete(chatId);
+      return request !== undefined && Date.now() - at < LATE_MS && isTooLate(request, message);
+    },
+    /** The chat stops what asks there, also for an automation: gives its session. What it says next is about something else. */
+    stopIn(chatId: string): string | undefined {
+      const sessionId = told.get(chatId)?.request.sessionId;
+      told.delete(chatId);
+      missed.delete(chatId);
+      return sessionId;
+    },
+    /** Somebody follows a session from now on. */
+    look,
+    close(): void {
+      release();
+      clearTimeout(nextLook);
+    },
+  };
+}

@@ -1,0 +1,207 @@
+/**
+ * What the person does with their agents at the computer, shown in Feishu: each session gets a group of its own with the
+ * person and a bot, and each of its turns a card there. What they write in the group goes on with the session.
+ */
+import { parseCoreSessionId } from "@riziro/shared/core-target";
+import type { AgentStreamPayload, ImChatBinding } from "@riziro/shared/messages";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { textIn } from "../read-record";
+import type { TurnListener, TurnSession } from "../../../agents/runs";
+import type { Bots } from "../bots";
+import { SESSION_MIRROR } from "../bots/bindings";
+import { ownIdOf } from "../chat/answers";
+import { replyOnceOpen } from "../chat/reply-once-open";
+import { replyWhileAllowed } from "../chat/reply-while-allowed";
+import { deskOf } from "../desk";
+import type { TurnReply } from "../platform";
+import type { MessengersPorts } from "../ports";
+import type { FeishuBotPlace } from ".";
+import { dataOf } from "./service";
+
+interface MirrorParts extends MessengersPorts {
+  bots: Bots<FeishuBotPlace>;
+}
+
+const TAG = "[飞书 Session 镜像]";
+
+export function createSessionMirrors(parts: MirrorParts) {
+  const { bots, settings, sessions, runs, onSettingsChanged, presence } = parts;
+  /** Groups that are being made, by session. */
+  const making = new Map<string, Promise<string | undefined>>();
+
+  function mirroringBot() {
+    const { mode, botId } = settings().feishuSessionMirror;
+    if (mode !== "stream") return undefined;
+    const all = bots.store.list();
+    // One that was removed leaves its place to the first.
+    const chosen = all.find(({ id }) => id === botId) ?? all.find(({ enabled }) => enabled);
+    return chosen?.enabled ? chosen : undefined;
+  }
+
+  /** Its chat, in whichever bot's hands it is. */
+  function chatOf(sessionId: string) {
+    for (const { id: botId } of bots.store.list()) {
+      const binding = bots
+        .bindingsOf(botId)
+        .list()
+        .find((one) => one.sessionId === sessionId);
+      if (binding) return { botId, binding };
+    }
+    return undefined;
+  }
+
+  const mayFollow = (botId: string, { userId }: Pick<ImChatBinding, "userId">) =>
+    bots.store.find(botId) !== undefined && bots.mayCommand(botId, userId);
+
+  /** A group whose person may no longer use the bot is left behind. */
+  function isSeen(sessionId: string): boolean {
+    const found = chatOf(sessionId);
+    if (!found) return false;
+    const { botId, binding } = found;
+    if (binding.source !== SESSION_MIRROR || mayFollow(botId, binding)) return true;
+    bots.bindingsOf(botId).remove(binding.chatId);
+    return false;
+  }
+
+  async function createGroup(session: TurnSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
+    const { id: sessionId } = session;
+    const place = bots.placeOf(bot.id);
+    if (!place) return warn(`Bot "${bot.name}" 未连接，跳过 session=${sessionId.slice(0, 8)}`);
+    // The work at this computer is only shown to those who may command it.
+    const people = [place.lastPerson(), ...bot.allowedUserIds];
+    const userId = people.find((id) => id !== undefined && bots.mayCommand(bot.id, id));
+    if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
+    const coreId = parseCoreSessionId(sessionId)?.coreId;
+    // Another machine's Core knows nothing of this one's preferences.
+    const { agentChannelId, agentModelId, agentWorkspaceId, botWorkspaceId } = coreId ? {} : settings();
+    const { defaultWorkspaceId, defaultChannelId, defaultModelId } = coreId ? {} : bot;
+    const known = (await deskOf(parts, coreId).getSession(sessionId)) ?? session;
+    const workspaceId = known.workspaceId ?? defaultWorkspaceId ?? botWorkspaceId ?? agentWorkspaceId ?? "";
+    const channelId = known.channelId ?? defaultChannelId ?? agentChannelId ?? "";
+    if (!channelId && !coreId) return warn(`缺少 channelId，跳过镜像群创建 ${sessionId}`);
+    const groupName = nameOfGroup(session);
+    const body = { name: groupName, chat_mode: "group", chat_type: "private", user_id_list: [userId] };
+    const query = { user_id_type: "open_id" };
+    const answer = await place.service.ask("/open-apis/im/v1/chats", { method: "POST", query, body });
+    const chatId = textIn(dataOf(answer), "chat_id");
+    if (!chatId) return warn(`创建群未返回 chat_id: ${JSON.stringify(answer).slice(0, 300)}`);
+    bots.bindingsOf(bot.id).put({
+      chatId,
+      userId,
+      sessionId,
+      workspaceId,
+      channelId,
+      groupName,
+      source: SESSION_MIRROR,
+      chatType: "group",
+      ...(coreId && { coreId }),
+      modelId: known.modelId ?? defaultModelId ?? agentModelId,
+      createdAt: Date.now(),
+      agentRuntime: normalizeAgentRuntime(known.agentRuntime),
+    });
+    console.info(`${TAG} 已创建群: session=${sessionId.slice(0, 8)}, chat=${chatId}`);
+    return chatId;
+  }
+
+  async function ensureGroup(session: TurnSession): Promise<void> {
+    const bot = mirroringBot();
+    if (!bot || isSeen(session.id)) return;
+    const made = making.get(session.id) ?? createGroup(session, bot).catch((error) => warn(`创建群失败: ${error}`));
+    making.set(session.id, made);
+    await made.finally(() => making.delete(session.id));
+  }
+
+  async function beginCard(session: TurnSession): Promise<TurnReply | undefined> {
+    await ensureGroup(session);
+    // The person may have called it something else since its last turn.
+    followTitle(session.id, session.title);
+    const { botId, binding } = chatOf(session.id) ?? {};
+    const place = botId && bots.placeOf(botId);
+    if (!place || binding?.source !== SESSION_MIRROR) return undefined;
+    const heading = () => nameOfGroup(sessions.getSession(session.id) ?? session);
+    const reply = await place.openReply({ chatId: binding.chatId, heading }, "在群里发送 `/stop` 可终止当前任务");
+    return replyWhileAllowed(() => mayFollow(botId, binding), reply);
+  }
+
+  function followTitle(sessionId: string, title: string): void {
+    rename(sessionId, title).catch((error: unknown) => console.warn(`${TAG} 更新群名失败:`, error));
+  }
+  async function rename(sessionId: string, title: string): Promise<void> {
+    const { botId, binding } = chatOf(sessionId) ?? {};
+    const name = nameOfGroup({ id: sessionId, title });
+    const place = botId && bots.placeOf(botId);
+    if (!place || binding?.source !== SESSION_MIRROR || binding.groupName === name) return;
+    const path = `/open-apis/im/v1/chats/${encodeURIComponent(binding.chatId)}`;
+    await place.service.ask(path, { method: "PUT", body: { name } });
+    bots.bindingsOf(botId).put({ ...binding, groupName: name });
+  }
+
+  /** Sessions that work for the person at the computer. */
+  const ownTasks = new Set<string>();
+  /** Of turns that a group shows now. */
+  const shown = new Map<string, TurnSession>();
+
+  const release = runs.follow((sessionId, payload) => {
+    if (payload.kind !== "riziro_event" || payload.event.type !== "title_updated") return;
+    const { title } = payload.event;
+    Object.assign(shown.get(sessionId) ?? {}, { title });
+    followTitle(sessionId, title);
+  });
+
+  /** The turn never waits for Feishu. What it tells until its card is there, the card tells then. */
+  const companion: TurnListener = {
+    name: "飞书会话镜像",
+    join({ session: { ...session }, request }) {
+      // What was said in a chat is answered there, and so is what child sessions bring back.
+      if (request.initiator === "user") ownTasks.add(session.id);
+      else if (request.initiator !== "delegation") ownTasks.delete(session.id);
+      if (!ownTasks.has(session.id) || !mirroringBot()) return undefined;
+      shown.set(session.id, session);
+      const reply = replyOnceOpen(beginCard(session), (error) => warn(`流式卡片失败: ${String(error)}`));
+      return {
+        hear: (message) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload),
+        answered: (completion) => void reply.end(completion),
+        end(completion) {
+          shown.delete(session.id);
+          void reply.end(completion);
+        },
+      };
+    },
+  };
+  /** Who follows from the phone is not at the computer, which would fall asleep. */
+  let letSleep: (() => void) | undefined;
+  function holdAwake(): void {
+    if (mirroringBot()) letSleep ??= presence.keepAwake();
+    else {
+      letSleep?.();
+      letSleep = undefined;
+    }
+  }
+  const forgetSettings = onSettingsChanged(holdAwake);
+
+  return {
+    companion,
+    ensureGroup,
+    shownIn(sessionId: string): { chatId: string; title: string } | undefined {
+      const session = shown.get(sessionId);
+      const { botId = "", binding } = (session && chatOf(sessionId)) ?? {};
+      return session && binding?.source === SESSION_MIRROR && mayFollow(botId, binding)
+        ? { chatId: binding.chatId, title: session.title }
+        : undefined;
+    },
+    start: holdAwake,
+    botsChanged: holdAwake,
+    close(): void {
+      release();
+      forgetSettings();
+      letSleep?.();
+    },
+  };
+}
+
+/** Titles repeat, and a group's name has its limits. */
+const nameOfGroup = ({ id, title }: TurnSession) => `${title.slice(0, 50)} · ${ownIdOf(id).slice(0, 4)}`;
+
+function warn(text: string): undefined {
+  console.warn(`${TAG} ${text}`);
+}
