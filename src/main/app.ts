@@ -8,7 +8,7 @@ import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
 import type { PersonActions } from "./agents/runs";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./application/shell/quit/quit-passes";
 import { enterDegradedStart } from "./application/shell/startup/degraded-start";
-import { runStartupSteps, type StartupStep } from "./application/shell/startup/steps";
+import { forgetData, runStartupSteps, type StartupStep } from "./application/shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
 import { wireAgents } from "./wiring/agents";
 import type { Areas } from "./wiring/areas";
@@ -79,7 +79,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   const servers = wireMcpServers(areas);
-  const shared = shareWork({ sessions, chat, ...agents, goals }, base.core.localCore, base.coreHasData);
+  const shared = shareWork({ sessions, chat, ...agents, goals }, base.core);
   wireMessengers(areas, { ...servers, automations, shared });
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
@@ -88,10 +88,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas), shared });
 
-  const { startup, quit, quitPasses } = base;
+  const { core, startup, quit, quitPasses } = base;
   startup.unshift(
     // Pages ask first with whom they work.
-    { label: "resumeCore", kind: "awaited", run: base.core.targets.resume },
+    { label: "resumeCore", kind: "awaited", run: core.targets.resume },
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
@@ -100,12 +100,22 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "ensurePresetSystemReady", kind: "with-data", run: agentSetup.presets.ensurePresetSystemReady },
     { label: "recoverConversations", kind: "with-data", run: chat.recover },
     { label: "recoverSessions", kind: "with-data", afterMs: 0, run: sessions.recover },
-    { label: "initializeAgentRunLedger", kind: "with-data", run: agents.runs.initializeAgentRunLedger },
+    {
+      label: "initializeAgentRunLedger",
+      kind: "with-data",
+      run: agents.runs.initializeAgentRunLedger,
+      forget: agents.runs.readLedgerAgain,
+    },
     { label: "settleInterruptedDelegations", kind: "with-data", run: delegation.settleInterrupted },
     { label: "findInterruptedRewinds", kind: "with-data", run: rewind.findInterrupted },
-    { label: "startScheduler", kind: "after-start", run: automations.start },
-    { label: "restoreGoals", kind: "with-data", run: goals.restore },
-    { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
+    { label: "startScheduler", kind: "with-data", run: automations.start, forget: automations.forget },
+    { label: "restoreGoals", kind: "with-data", run: goals.restore, forget: goals.forget },
+    {
+      label: "startPlanningReminderScheduler",
+      kind: "with-data",
+      run: planning.startReminders,
+      forget: planning.close,
+    },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "reconcileWorkspaceShadowOnStartup", kind: "with-data", afterMs: 3000, run: captures.reconcile },
@@ -145,12 +155,23 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const { application } = desktop;
   const showMainWindow = () => shell.mainWindow.show();
 
+  /** How often the data has changed hands. What was due before that is done by the steps that it began. */
+  let handovers = 0;
+  function isLeftOut(): (step: StartupStep) => boolean {
+    const before = handovers;
+    return ({ kind }) => quitPasses.hasBegun || (kind === "with-data" && (core.hasData() || handovers !== before));
+  }
+
   async function start(): Promise<void> {
     shell.servePages(developmentServer);
     application.onAllWindowsClosed(() => application.quit());
     const tellStart = (start: StartMessage) => base.startListeners.forEach((listener) => listener(start));
-    const { core, coreHasData } = base;
-    core.onDataReturned(() => void runStartupSteps(startup.filter(({ kind }) => kind === "with-data")));
+    core.onOwnerChanged(() => {
+      handovers += 1;
+      const steps = startup.filter(({ kind }) => kind === "with-data");
+      forgetData(steps);
+      void runStartupSteps(steps, isLeftOut());
+    });
     const ignoreStarts = ground.onSecondStart((start) => {
       if (start.args[0] === GIVE_DATA_ARGUMENT) {
         return void core.giveData().catch((error: unknown) => console.warn("[Core] 数据没有交给本机内核:", error));
@@ -169,8 +190,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     });
     try {
       tellStart({ args: process.argv.slice(2), cwd: process.cwd() });
-      const isLeftOut = ({ kind }: StartupStep) => quitPasses.hasBegun || (kind === "with-data" && coreHasData());
-      await runStartupSteps(startup, isLeftOut, shell.firstPage);
+      await runStartupSteps(startup, isLeftOut(), shell.firstPage);
     } catch (error) {
       // A window that was closed while it opened is no fault.
       if (quitPasses.hasBegun) return;

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { createRootOwnership, layoutOf } from "@riziro/storage/root";
+import { layoutOf } from "@riziro/storage/root";
 import { readInvitation } from "@riziro/shared/core";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -10,7 +10,7 @@ import { startAccountService } from "../../../tools/account-service";
 import { startCore } from "../../../tools/core";
 import { startModelProvider } from "../../../tools/model-provider";
 import { addressesFile } from "../../../tools/testing/addresses-file";
-import { trialGround } from "../../../tools/testing/trial-ground";
+import { groundBesideCore } from "../../../tools/testing/trial-ground";
 import { createHost } from "../app";
 import { until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -27,8 +27,8 @@ async function startHere() {
   const { localCorePath } = layoutOf(root);
   writeFileSync(localCorePath, JSON.stringify(descriptor));
   const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
-  const ownership = createRootOwnership(root);
-  await createHost({ ground: trialGround(root, ownership), desktop }).start();
+  const ground = groundBesideCore(root);
+  await createHost({ ground, desktop }).start();
   onTestFinished(async () => {
     const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
     desktop.application.quit();
@@ -47,7 +47,7 @@ async function startHere() {
     async endCore() {
       rmSync(localCorePath);
       await core.close();
-      await until(() => ownership.isOurs);
+      await until(() => ground.ownership.isOurs);
     },
   };
 }

@@ -4,7 +4,7 @@ import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
-import { createRootOwnership, layoutOf } from "@riziro/storage/root";
+import { layoutOf } from "@riziro/storage/root";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AgentStreamPayload, type RequestName } from "@riziro/shared/messages";
 import type { RiziroEvent, RunCompletion } from "@riziro/shared/messages";
@@ -12,7 +12,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
 import { startCore } from "../../../tools/core";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import { trialGround } from "../../../tools/testing/trial-ground";
+import { groundBesideCore, trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
 import { createHost } from "../app";
 import { buildShadowThread } from "../way-back/captures/test-thread";
@@ -35,7 +35,7 @@ async function startCoreHere(root: string, shadowThreadProgram: string) {
   const { localCorePath } = layoutOf(root);
   const port = Number(new URL(core.url).port);
   writeFileSync(localCorePath, JSON.stringify({ version: 1, pid: process.pid, port, token: "t0ken", coreId: "here" }));
-  return { ownership: createRootOwnership(root), close: core.close };
+  return { ground: groundBesideCore(root), close: core.close };
 }
 
 /** The desktop's host is made after that of its Core. */
@@ -62,7 +62,7 @@ async function startHost(root: string, hasKeychain = false) {
   const desktop = createMemoryDesktop({ missing: hasKeychain ? [] : [["secure-storage", "没有钥匙串"]] });
   const shadowThreadProgram = await buildShadowThread(join(root, ".."));
   const core = process.env.ON_CORE ? await startCoreHere(root, shadowThreadProgram) : undefined;
-  await createHost({ ground: trialGround(root, core?.ownership), desktop, shadowThreadProgram }).start();
+  await createHost({ ground: core?.ground ?? trialGround(root), desktop, shadowThreadProgram }).start();
   const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
   const { page } = desktop.windows.all()[0]!;
   page.notify("settings:renderer-ready");

@@ -1,9 +1,13 @@
 import type { Areas } from "./areas";
 
-export function wireAccount({ core, desktop, services, startup, quit }: Areas): void {
+export function wireAccount({ desktop, services, startup, quit }: Areas): void {
   const { account } = services;
-  core.onDataReturned(account.readAgain);
-  startup.push({ label: "restoreAccountSession", kind: "with-data", run: account.restore });
+  startup.push({
+    label: "restoreAccountSession",
+    kind: "with-data",
+    run: account.restore,
+    forget: account.readAgain,
+  });
   desktop.presence.onPower((event) => {
     if (event === "resumed") void account.restore();
   });

@@ -13,7 +13,7 @@ import type { With } from "./areas";
 
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(areas: With<"services" | "sessions">) {
-  const { layout, coreHasData, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
+  const { layout, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
   const automations = createLate<AutomationsPort>("presets, automations");
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
@@ -26,7 +26,6 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     },
     dialogs: desktop.dialogs,
     homeDir: homedir(),
-    coreHasData,
     canUseModel({ channelId, modelId }) {
       const runtime = normalizeAgentRuntime(settings.get().agentRuntime);
       const usable = usableModels(services.channels.store.find(channelId), runtime);

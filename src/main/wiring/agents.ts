@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
-import { isCoreSessionId, parseCoreSessionId } from "@riziro/shared/core-target";
+import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agents/agent-setup/prompts";
 import { createOfferedSkills } from "../agents/agent-setup/skills/offered";
@@ -17,7 +17,7 @@ import { windowsOfTarget } from "./windows-of-target";
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(areas: With<"shell" | "services" | "environment" | "sessions" | "files" | "agentSetup">) {
-  const { layout, desktop, settings, core, coreHasData } = areas;
+  const { layout, desktop, settings, core } = areas;
   const { services, environment, sessions, files, agentSetup } = areas;
   const { channels, models } = services;
 
@@ -90,7 +90,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       http: () => channels.http,
     },
     windows: windowsOfTarget("local", areas),
-    isOnCore: (sessionId) => coreHasData() || isCoreSessionId(sessionId),
+    isOnCore: core.runs,
     async runOnCore(request, ...asked) {
       const coreId = parseCoreSessionId(request.sessionId)?.coreId;
       const at = coreId === undefined ? core.localCore : core.elsewhere.find(coreId);
@@ -101,7 +101,6 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);
-  core.onDataReturned(runs.readLedgerAgain);
   // Whoever archives a session does not stop it.
   areas.workOnData.push(() =>
     sessions.listSessions(true).flatMap(({ id, title }) => {

@@ -5,14 +5,13 @@ import type { Delegations } from "../agents/delegation";
 import type { Areas } from "./areas";
 
 export function wireAutomations(areas: Areas, delegation: Delegations) {
-  const { layout, desktop, core, coreHasData } = areas;
+  const { layout, desktop, core } = areas;
   const { shell, services, sessions, agentSetup, runs, approvals, contextUsage } = areas;
   const usual = { permissionMode: "bypassPermissions", permissionModeSource: "preset" } as const;
   const automations = createAutomations({
     paths: { automations: layout.automationsPath, recommendations: layout.recommendationsPath },
     windows: desktop.messages,
     presence: desktop.presence,
-    coreHasData,
     coreGeneration: () => core.listTargets().generation,
     sessions,
     storageOf: sessions.storageOf,
@@ -44,7 +43,6 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
         open: (window) => window.send("planning:show", { section: "automations", id }),
       }),
   });
-  core.onDataReturned(automations.readAgain);
   areas.standby.push(automations.due);
   automations.registerHandlers(desktop.messages);
   areas.carried.documents.push(

@@ -14,15 +14,13 @@ import type { Areas } from "./areas";
 const PACKING_THREADS = 2;
 
 export function wireBackup(areas: Areas): void {
-  const { layout, desktop, secrets, settings, coreHasData, carried, catalogChanged, startup, quit, startListeners } =
-    areas;
+  const { layout, desktop, secrets, settings, carried, catalogChanged, startup, quit, startListeners } = areas;
   const { shell, chat, sessions, files, agentSetup } = areas;
   const starters = new Set(Object.values(STARTER_FILES));
   const backup = createBackup({
     layout,
     secrets,
     carried,
-    coreHasData,
     dialogs: desktop.dialogs,
     openFolder: (path) => desktop.system.openPath(path),
     homeDir: homedir(),

@@ -48,10 +48,9 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     desktop,
     secrets,
     core,
-    coreHasData: core.hasData,
     settings: createSettingsStore({ path: layout.settingsPath, secrets }),
     catalogChanged: createCatalogNotices(desktop.messages),
-    recoverList: createListRecovery({ desktop, coreHasData: core.hasData }),
+    recoverList: createListRecovery({ desktop }),
     builtDirectory,
     addresses: readAddresses(builtDirectory, process.env),
     /** A feature adds what it does at start and at quit. The tables in `app.ts` hold what needs its place in an order. */

@@ -11,7 +11,7 @@ import type { With } from "./areas";
 
 export function wireChat(areas: With<"services">) {
   const { channels, models, attachments } = areas.services;
-  const { layout, desktop, secrets, coreHasData, catalogChanged } = areas;
+  const { layout, desktop, secrets, catalogChanged } = areas;
   const listChanged = (change?: ConversationChange) => {
     if (change) desktop.messages.sendToAll("chat:conversation-changed", change);
     else catalogChanged("conversations");
@@ -26,7 +26,6 @@ export function wireChat(areas: With<"services">) {
   const chat = createChat({
     layout,
     secrets,
-    coreHasData,
     promptsChanged: () => catalogChanged("system-prompts"),
     listChanged,
     listUnreadable: () => void recoverList(),
@@ -40,6 +39,7 @@ export function wireChat(areas: With<"services">) {
   const recoverList = (): Promise<void> =>
     areas.recoverList({
       name: "对话",
+      path: layout.conversationsIndexPath,
       read: () => conversations.listConversations(),
       rebuild: conversations.rebuildConversationList,
       changed: listChanged,

@@ -5,10 +5,9 @@ import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
 
 export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
-  const { layout, core, coreHasData, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
+  const { layout, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
   const goals = createGoals({
     path: layout.goalsPath,
-    coreHasData,
     sessions,
     runs,
     delegations: delegation,
@@ -35,7 +34,6 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
   goals.registerHandlers(desktop.messages);
   areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, join: goals.join });
   approvals.follow(goals.hearRequest);
-  core.onDataReturned(goals.readAgain);
   runs.addCompanion(goals.companion);
   runs.addTools({ name: "goal", toolsFor: goals.toolsFor });
   return goals;

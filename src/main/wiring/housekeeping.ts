@@ -3,12 +3,10 @@ import type { createCaptures } from "../way-back/captures";
 import type { Areas } from "./areas";
 
 export function wireHousekeeping(areas: Areas, captures: ReturnType<typeof createCaptures>): void {
-  const { layout, desktop, settings, coreHasData, catalogChanged, startup, quit, shell, environment, chat, sessions } =
-    areas;
+  const { layout, desktop, settings, catalogChanged, startup, quit, shell, environment, chat, sessions } = areas;
   const housekeeping = createHousekeeping({
     layout,
     settings: settings.get,
-    coreHasData,
     archiveConversations(days) {
       const count = chat.conversations.autoArchiveConversations(days);
       if (count > 0) catalogChanged("conversations");
@@ -25,8 +23,14 @@ export function wireHousekeeping(areas: Areas, captures: ReturnType<typeof creat
     isDownloadingInstaller: environment.installers.isDownloading,
   });
   housekeeping.registerHandlers(desktop.messages);
-  startup.push({ label: "startHousekeeping", kind: "after-start", afterMs: 0, run: housekeeping.start });
+  startup.push({
+    label: "startHousekeeping",
+    kind: "with-data",
+    afterMs: 0,
+    run: housekeeping.start,
+    forget: housekeeping.stop,
+  });
   // Deletions and moves that were cut off come first, and whoever has just started has better things to wait for.
-  startup.push({ label: "cleanStorage", kind: "after-start", afterMs: 10_000, run: housekeeping.cleanAtStart });
+  startup.push({ label: "cleanStorage", kind: "with-data", afterMs: 10_000, run: housekeeping.cleanAtStart });
   quit.services.push({ label: "housekeeping", run: housekeeping.stop });
 }

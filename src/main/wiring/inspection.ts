@@ -1,16 +1,14 @@
-import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createInspection } from "../viewing/previews/inspection";
 import type { Areas } from "./areas";
 
 /** Agents look at what they have made. */
-export function wireInspection({ core, coreHasData, desktop, quit, services, files, runs }: Areas): void {
-  const isOfCore = (sessionId: string) => isCoreSessionId(sessionId) || coreHasData();
+export function wireInspection({ core, desktop, quit, services, files, runs }: Areas): void {
   const inspection = createInspection({
     desktop,
     files,
     grants: files.previews.grants,
     extractText: services.documents.extractText,
-    emit: (sessionId, event) => (isOfCore(sessionId) ? core : runs).emitEvent(sessionId, event),
+    emit: (sessionId, event) => (core.runs(sessionId) ? core : runs).emitEvent(sessionId, event),
   });
   inspection.registerHandlers(desktop.messages);
   core.lendTools(inspection.toolsFor);

@@ -12,7 +12,7 @@ const SNAPSHOT = "mcp-servers";
 
 /** The person's own servers of agent tools. */
 export function wireMcpServers(areas: Areas) {
-  const { layout, desktop, core, coreHasData, quit, services, environment, sessions, agentSetup, runs } = areas;
+  const { layout, desktop, core, quit, services, environment, sessions, agentSetup, runs } = areas;
   const { channels } = services;
   // Servers outlive sessions, so what the person has installed since the last start is looked for.
   const forgetSnapshot = rm(join(layout.shellSnapshotsDir, SNAPSHOT), { recursive: true, force: true }).catch(() => {});
@@ -31,12 +31,14 @@ export function wireMcpServers(areas: Areas) {
     programEnvironment,
     listWorkspaces: sessions.listWorkspaces,
     servers: {
-      async show(slug) {
-        return coreHasData() ? core.localCore.ask("agent:get-mcp-config", slug) : servers.show(slug);
-      },
-      async save(...change) {
-        return coreHasData() ? core.localCore.ask("agent:save-mcp-config", ...change) : servers.save(...change);
-      },
+      show: core.either(
+        async (slug) => servers.show(slug),
+        (slug) => core.localCore.ask("agent:get-mcp-config", slug),
+      ),
+      save: core.either(
+        async (...change) => servers.save(...change),
+        (...change) => core.localCore.ask("agent:save-mcp-config", ...change),
+      ),
     },
   });
   const servers: McpServers = createMcpServers({

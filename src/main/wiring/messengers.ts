@@ -13,28 +13,15 @@ interface MessengersNeeds {
 
 /** Chats of messaging platforms, in which people speak with their agents. */
 export function wireMessengers(areas: Areas, { capabilitiesOf, automations, ...needs }: MessengersNeeds): void {
-  const {
-    core,
-    coreHasData,
-    addresses,
-    layout,
-    secrets,
-    carried,
-    desktop,
-    settings,
-    startup,
-    quit,
-    services,
-    sessions,
-    runs,
-  } = areas;
+  const { core, addresses, layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs } =
+    areas;
   const shared = withCoresElsewhere(needs.shared, core.elsewhere);
   const messengers = createMessengers({
     layout,
     secrets,
     capabilitiesOf,
     ...shared,
-    coreHasData,
+    coreHasData: core.hasData,
     findCore: core.elsewhere.find,
     http: services.channels.http,
     windows: desktop.messages,

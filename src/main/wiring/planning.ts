@@ -2,10 +2,9 @@ import { rootPlaces } from "@riziro/storage/root";
 import { createPlanning } from "../plans/planning";
 import type { Areas } from "./areas";
 
-export function wirePlanning({ carried, layout, core, coreHasData, desktop, shell, sessions, runs }: Areas) {
+export function wirePlanning({ carried, layout, core, desktop, shell, sessions, runs }: Areas) {
   const planning = createPlanning({
     databasePath: layout.planningDatabasePath,
-    coreHasData,
     windows: desktop.messages,
     presence: desktop.presence,
     sessions,

@@ -132,7 +132,7 @@ function conversations({ chat, core, sessions, services }: Areas): Some<"latestM
 }
 
 function workspaces(
-  { sessions, files, agentSetup, runs, coreHasData }: Areas,
+  { core, sessions, files, agentSetup, runs }: Areas,
   needs: PluginsNeeds,
 ): Some<
   | "listWorkspaces"
@@ -176,25 +176,30 @@ function workspaces(
         services: mcpServers.filter(({ enabled }) => enabled).map(({ name }) => name),
       };
     },
-    coreHasData,
+    coreHasData: core.hasData,
     tellAgent: (sessionId, text) => void news.set(sessionId, [...(news.get(sessionId) ?? []), text]),
     isSessionOf: (sessionId, workspaceId) => sessions.getSession(sessionId)?.workspaceId === workspaceId,
   };
 }
 
 function agentSessions(
-  { core, coreHasData, agentSetup: { presets }, services }: Areas,
+  { core, agentSetup: { presets }, services }: Areas,
   { shared: { sessions, runs, person } }: PluginsNeeds,
 ): Some<"sessions" | "presets" | "activity" | "canUseModel" | "stop"> {
   return {
     sessions,
     presets: {
       usableIn: (workspaceId) => presets.usableIn(sessions.getWorkspace(workspaceId)?.slug ?? ""),
-      async choose(sessionId, preset, expectedRevision) {
-        if (!coreHasData()) return presets.choose(sessionId, preset.id, { expectedRevision });
-        const reference = presetReferenceTo(preset);
-        return core.localCore.ask("agent:rebind-session-preset-reference", sessionId, reference, expectedRevision);
-      },
+      choose: core.either(
+        async (sessionId, { id }, expectedRevision) => presets.choose(sessionId, id, { expectedRevision }),
+        (sessionId, preset, expectedRevision) =>
+          core.localCore.ask(
+            "agent:rebind-session-preset-reference",
+            sessionId,
+            presetReferenceTo(preset),
+            expectedRevision,
+          ),
+      ),
     },
     async activity() {
       const waiting = waitingSessions(await person.pendingRequests());

@@ -31,7 +31,7 @@ export function wireServices(base: Base) {
     openAddress: (address) => base.desktop.system.openExternal(address),
     channelsChanged: () => catalogChanged("channels"),
     keeperOfLogin: base.core.keeperOfLogin,
-    coreHasData: base.coreHasData,
+    coreHasData: base.core.hasData,
   });
   base.quit.flush.push({ label: "channelLogins", run: channels.settled });
   channels.registerHandlers(desktop.messages);

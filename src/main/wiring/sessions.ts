@@ -7,7 +7,7 @@ import { QUIT_FLUSH_BUDGET_MS } from "../application/shell/quit/quit-passes";
 import type { With } from "./areas";
 
 export function wireSessions(areas: With<"services" | "chat">) {
-  const { services, chat, layout, desktop, settings, coreHasData, catalogChanged } = areas;
+  const { services, chat, layout, desktop, settings, catalogChanged } = areas;
   const presets = createLate<Presets>("sessions, presets");
   const locks = createSessionLocks<SessionOwner>();
   const sessions = createSessions({
@@ -18,7 +18,6 @@ export function wireSessions(areas: With<"services" | "chat">) {
     attachments: services.attachments,
     presets: presets.get,
     preferredRuntime: () => settings.get().agentRuntime,
-    coreHasData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
     readConversation: chat.conversations.getConversationBranchFull,
     tellUnfinished: (text) =>
@@ -28,12 +27,14 @@ export function wireSessions(areas: With<"services" | "chat">) {
   async function recoverLists(): Promise<void> {
     await areas.recoverList({
       name: "Agent 会话",
+      path: layout.agentSessionsIndexPath,
       read: sessions.listSessions,
       rebuild: sessions.rebuildSessionList,
       changed: () => catalogChanged("sessions"),
     });
     await areas.recoverList({
       name: "工作区",
+      path: layout.agentWorkspacesIndexPath,
       read: sessions.listWorkspaces,
       rebuild: sessions.rebuildWorkspaceList,
       changed: () => desktop.messages.sendToAll("agent-workspaces:changed"),

@@ -33,7 +33,6 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
   const housekeeping = createHousekeeping({
     layout,
     settings: () => ({}) as never,
-    coreHasData: () => false,
     archiveConversations: () => 0,
     archiveSessions: sessions.autoArchiveAgentSessions,
     ...sessions.archivedHistories,

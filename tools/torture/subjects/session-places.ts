@@ -106,7 +106,6 @@ export const sessionPlaces: Subject<Sessions, Step> = {
         modelForNewSession: () => undefined,
       }),
       preferredRuntime: () => "pi",
-      coreHasData: () => false,
       countArchivedConversations: unused,
       readConversation: unused,
       tellUnfinished() {},

@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { branchTo, pathFault, type ConversationMessage, type ConversationMeta } from "@riziro/shared/conversations";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
-import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees } from "./shown-branch";
 
 type NewMessage = Pick<ConversationMessage, "role" | "content"> & Partial<ConversationMessage>;
@@ -26,7 +25,6 @@ export function createConversationGrowth(
   list: ConversationList,
   files: ConversationFiles,
   trees: ConversationTrees,
-  ports: ConversationStorePorts,
 ): ConversationGrowth {
   /** Who tries again after a failure finds the message among the newest. */
   function assertNewId(id: string, messageId: string): void {
@@ -54,7 +52,7 @@ export function createConversationGrowth(
 
   return {
     appendBranchTail(id, { id: givenId, parentId: givenParentId, ...message }) {
-      ports.assertWritable?.();
+      list.assertWritable();
       if (givenId !== undefined) assertNewId(id, givenId);
       const messageId = givenId ?? randomUUID();
       let { parentId, length } = activeTail(id);
@@ -67,7 +65,7 @@ export function createConversationGrowth(
     },
 
     forkBranchAt(id, anchorId, { role, content, attachments }) {
-      ports.assertWritable?.();
+      list.assertWritable();
       const { messages } = trees.treeOf(id);
       const anchor = messages.get(anchorId);
       if (!anchor) throw new Error(`找不到 anchor 消息: ${anchorId}`);
@@ -79,7 +77,7 @@ export function createConversationGrowth(
     },
 
     setActivePath(id, path) {
-      ports.assertWritable?.();
+      list.assertWritable();
       const fault = pathFault(trees.treeOf(id).messages, path);
       if (fault) throw new Error(fault);
       const meta = trees.showBranch(id, { tail: path.at(-1)!, length: path.length });
@@ -89,7 +87,7 @@ export function createConversationGrowth(
 
     appendMessage(id, message) {
       try {
-        ports.assertWritable?.();
+        list.assertWritable();
         list.get(id);
         assertNewId(id, message.id);
         files.log(id).append(message);

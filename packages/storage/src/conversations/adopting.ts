@@ -4,7 +4,6 @@ import { isSafePathSegment } from "@riziro/shared/paths";
 import { compareLogs, fileStamp, putInPlace } from "../files";
 import type { ConversationFiles } from "./conversation-files";
 import { isConversation, type ConversationList } from "./conversation-list";
-import type { ConversationStorePorts } from "./ports";
 
 export interface ForeignConversation {
   /** As another computer has stored it. */
@@ -28,11 +27,7 @@ export interface ConversationAdoption {
   adoptConversations(given: readonly ForeignConversation[]): Promise<AdoptedConversations>;
 }
 
-export function createConversationAdoption(
-  list: ConversationList,
-  files: ConversationFiles,
-  ports: ConversationStorePorts,
-): ConversationAdoption {
+export function createConversationAdoption(list: ConversationList, files: ConversationFiles): ConversationAdoption {
   const isNew = (id: string) => !list.all().some((known) => known.id.toLowerCase() === id.toLowerCase());
 
   /** For a conversation that is here: what the package does to it. */
@@ -46,7 +41,7 @@ export function createConversationAdoption(
 
   return {
     async adoptConversations(given) {
-      ports.assertWritable?.();
+      list.assertWritable();
       const newcomers: ConversationMeta[] = [];
       const completed: string[] = [];
       const partedTitles: string[] = [];

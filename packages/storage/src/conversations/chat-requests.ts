@@ -2,7 +2,6 @@ import { canonicalJson, pathFault, type ConversationMessage, type TreeMessage } 
 import type { PayloadCodec } from "../blobs";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
-import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees } from "./shown-branch";
 import type { StoredTree } from "./stored-tree";
 
@@ -31,10 +30,9 @@ export function createChatRequests(
   files: ConversationFiles,
   trees: ConversationTrees,
   codec: PayloadCodec<ConversationMessage>,
-  ports: ConversationStorePorts,
 ): ChatRequests {
   function open(id: string): StoredTree & { path: string[] } {
-    ports.assertWritable?.();
+    list.assertWritable();
     const tree = trees.treeOf(id);
     if (tree.hasRepeatedIds) throw new Error("Chat消息ID重复");
     if (!list.find(id)) throw new Error("Chat对话不存在");

@@ -1,10 +1,23 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
-import { createJsonDocument, DocumentRefusal, fileStamp, separated, setAside, textOfRecord } from "../files";
+import {
+  assertHere,
+  createJsonDocument,
+  DocumentRefusal,
+  fileStamp,
+  isAway,
+  separated,
+  setAside,
+  textOfRecord,
+} from "../files";
 
 /** The list of all conversations, in the order in which they were created. */
 export interface ConversationList {
+  /** False while somebody else works with the conversations: nothing of them is written here then. */
+  isWritable(): boolean;
+  /** For changes that begin elsewhere than in the list. */
+  assertWritable(): void;
   /** Throws when the list cannot be read: it is not empty then, and nothing may be written in its place. */
   all(): readonly ConversationMeta[];
   find(id: string): ConversationMeta | undefined;
@@ -28,18 +41,16 @@ interface ConversationIndex {
 
 export interface ConversationListOptions {
   path: string;
-  isWritable(): boolean;
   /** Whether there are logs that a list would name. */
   hasLogs(): boolean;
 }
 
-export function createConversationList({ path, isWritable, hasLogs }: ConversationListOptions): ConversationList {
+export function createConversationList({ path, hasLogs }: ConversationListOptions): ConversationList {
   const document = createJsonDocument<ConversationIndex>({
     path,
     isRebuilt: true,
     parse: parseIndex,
     initial: () => ({ version: 1, conversations: [] }),
-    isReadOnly: () => !isWritable(),
     encode: ({ version, conversations }) => [
       Buffer.from(`{"version":${version},"conversations":[`),
       ...separated(conversations.map(textOfRecord), ","),
@@ -81,6 +92,8 @@ export function createConversationList({ path, isWritable, hasLogs }: Conversati
   }
 
   return {
+    isWritable: () => !isAway(path),
+    assertWritable: () => assertHere(path),
     all: () => read().conversations,
     find,
     get,

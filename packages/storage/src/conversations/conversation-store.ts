@@ -38,15 +38,6 @@ export interface ConversationStore
 }
 
 export function createConversationStore(ports: ConversationStorePorts): ConversationStore {
-  function isWritable(): boolean {
-    try {
-      ports.assertWritable?.();
-      return true;
-    } catch {
-      return false;
-    }
-  }
-
   // Nothing that a person reads is ever cut. Long texts that were moved to blobs by others are found there.
   const codec = createChatPayloadCodec(
     createBlobStore(() => ports.blobsDir),
@@ -55,26 +46,25 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
   const files = createConversationFiles(ports.conversationsDir, codec);
   const list = createConversationList({
     path: ports.conversationsIndexPath,
-    isWritable,
     hasLogs: () => files.ids().length > 0,
   });
-  const trees = createConversationTrees(list, files, isWritable);
+  const trees = createConversationTrees(list, files);
   const rebuilding = createSingleFlight<void>();
 
   return {
     ...createConversationRecords(list, files, ports),
     ...createConversationReading(list, files, trees, codec, ports),
-    ...createConversationGrowth(list, files, trees, ports),
+    ...createConversationGrowth(list, files, trees),
     ...createConversationPruning(list, files, trees, ports),
-    ...createConversationAdoption(list, files, ports),
-    ...createChatRequests(list, files, trees, codec, ports),
+    ...createConversationAdoption(list, files),
+    ...createChatRequests(list, files, trees, codec),
     searchConversationMessages: (query) => searchConversations(query, list, files, codec, ports),
     async rebuildConversationList() {
-      ports.assertWritable?.();
+      list.assertWritable();
       await rebuilding.run("list", () => rebuildConversationList(list, files));
     },
     async listMissingConversations() {
-      ports.assertWritable?.();
+      list.assertWritable();
       return listMissingConversations(list, files, (id) => ports.isConversationDeleted?.(id) ?? false);
     },
   };

@@ -32,11 +32,9 @@ export function createConversationRecords(
   files: ConversationFiles,
   ports: ConversationStorePorts,
 ): ConversationRecords {
-  const assertWritable = () => ports.assertWritable?.();
-
   function updateConversationMeta(id: string, changes: Partial<ConversationMeta>): ConversationMeta {
     assertConversationId(id);
-    assertWritable();
+    list.assertWritable();
     const meta = list.change(id, {
       // A path that is given replaces the branch that was followed until now.
       ...("activePath" in changes && { activeBranch: undefined }),
@@ -64,7 +62,7 @@ export function createConversationRecords(
   return {
     createConversation(title, modelId, channelId, workspaceId) {
       if (workspaceId && !isSafePathSegment(workspaceId)) throw new Error("INVALID_DOMAIN_REQUEST");
-      assertWritable();
+      list.assertWritable();
       const now = Date.now();
       const meta: ConversationMeta = {
         id: randomUUID(),
@@ -98,7 +96,7 @@ export function createConversationRecords(
 
     deleteConversation(id) {
       assertConversationId(id);
-      assertWritable();
+      list.assertWritable();
       const meta = list.find(id);
       if (!meta) {
         console.warn(`[对话管理] 对话不存在，跳过删除: ${id}`);
@@ -119,7 +117,7 @@ export function createConversationRecords(
     },
 
     autoArchiveConversations(days) {
-      assertWritable();
+      list.assertWritable();
       const limit = Date.now() - days * DAY_MS;
       const isIdle = ({ id, pinned, archived, updatedAt }: ConversationMeta) =>
         !pinned && !archived && updatedAt < limit && !ports.isConversationDeleted?.(id);

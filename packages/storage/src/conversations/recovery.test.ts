@@ -14,7 +14,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { layoutOf } from "../root";
+import { refuseIn } from "../files";
+import { createRootOwnership, layoutOf } from "../root";
 import { createConversationStore, type ConversationStorePorts } from ".";
 
 let root: string;
@@ -130,11 +131,10 @@ test("a log from before there were branches becomes one branch", async () => {
   const old = [1, 2, 3].map((id) => JSON.stringify({ id: `${id}`, role: "user", content: `${id}`, createdAt: id }));
   storeLog(old);
   const before = files();
-  const refuse = () => {
-    throw new Error("taken over");
-  };
-  expect(texts(open({ assertWritable: refuse }).getConversationBranch("chat"))).toBe("1 2 3");
+  createRootOwnership(root);
+  expect(texts(open().getConversationBranch("chat"))).toBe("1 2 3");
   expect(files()).toEqual(before);
+  refuseIn(root, () => undefined);
 
   open().appendBranchTail("chat", { role: "user", content: "4" });
   expect(texts(await open().getConversationBranchFull("chat"))).toBe("1 2 3 4");
@@ -147,11 +147,8 @@ test("while somebody else owns the data nothing is written", async () => {
   writeFileSync(`${indexPath}.bak`, readFileSync(indexPath));
   writeFileSync(indexPath, "{torn");
   const before = files();
-  const store = open({
-    assertWritable() {
-      throw new Error("taken over");
-    },
-  });
+  createRootOwnership(root);
+  const store = open();
   expect(texts(store.getConversationBranch("chat"))).toBe("a b");
   const message = { role: "user", content: "c" } as const;
   for (const change of [
@@ -163,10 +160,12 @@ test("while somebody else owns the data nothing is written", async () => {
     () => store.deleteConversation("chat"),
     () => store.autoArchiveConversations(1),
   ]) {
-    expect(change).toThrow("taken over");
+    expect(change).toThrow("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
   }
-  await expect(store.deleteMessageFromTree("chat", "b")).rejects.toThrow("taken over");
-  await expect(store.rebuildConversationList()).rejects.toThrow("taken over");
+  await expect(store.deleteMessageFromTree("chat", "b")).rejects.toThrow(
+    "Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储",
+  );
+  await expect(store.rebuildConversationList()).rejects.toThrow("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
   expect(files()).toEqual(before);
 });
 

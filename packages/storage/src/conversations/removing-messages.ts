@@ -54,7 +54,7 @@ export function createConversationPruning(
    * what is written meanwhile calls the removal off: nobody shall lose a message that they have not seen.
    */
   async function remove(id: string, messageId: string): Promise<number> {
-    ports.assertWritable?.();
+    list.assertWritable();
     list.get(id);
     const log = files.log(id);
     let assertUnchanged = log.expectUnchanged();
@@ -67,7 +67,7 @@ export function createConversationPruning(
     const paths = await log.loadAttachmentPaths((other) => subtree.has(other));
     await nextTurn();
     await log.remove(subtree, () => {
-      ports.assertWritable?.();
+      list.assertWritable();
       assertUnchanged();
       // Before the log changes: a crash between the two then costs nobody the branch that they were on.
       cutBranch(id, subtree);

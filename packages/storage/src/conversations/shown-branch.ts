@@ -27,15 +27,11 @@ export interface ConversationTrees {
   textsOf(id: string, places: readonly PlacedMessage[]): ConversationMessage[];
 }
 
-export function createConversationTrees(
-  list: ConversationList,
-  files: ConversationFiles,
-  isWritable: () => boolean,
-): ConversationTrees {
+export function createConversationTrees(list: ConversationList, files: ConversationFiles): ConversationTrees {
   function treeOf(id: string): StoredTree {
     const log = files.log(id);
     const tree = log.tree();
-    if (!tree.isLegacy || !isWritable()) return tree;
+    if (!tree.isLegacy || !list.isWritable()) return tree;
     try {
       log.writeParents();
       ensureActiveBranch(id, tree);

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { assertHere } from "./away";
 import { onDisk } from "./disk-names";
 import { errorCode } from "./error-code";
 import { renamePatiently } from "./rename";
@@ -19,6 +20,7 @@ export async function atomicWriteFile(
   mode?: number,
   finish?: (temporary: string) => void,
 ): Promise<void> {
+  assertHere(path);
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   await atomicWriteBeside(path, data, mode, finish);
 }
@@ -30,6 +32,7 @@ export async function atomicWriteBeside(
   mode = 0o600,
   finish?: (temporary: string) => void,
 ): Promise<void> {
+  assertHere(path);
   const temporary = temporaryBeside(path);
   const file = await open(temporary, "wx", mode);
   try {
@@ -58,6 +61,7 @@ export function atomicWriteFileSync(
   mode = 0o600,
   { isFlushed = true } = {},
 ): void {
+  assertHere(path);
   ensureFolder(dirname(path));
   const temporary = temporaryBeside(path);
   createWholeFile(temporary, data, { mode, isFlushed });
@@ -93,6 +97,7 @@ export function createWholeFile(
   data: WholeData,
   { isFlushed, mode = 0o600 }: { isFlushed: boolean; mode?: number },
 ): void {
+  assertHere(path);
   const file = openSync(onDisk(path), "wx", mode);
   try {
     try {

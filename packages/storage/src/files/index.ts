@@ -1,5 +1,6 @@
 export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
+export { assertHere, DataAway, isAway, refuseIn } from "./away";
 export { compareLogs } from "./compare-logs";
 export { copyEntry, moveEntry } from "./copy-entry";
 export { followDamage, tellDamage, type Damage } from "./damage";

@@ -54,7 +54,7 @@ interface Data {
 function openDocument(isReadOnly = false) {
   return createJsonDocument<Data>({
     path,
-    isReadOnly: () => isReadOnly,
+    isReadOnly,
     parse(stored) {
       if (typeof stored !== "object" || stored === null || !("version" in stored)) throw new Error("another document");
       return stored as Data;

@@ -7,6 +7,7 @@
 import { copyFileSync, linkSync, lstatSync, readFileSync, rmSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { diskReason } from "@riziro/shared";
+import { assertHere, isAway } from "./away";
 import { createFlushedFile, createWholeFile, ensureFolder, flushFolderSync } from "./durable-write";
 import { tellDamage } from "./damage";
 import { errorCode } from "./error-code";
@@ -23,8 +24,8 @@ export interface JsonDocumentOptions<Value> {
   parse(stored: unknown): Value;
   /** The value as long as nothing is stored. */
   initial(): Value;
-  /** As long as it says true, the document is only read: no file is changed, moved or repaired. */
-  isReadOnly?(): boolean;
+  /** No file is changed, moved or repaired. */
+  isReadOnly?: boolean;
   /**
    * For data that only a person can judge: a damaged file is refused like one of a newer version, and keeps its place
    * until somebody has repaired it or moved it away. Only then do its companions stand in for it. A text says what is
@@ -72,7 +73,7 @@ export interface StoredDocument<Value> {
 }
 
 export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
-  const { path, isReadOnly = () => false, refusesDamaged, isCompact = false } = options;
+  const { path, refusesDamaged, isCompact = false } = options;
   const { encode = (value: Value) => JSON.stringify(value, null, isCompact ? 0 : 2) } = options;
   const candidate = `${path}.tmp`;
   const backup = `${path}.bak`;
@@ -86,7 +87,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     if (found.state === "damaged" && !options.isRebuilt) {
       tellDamage({ path: found.unreadable[0]!, loss: "无法读取，里面的内容暂时没有了" });
     }
-    if (found.state === "recovered" && !isReadOnly()) {
+    if (found.state === "recovered" && !options.isReadOnly && !isAway(path)) {
       try {
         settle(found);
       } catch (error) {
@@ -97,7 +98,8 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   }
 
   function write(value: Value, { dropsSecret = false, sharesFlush = false } = {}): void {
-    if (isReadOnly()) throw new Error(`只读文档不能写入: ${path}`);
+    if (options.isReadOnly) throw new Error(`只读文档不能写入: ${path}`);
+    assertHere(path);
     const text = encode(value);
     ensureFolder(dirname(path));
     if (!isSettled) settle(find());

@@ -18,6 +18,7 @@ import { open, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
+import { assertHere } from "./away";
 import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
 import { openKeptLineIndex } from "./kept-line-index";
@@ -63,6 +64,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
 
   function append(lines: readonly string[]): void {
     if (lines.length === 0) return;
+    assertHere(path);
     ensureFolder(dirname(path));
     const file = openSync(path, "a+", 0o600);
     try {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import { assertHere } from "./away";
 import { moveEntry } from "./copy-entry";
 import { onDisk } from "./disk-names";
 import { setAside } from "./set-aside";
@@ -16,6 +17,7 @@ export async function putInPlace(
   { supersedes = false, isOutdated }: { supersedes?: boolean; isOutdated?(): boolean } = {},
 ): Promise<boolean> {
   if (!existsSync(onDisk(source))) return false;
+  assertHere(target);
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   if (isOutdated?.()) return false;
   if (existsSync(onDisk(target)) && !supersedes) setAside(target);

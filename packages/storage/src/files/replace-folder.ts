@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { assertHere } from "./away";
 import { flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
 import { namesIn } from "./names-in";
@@ -16,6 +17,7 @@ export async function replaceFolder(
   fill: (folder: string) => Promise<void>,
   commit?: () => void,
 ): Promise<void> {
+  assertHere(target);
   const parent = dirname(target);
   const next = `${target}.${randomUUID()}.next`;
   const previous = `${target}.${randomUUID()}.previous`;
@@ -51,6 +53,7 @@ async function removeLeftOver(path: string): Promise<void> {
 
 /** Takes a folder away in one moment, with all that `commit` changes; when that fails, the folder is back. */
 export async function removeFolder(target: string, commit?: () => void): Promise<void> {
+  assertHere(target);
   const removed = `${target}.${randomUUID()}.next`;
   renamePatiently(target, removed);
   try {

@@ -1,3 +1,4 @@
+import { assertHere } from "../files";
 import { openPlanningDatabase, type PlanningDatabase } from "./database";
 import { createEvents } from "./events";
 import { createGroupsAndTags } from "./groups-and-tags";
@@ -9,10 +10,16 @@ import { settleWholeDays } from "./whole-days";
 
 export type PlanningStore = ReturnType<typeof createPlanningStore>;
 
-/** The person's todos and calendar, with their groups, tags and reminders. The file is opened when first needed. */
+/**
+ * The person's todos and calendar, with their groups, tags and reminders. The file is opened when first needed, and never
+ * while somebody else works with it: whoever opens a database changes it.
+ */
 export function createPlanningStore({ databasePath }: { databasePath(): string }) {
   let opened: PlanningDatabase | undefined;
-  const database = () => (opened ??= openPlanningDatabase(databasePath()));
+  function database(): PlanningDatabase {
+    assertHere(databasePath());
+    return (opened ??= openPlanningDatabase(databasePath()));
+  }
   function closePlanningDatabase(): void {
     opened?.close();
     opened = undefined;

@@ -1,6 +1,12 @@
+import { relative, sep } from "node:path";
+import { refuseIn } from "../files";
 import { acquireCoreExecutionLock, otherOwnerOf } from "./execution-lock";
+import { placeOf } from "./places";
 
-/** Who works with the data of a root: one process at a time, the one that holds its execution lock. */
+/**
+ * Who works with the data of a root: one process at a time, the one that holds its execution lock. In every other one the
+ * data is away, and the stores refuse to change it (`files/away.ts`).
+ */
 export interface RootOwnership {
   readonly isOurs: boolean;
   /** Throws while another process has it. */
@@ -13,6 +19,10 @@ export interface RootOwnership {
 
 export function createRootOwnership(root: string): RootOwnership {
   let release: (() => void) | undefined;
+  refuseIn(root, (path) => {
+    if (release || !path.startsWith(root + sep)) return undefined;
+    return placeOf(relative(root, path).replaceAll(sep, "/"))?.refusal;
+  });
   return {
     get isOurs() {
       return release !== undefined;

@@ -23,6 +23,8 @@ export interface RootPlace {
   readonly path: string;
   /** There are keys in it, or what opens them: agents and previews leave it alone. */
   readonly holdsKeys?: true;
+  /** A Core on this machine takes it over. This says then why the desktop's stores change nothing. */
+  readonly refusal?: string;
 }
 
 const place =
@@ -34,6 +36,13 @@ const joined = place("joined");
 const machine = place("machine");
 const remade = place("remade");
 const withKeys = (place: RootPlace): RootPlace => ({ ...place, holdsKeys: true });
+const takenOver = (place: RootPlace, refusal = "这些数据由Core管理，桌面不能写入"): RootPlace => ({
+  ...place,
+  refusal,
+});
+const ofSessions = (place: RootPlace) => takenOver(place, "会话索引由Core管理，桌面不能写入");
+const ofWorkspaces = (place: RootPlace) => takenOver(place, "工作区索引由Core管理，桌面不能写入");
+const ofChat = (place: RootPlace) => takenOver(place, "Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
 
 /** Each messaging platform has a file for its bots. */
 const botPlaces = Object.fromEntries(
@@ -42,9 +51,9 @@ const botPlaces = Object.fromEntries(
 
 export const rootPlaces = {
   settingsPath: joined("应用设置", "settings.json"),
-  userProfilePath: joined("个人资料", "user-profile.json"),
+  userProfilePath: takenOver(joined("个人资料", "user-profile.json")),
   /** What agents know of the user in every workspace. */
-  globalMemoryDir: own("全局记忆", "global-memory"),
+  globalMemoryDir: takenOver(own("全局记忆", "global-memory")),
   systemPromptsPath: joined("预设与提示词", "system-prompts.json"),
   chatToolsPath: withKeys(joined("聊天工具", "chat-tools.json")),
   scratchPadPath: own("草稿纸", "scratch-pad.md"),
@@ -54,46 +63,49 @@ export const rootPlaces = {
   /** What people have chosen for their notices to sound like. */
   soundsDir: own("提示音", "notification-sounds"),
 
-  agentSessionsIndexPath: joined("Agent 会话", "agent-sessions.json"),
-  agentSessionsDir: joined("Agent 会话", "agent-sessions"),
-  agentSessionDeletionsPath: machine("未完成的删除", "agent-session-deletions.json"),
-  agentSessionMovesPath: machine("未完成的移动", "agent-session-moves.json"),
-  agentRunsPath: machine("运行记录", "agent-runs.json"),
-  agentCheckpointsDir: machine("文件回退记录", "agent-checkpoints"),
-  agentRewindDir: machine("文件回退记录", "agent-rewind"),
-  conversationsIndexPath: joined("聊天对话", "conversations.json"),
+  agentSessionsIndexPath: ofSessions(joined("Agent 会话", "agent-sessions.json")),
+  agentSessionsDir: ofSessions(joined("Agent 会话", "agent-sessions")),
+  agentSessionDeletionsPath: ofSessions(machine("未完成的删除", "agent-session-deletions.json")),
+  agentSessionMovesPath: ofSessions(machine("未完成的移动", "agent-session-moves.json")),
+  agentRunsPath: ofSessions(machine("运行记录", "agent-runs.json")),
+  agentCheckpointsDir: ofSessions(machine("文件回退记录", "agent-checkpoints")),
+  agentRewindDir: ofSessions(machine("文件回退记录", "agent-rewind")),
+  conversationsIndexPath: ofChat(joined("聊天对话", "conversations.json")),
   /** One log of messages per chat. */
-  conversationsDir: joined("聊天对话", "conversations"),
-  blobsDir: joined("会话原文", "blobs"),
-  agentWorkspacesIndexPath: joined("工作区", "agent-workspaces.json"),
+  conversationsDir: ofChat(joined("聊天对话", "conversations")),
+  blobsDir: ofSessions(joined("会话原文", "blobs")),
+  agentWorkspacesIndexPath: ofWorkspaces(joined("工作区", "agent-workspaces.json")),
   agentWorkspacesDir: joined("工作区", "agent-workspaces"),
   /** What the person has allowed the files of their projects to ask for, on this machine. */
-  projectApprovalsPath: machine("对项目配置的授权", "project-approvals.json"),
+  projectApprovalsPath: ofWorkspaces(machine("对项目配置的授权", "project-approvals.json")),
   /** For each workspace, what its files were like around the turns of agents. */
-  shadowGitDir: machine("文件回退记录", "shadow-git"),
-  agentPresetsPath: joined("预设与提示词", "agent-presets.json"),
-  globalMcpServersPath: withKeys(joined("全局 MCP 服务器", "global-mcp-servers.json")),
-  agentPresetMigrationPath: machine("升级记录", "agent-preset-migration.json"),
+  shadowGitDir: ofSessions(machine("文件回退记录", "shadow-git")),
+  agentPresetsPath: takenOver(joined("预设与提示词", "agent-presets.json")),
+  globalMcpServersPath: takenOver(withKeys(joined("全局 MCP 服务器", "global-mcp-servers.json"))),
+  agentPresetMigrationPath: takenOver(machine("升级记录", "agent-preset-migration.json")),
   /** What agents have changed in presets, and asked for. */
-  agentPresetAuditPath: machine("预设的更改记录", "agent-preset-audit.jsonl"),
-  globalSkillsDir: joined("全局 Skills", "global-skills"),
-  skillMigrationPath: machine("升级记录", "skill-migration.json"),
+  agentPresetAuditPath: takenOver(machine("预设的更改记录", "agent-preset-audit.jsonl")),
+  globalSkillsDir: takenOver(joined("全局 Skills", "global-skills")),
+  skillMigrationPath: takenOver(machine("升级记录", "skill-migration.json")),
   /** Skills without a card for which the person wants to hear no more of it. */
-  dismissedSkillRemindersPath: machine("已忽略的提醒", "dismissed-skill-reminders.json"),
-  defaultSkillsDir: remade("随程序提供的 Skills", "default-skills"),
-  defaultSkillsHistoryDir: remade("随程序提供的 Skills", "default-skills-history"),
+  dismissedSkillRemindersPath: takenOver(machine("已忽略的提醒", "dismissed-skill-reminders.json")),
+  defaultSkillsDir: takenOver(remade("随程序提供的 Skills", "default-skills")),
+  defaultSkillsHistoryDir: takenOver(remade("随程序提供的 Skills", "default-skills-history")),
   sdkConfigDir: withKeys(joined("Agent 运行时数据", "sdk-config")),
   attachmentsDir: own("聊天附件", "attachments"),
   attachmentBackupsDir: joined("会话附件备份", "agent-attachment-backups"),
-  handoffsDir: own("交接文档", "agent-handoffs"),
+  handoffsDir: takenOver(own("交接文档", "agent-handoffs")),
   /** What the agent of each session has drawn for the person. */
-  visualizationsDir: joined("可视化", "agent-visualizations"),
+  visualizationsDir: takenOver(joined("可视化", "agent-visualizations")),
   migrationBackupDir: withKeys(machine("升级前的备份", ".migration-backup")),
 
-  automationsPath: joined("定时任务", "automations.json"),
-  goalsPath: joined("目标", "goals.json"),
-  planningDatabasePath: joined("规划与日程", "planning.db"),
-  recommendationsPath: joined("主动建议", "recommendations.json"),
+  automationsPath: takenOver(joined("定时任务", "automations.json"), "Automation已由本机Core接管，请从Core查询"),
+  goalsPath: takenOver(joined("目标", "goals.json")),
+  planningDatabasePath: takenOver(
+    joined("规划与日程", "planning.db"),
+    "CORE_PLANNING_OWNED: 任务/日程已由 Core 接管，请通过 Core 操作",
+  ),
+  recommendationsPath: takenOver(joined("主动建议", "recommendations.json")),
 
   /** For tasks that other programs of this machine hand in. */
   taskServiceConfigPath: machine("任务服务", "agent-fabric.json"),
@@ -175,19 +187,19 @@ const workspacePlaces: readonly RootPlace[] = [
   own("工作区记忆", ".riziro"),
   own("工作区记忆", "workspace-profile.md"),
   own("工作区记忆", "CLAUDE.md"),
-  own("工作区预设", "presets"),
-  own("工作区预设", "agent-presets.json"),
+  takenOver(own("工作区预设", "presets")),
+  takenOver(own("工作区预设", "agent-presets.json")),
   joined("Agent 会话文件", "sessions"),
-  joined("工作区配置", "config.json"),
-  joined("工作区 Skills", "skills"),
-  joined("工作区 Skills", "skills-inactive"),
-  joined("工作区 Skills", "skill-overrides.json"),
-  joined("MCP 服务器", "mcp.json"),
-  machine("MCP 服务器", "mcp.local.json"),
-  machine("工作区配置", "workspace.json"),
+  takenOver(joined("工作区配置", "config.json")),
+  takenOver(joined("工作区 Skills", "skills")),
+  takenOver(joined("工作区 Skills", "skills-inactive")),
+  takenOver(joined("工作区 Skills", "skill-overrides.json")),
+  takenOver(joined("MCP 服务器", "mcp.json")),
+  takenOver(machine("MCP 服务器", "mcp.local.json")),
+  takenOver(machine("工作区配置", "workspace.json")),
   machine("升级前的备份", ".migration-backup"),
-  remade("工作区 Skills", ".claude-plugin"),
-  remade("工作区 Skills", "runtime-skills"),
+  takenOver(remade("工作区 Skills", ".claude-plugin")),
+  takenOver(remade("工作区 Skills", "runtime-skills")),
 ];
 
 const filesBesideBots = (names: string) => new RegExp(`^(${messagingPlatformIds.join("|")})-(${names})\\b[^/]*$`);

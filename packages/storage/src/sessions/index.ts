@@ -16,7 +16,7 @@ export {
 } from "./session-file-store";
 export { companionPaths, contextUsagePathOf, messagePathIn } from "./session-files";
 export { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
-export { createSessionIndexStore, type SessionIndexStore, type SessionIndexStoreOptions } from "./session-index-store";
+export { createSessionIndexStore, type SessionIndexStore } from "./session-index-store";
 export {
   createSessionPersistence,
   type PersistenceOutcome,

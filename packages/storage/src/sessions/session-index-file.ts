@@ -10,15 +10,10 @@ import {
 } from "./session-index";
 
 /** `textOf` may know a record's text already: a change of one session must not cost what all of them hold. */
-export function openSessionIndexFile(
-  path: string,
-  isReadOnly?: () => boolean,
-  textOf = textOfSession,
-): JsonDocument<AgentSessionIndex> {
+export function openSessionIndexFile(path: string, textOf = textOfSession): JsonDocument<AgentSessionIndex> {
   return createJsonDocument({
     path,
     isRebuilt: true,
-    isReadOnly,
     encode({ sessions, ...rest }) {
       const others = Object.entries(rest).flatMap(([name, value]) => {
         const text = JSON.stringify(value, null, 2)?.replaceAll("\n", "\n  ");
@@ -40,10 +35,9 @@ export function openSessionIndexFile(
 export const textOfSession = (session: StoredAgentSession): Uint8Array =>
   encodedAlone(`\n${JSON.stringify(session, null, 2)}`.replaceAll("\n", "\n    "));
 
-export function openPiStateFile(indexPath: string, isReadOnly: () => boolean): JsonDocument<PiStateDocument> {
+export function openPiStateFile(indexPath: string): JsonDocument<PiStateDocument> {
   return createJsonDocument({
     path: getPiStatePath(indexPath),
-    isReadOnly,
     isCompact: true,
     initial: () => ({ version: 1, states: {} }),
     parse(stored) {

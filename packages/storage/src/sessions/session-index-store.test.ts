@@ -11,7 +11,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { resolveSessionStorePaths } from "../root";
+import { refuseIn } from "../files";
+import { createRootOwnership, resolveSessionStorePaths } from "../root";
 import { getPiStatePath } from "./pi-state";
 import { rebuildSessionIndex } from "./rebuild-session-index";
 import type { StoredAgentSession } from "./session-index";
@@ -37,7 +38,7 @@ const session = (id: string, more: Partial<StoredAgentSession> = {}): StoredAgen
   updatedAt: 1,
   ...more,
 });
-const open = (options = {}) => createSessionIndexStore(path, options);
+const open = () => createSessionIndexStore(path);
 const idsIn = (store = open()) => store.read().sessions.map(({ id }) => id);
 /** Every file of the root with its bytes. */
 const contents = () =>
@@ -182,8 +183,10 @@ test("a list of the older form, with the states inside, is separated once and lo
   writeFileSync(path, JSON.stringify({ sessions: [old, session("b")] }));
   const before = contents();
   const joined = [old, session("b", { piEntryBindings: { m: "e" } })];
-  expect(open({ readOnly: () => true }).read().sessions).toEqual(joined);
+  createRootOwnership(root);
+  expect(open().read().sessions).toEqual(joined);
   expect(contents()).toEqual(before);
+  refuseIn(root, () => undefined);
 
   expect(open().read().sessions).toEqual(joined);
   expect(readFileSync(path, "utf8")).not.toContain("piFileCheckpoints");
@@ -191,7 +194,8 @@ test("a list of the older form, with the states inside, is separated once and lo
 });
 
 test("while somebody else owns the sessions, nothing is written and nothing repaired", () => {
-  const store = open({ readOnly: () => true });
+  createRootOwnership(root);
+  const store = open();
   writeFileSync(path, "{torn");
   writeFileSync(`${path}.bak`, JSON.stringify({ sessions: [session("a")] }));
   const before = contents();

@@ -2,7 +2,7 @@
  * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
-import { diskReason, fileStamp } from "../files";
+import { assertHere, diskReason, fileStamp, isAway } from "../files";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openPiStateFile, openSessionIndexFile, textOfSession } from "./session-index-file";
@@ -29,25 +29,19 @@ export interface SessionIndexStore {
   assertWritable(): void;
 }
 
-export interface SessionIndexStoreOptions {
-  /** True while somebody else owns the sessions. */
-  readOnly?(): boolean;
-}
-
 /** Grows with every change that this process makes to a list. */
 let ownChanges = 0;
 
-export function createSessionIndexStore(indexPath: string, options: SessionIndexStoreOptions = {}): SessionIndexStore {
-  const { readOnly = () => false } = options;
+export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   const piStatePath = getPiStatePath(indexPath);
   /** By id: the records as they were written last. */
   const recordTexts = new Map<string, Uint8Array>();
-  const indexFile = openSessionIndexFile(indexPath, readOnly, (session) => {
+  const indexFile = openSessionIndexFile(indexPath, (session) => {
     const text = recordTexts.get(session.id) ?? textOfSession(session);
     recordTexts.set(session.id, text);
     return text;
   });
-  const piStateFile = openPiStateFile(indexPath, readOnly);
+  const piStateFile = openPiStateFile(indexPath);
 
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** The list is asked hundreds of times in a row. As long as nobody waits for anything, only we can have changed it. */
@@ -84,7 +78,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
         : { ...stored, sessions: stored.sessions.map((session) => behind.get(session.id) ?? session) };
     const isOldForm = Object.keys(inline).length > 0;
     storedStates = isOldForm ? new Map() : textsOf(splitPiState(stored).states);
-    if (isOldForm && !readOnly()) separateStates(index);
+    if (isOldForm && !isAway(indexPath)) separateStates(index);
     cached = { index, stamp: stamp() };
     return index;
   }
@@ -106,9 +100,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     }
   }
 
-  function assertWritable(): void {
-    if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
-  }
+  const assertWritable = () => assertHere(indexPath);
 
   /** With `changedId`, all other sessions are taken as stored: they grow with every turn ever run. */
   function write(index: AgentSessionIndex, changedId?: string): void {
@@ -186,7 +178,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   return {
     read,
     write,
-    isReadOnly: readOnly,
+    isReadOnly: () => isAway(indexPath),
     assertWritable,
     list: (includeArchived = false) =>
       read()

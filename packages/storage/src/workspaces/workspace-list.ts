@@ -5,7 +5,7 @@
 import { isAbsolute } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { createJsonDocument, fileStamp } from "../files";
+import { assertHere, createJsonDocument, fileStamp, isAway } from "../files";
 
 export interface WorkspaceList {
   /** In the order in which they are shown. */
@@ -21,7 +21,6 @@ export interface WorkspaceList {
 
 export interface WorkspaceListOptions {
   path: string;
-  isReadOnly(): boolean;
   /** There is work that a list must have named: a missing one is a lost one. */
   hasHistory(): boolean;
   /** Brings the folder of a workspace up from an older version of the list. */
@@ -36,11 +35,10 @@ interface AgentWorkspaceIndex {
 const VERSION = 4;
 
 export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceList {
-  const { path, isReadOnly } = options;
+  const { path } = options;
   const file = createJsonDocument<AgentWorkspaceIndex>({
     path,
     isRebuilt: true,
-    isReadOnly,
     initial: () => ({ version: VERSION, workspaces: [] }),
     parse: parseIndex,
   });
@@ -54,7 +52,7 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
       throw new Error(`工作区索引缺失，但历史数据仍存在，已阻止覆盖，请恢复索引: ${path}`);
     }
     cached = { index, stamp: fileStamp(path) };
-    if (index.version < VERSION && !isReadOnly()) migrate(index);
+    if (index.version < VERSION && !isAway(path)) migrate(index);
     return index;
   }
 
@@ -68,9 +66,7 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
     }
   }
 
-  function assertWritable(): void {
-    if (isReadOnly()) throw new Error("工作区索引由Core管理，桌面不能写入");
-  }
+  const assertWritable = () => assertHere(path);
 
   function store(index: AgentWorkspaceIndex): void {
     assertWritable();
@@ -87,7 +83,7 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
     read: () => readIndex().workspaces,
     write: (workspaces) => store({ version: Math.max(VERSION, readIndex().version), workspaces }),
     replaceLost: (workspaces) => store({ version: VERSION, workspaces }),
-    isReadOnly,
+    isReadOnly: () => isAway(path),
     assertWritable,
   };
 }

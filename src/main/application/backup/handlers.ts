@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { isSealed } from "@riziro/storage/archives";
+import { isAway } from "@riziro/storage/files";
 import type { BackupExportOptions, BackupImportOptions, BackupMode } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Backup } from ".";
@@ -51,10 +52,11 @@ const importSchema = z.object({
 
 /** A page says what is wanted. The paths are those that the person has chosen in a dialog of the host's, or opened. */
 export function registerBackupHandlers(messages: PageMessages, ports: BackupPorts, backup: Backup): void {
-  const { dialogs, coreHasData } = ports;
+  const { dialogs, layout } = ports;
 
   function assertOwn(): void {
-    if (coreHasData()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再备份或导入");
+    if (isAway(layout.agentSessionsIndexPath))
+      throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再备份或导入");
   }
   function checked<Value>(schema: z.ZodType<Value>, value: unknown): Value {
     const { data, success } = schema.safeParse(value);

@@ -19,8 +19,6 @@ export interface BackupPorts {
   layout: ConfigLayout;
   secrets: SecretBox;
   carried: Carried;
-  /** Another Core keeps the person's work. */
-  coreHasData(): boolean;
   dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;
   openFolder(path: string): Promise<void>;
   homeDir: string;

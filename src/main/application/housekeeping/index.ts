@@ -1,9 +1,9 @@
 /**
- * What is tidied while nobody looks, and what a person sees and frees on the disk. Nothing of it happens to data that a
- * Core owns.
+ * What is tidied while nobody looks, and what a person sees and frees on the disk. Nothing of it happens to data with which
+ * somebody else works.
  */
 import type { PageMessages } from "@riziro/desktop";
-import type { Room } from "@riziro/storage/files";
+import { isAway, type Room } from "@riziro/storage/files";
 import { createSingleFlight } from "@riziro/storage/work";
 import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/messages";
 import { createArchived, type ArchivedPorts } from "./archived";
@@ -14,7 +14,6 @@ import { readCleanupOptions } from "./cleanup-options";
 import { createStorage, type StoragePorts } from "./storage";
 
 export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
-  coreHasData(): boolean;
   keepHistoriesWithin(): Promise<Room>;
   /** Moves long texts out of the logs of earlier versions. */
   compaction: {
@@ -27,7 +26,7 @@ export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, Archi
 const DAY_MS = 86_400_000;
 
 export function createHousekeeping(ports: HousekeepingPorts) {
-  const { coreHasData } = ports;
+  const isHere = () => !isAway(ports.layout.agentSessionsIndexPath);
   const archived = createArchived(ports, ports.layout.agentCheckpointsDir);
   const storage = createStorage(ports, archived);
   const cleanup = createCleanup(ports, storage, archived);
@@ -40,13 +39,13 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   async function cleanAtStart(): Promise<void> {
     const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = ports.settings();
     try {
-      if (!coreHasData() && isSteady) await ports.compaction.removeOldCompactionBackups();
+      if (isHere() && isSteady) await ports.compaction.removeOldCompactionBackups();
       await limitHistories();
-      if (!coreHasData() && autoCleanupTempOnStart !== false) {
+      if (isHere() && autoCleanupTempOnStart !== false) {
         const { freedBytes } = await cleanup.cleanTemporary();
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
       }
-      if (!coreHasData() && isSteady && archivedBeforeDays > 0) {
+      if (isHere() && isSteady && archivedBeforeDays > 0) {
         const categories = ["agent-sessions", "sdk-config"];
         const { freedBytes } = await cleanup.run({ categories, orphansOnly: false, archivedBeforeDays });
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 归档数据`);
@@ -57,19 +56,18 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   }
 
   async function limitHistories(): Promise<void> {
-    if (coreHasData()) return;
+    if (!isHere()) return;
     const { bytes, count } = await ports.keepHistoriesWithin();
     if (count > 0) console.info(`[存储清理] 文件改动历史: 释放 ${megabytes(bytes)} MB, ${count} 个久未使用的项目`);
   }
 
   function archive(): void {
-    if (coreHasData()) return;
     isSteady = clockIsSteady(ports.layout);
     if (isSteady) archiveIdle(ports);
   }
 
   function assertOwn(): void {
-    if (coreHasData()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再来清理");
+    if (!isHere()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再来清理");
   }
 
   return {

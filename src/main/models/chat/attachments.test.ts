@@ -164,7 +164,7 @@ test("the welcome conversation greets and holds the tutorial; under a Core there
     await chat.page.call("chat:get-tutorial-content"),
   );
 
-  const owned = await startTestChat({ coreHasData: true });
+  const owned = await startTestChat({ isAway: true });
   expect(await owned.page.call("chat:create-welcome-conversation")).toBeNull();
   await owned.end();
 });

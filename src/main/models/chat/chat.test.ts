@@ -8,8 +8,8 @@ afterEach(async () => {
   for (const release of releases.splice(0)) await release();
 });
 
-async function openPage(coreHasData = false) {
-  const chat = await startTestChat({ coreHasData });
+async function openPage(isAway = false) {
+  const chat = await startTestChat({ isAway });
   releases.push(chat.end);
   return chat;
 }

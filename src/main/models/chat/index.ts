@@ -23,8 +23,6 @@ export interface ChatPorts
   layout: ConfigLayout;
   secrets: SecretBox;
   attachments: Attachments;
-  /** A Core owns the conversations, and the desktop's own must stay as they are. */
-  coreHasData(): boolean;
   /** Every window shows it: one of the conversations has changed, or, without one, the list must be read again. */
   listChanged(change?: ConversationChange): void;
   /** A page asked for the list, and it cannot be read. */
@@ -59,7 +57,7 @@ export interface Chat {
 }
 
 export function createChat(ports: ChatPorts): Chat {
-  const { layout, secrets, coreHasData, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
+  const { layout, secrets, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
   const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
   const { attachments } = ports;
   const conversationData = [attachments.removeConversation];
@@ -69,9 +67,6 @@ export function createChat(ports: ChatPorts): Chat {
     blobsDir,
     deleteAttachment: attachments.remove,
     deleteConversationAttachments: (id) => conversationData.forEach((remove) => remove(id)),
-    assertWritable() {
-      if (coreHasData()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
-    },
   });
   const tools = createChatTools({ ...modelPorts, secrets, path: layout.chatToolsPath });
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { ModelChannel } from "@riziro/model-client";
-import { layoutOf } from "@riziro/storage/root";
+import { createRootOwnership, layoutOf } from "@riziro/storage/root";
 import { createSecretBox } from "@riziro/storage/secrets";
 import { vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
@@ -17,14 +17,15 @@ import { createChat } from "./index";
 
 export const TEST_KEY = "sk-riziro-test";
 
-/** Chat on a folder of its own, with a page that uses it and channels that a test adds. */
-export async function startTestChat({ coreHasData = false } = {}) {
+/** Chat on a folder of its own, with a page that uses it and channels that a test adds. `isAway`: it is another process's. */
+export async function startTestChat({ isAway = false } = {}) {
   const root = mkdtempSync(join(tmpdir(), "riziro-chat-"));
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const desktop = createMemoryDesktop();
   const listChanged = vi.fn();
   const extractText = vi.fn((path: string) => readFile(path, "utf8"));
   const layout = layoutOf(root);
+  if (isAway) createRootOwnership(root);
   const channels = new Map<string, ModelChannel>();
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
   const attachments = createAttachments({ layout, documents: { extractText }, sessionFileAt: () => undefined });
@@ -38,7 +39,6 @@ export async function startTestChat({ coreHasData = false } = {}) {
     layout,
     secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),
     promptsChanged: () => {},
-    coreHasData: () => coreHasData,
     listChanged,
     listUnreadable: () => {},
     channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY, routeOf: () => undefined },

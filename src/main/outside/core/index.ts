@@ -22,7 +22,12 @@ import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout, RootOwnership } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
 import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
-import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
+import {
+  isCoreSessionId,
+  parseCoreSessionId,
+  type CoreTarget,
+  type CoreTargetSnapshot,
+} from "@riziro/shared/core-target";
 import {
   type FolderUploadRequest,
   type RiziroEvent,
@@ -87,18 +92,25 @@ export interface Core {
   uploadFolder(request: FolderUploadRequest, window: DesktopWindow): Promise<UploadedFolder | null>;
   listTargets(windowId?: string): CoreTargetSnapshot;
   /**
-   * While true, a Core on this machine has taken this desktop's stores over, and they refuse writes here. Another machine's
-   * Core has data of its own: what this desktop has begun goes on beside it.
+   * While true, a Core on this machine works with this desktop's data. Whoever only reads or stores something need not ask:
+   * the stores refuse by themselves. Another machine's Core has data of its own: what this desktop has begun goes on beside it.
    */
   hasData(): boolean;
+  /** For what somebody has to do in any case: done here, or by the Core on this machine while that has the data. */
+  either<Args extends unknown[], Mine, Theirs>(
+    mine: (...args: Args) => Mine,
+    theirs: (...args: Args) => Theirs,
+  ): (...args: Args) => Mine | Theirs;
+  /** The session's turns run on a Core, this machine's or another's. */
+  runs(sessionId: string): boolean;
   /** The one on this machine. */
   localCore: AskedCore;
   /** Those on other machines. */
   elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">;
   /** Of the team account, while a Core on this machine has the data. */
   accountKeeper(): AccountKeeper | undefined;
-  /** The stores are this desktop's again, and hold what that Core has written meanwhile. */
-  onDataReturned(listener: () => void): void;
+  /** That Core has taken the data, or this desktop has it again, with what was written meanwhile. */
+  onOwnerChanged(listener: () => void): void;
   /** A Core has started on this machine and asks for the data. */
   giveData(): Promise<void>;
   /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
@@ -144,7 +156,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     askedCoreOf(targetId).giveUpUnknown();
   }
   const hints = createHints();
-  const returned: (() => void)[] = [];
+  const ownerListeners: (() => void)[] = [];
   const program = createCoreProgram({
     layout,
     ownership,
@@ -153,10 +165,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     listWork: () => surroundings.get().listWork(),
     flush: () => surroundings.get().flush(),
     changed() {
-      if (!coreHasData()) {
-        returned.forEach((hear) => hear());
-        giveUp("local");
-      }
+      ownerListeners.forEach((hear) => hear());
+      if (!coreHasData()) giveUp("local");
       targets.localOwnerChanged();
     },
     startingChanged: () => targets.tellWindows(),
@@ -278,7 +288,12 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     uploadFolder: chosenFiles.uploadFolder,
     listTargets: targets.snapshot,
     hasData: coreHasData,
-    onDataReturned: (listener) => void returned.push(listener),
+    either:
+      (mine, theirs) =>
+      (...args) =>
+        coreHasData() ? theirs(...args) : mine(...args),
+    runs: (sessionId) => coreHasData() || isCoreSessionId(sessionId),
+    onOwnerChanged: (listener) => void ownerListeners.push(listener),
     giveData: program.giveData,
     answeredByOwner: (messages) =>
       answeredByOwner(messages, targets, {

@@ -8,7 +8,8 @@ test("what a phone sends while a Core's turn lets go of the session begins the n
   const localCore = { restOf: () => rest, isRunning: () => rest !== undefined, untilIdle: () => idle.promise };
   const deliver = vi.fn(async () => {});
   const own = { sessions: {}, runs: { deliver, person: {} }, approvals: {}, chat: {}, goals: {} };
-  const { runs } = shareWork(own as never, localCore as never, () => true);
+  const core = { localCore, hasData: () => true, either: (_: unknown, theirs: unknown) => theirs };
+  const { runs } = shareWork(own as never, core as never);
 
   const { signal } = new AbortController();
   const sent = runs.deliver({ sessionId: "s", userMessage: "还有一件事", uuid: "1" }, { interrupt: false, signal });

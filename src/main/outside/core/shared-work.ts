@@ -7,7 +7,7 @@ import type { Approvals } from "../../agents/approvals";
 import type { Chat } from "../../models/chat";
 import type { PersonActions, Runs, SessionOwner, TurnListener } from "../../agents/runs";
 import type { NewSession, Sessions, StoredAgentSession } from "../../workplace/sessions";
-import type { AskedCore } from "./asked-core";
+import type { Core } from ".";
 import { both, followApprovals, goAlong, ownerOn } from "./work-on-core";
 
 /** The same, for who can wait for the answer. */
@@ -70,14 +70,9 @@ interface Own {
 
 export function shareWork(
   { sessions, runs, approvals, chat, goals }: Own,
-  localCore: AskedCore,
-  coreHasData: () => boolean,
+  { localCore, hasData, either }: Pick<Core, "localCore" | "hasData" | "either">,
 ) {
   const { person } = runs;
-  const either =
-    <Args extends unknown[], Mine, Theirs>(mine: (...args: Args) => Mine, theirs: (...args: Args) => Theirs) =>
-    (...args: Args): Mine | Theirs =>
-      coreHasData() ? theirs(...args) : mine(...args);
   const known = (id: string) => sessions.getSession(id)!;
 
   const sharedSessions: SharedSessions = {
@@ -122,7 +117,7 @@ export function shareWork(
     follow: both(runs.follow, localCore.follow),
     ownerOf: either(runs.ownerOf, (id: string) => ownerOn(localCore, id)),
     async deliver(message, { interrupt, signal }) {
-      const ownerThere = () => (coreHasData() ? ownerOn(localCore, message.sessionId) : undefined);
+      const ownerThere = () => (hasData() ? ownerOn(localCore, message.sessionId) : undefined);
       for (let owner = ownerThere(); owner?.isStopping; owner = ownerThere()) await owner.released;
       signal.throwIfAborted();
       if (ownerThere()) await localCore.ask("agent:queue-message", { ...message, interrupt });

@@ -1,6 +1,6 @@
 /** `automations.json`: the automations of this desktop and their occurrences. */
 import { isDeepStrictEqual } from "node:util";
-import { createJsonDocument, separated, textOfRecord } from "@riziro/storage/files";
+import { assertHere, createJsonDocument, separated, textOfRecord } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
@@ -67,7 +67,7 @@ export const automationsIn = (stored: unknown): Automation[] => parse(stored).au
 /** What runs in a session now, for who does not run it: a Core that has this desktop's data writes the file. */
 export function automationAtWork(path: string, sessionId: string): Automation | undefined {
   const initial = (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] });
-  const { automations, triggers } = createJsonDocument({ path, parse, initial, isReadOnly: () => true }).read().value;
+  const { automations, triggers } = createJsonDocument({ path, parse, initial, isReadOnly: true }).read().value;
   const trigger = triggers.find(({ status, targetSessionId }) => status === "running" && targetSessionId === sessionId);
   return automations.find(({ id }) => id === trigger?.automationId);
 }
@@ -85,8 +85,9 @@ function encode({ automations, triggers, ...rest }: AutomationIndex): Uint8Array
   ];
 }
 
-/** Read once; from then on what this process has written is what counts. */
+/** Read once; from then on what this process has written is what counts. So it is for who may write. */
 export function openAutomationIndex(path: string): AutomationIndexFile {
+  assertHere(path);
   const outdated = new WeakSet<AutomationIndex>();
   const document = createJsonDocument<AutomationIndex>({
     path,

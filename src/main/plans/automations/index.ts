@@ -6,6 +6,7 @@
  * looks again after a minute at most.
  */
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import { isAway } from "@riziro/storage/files";
 import { createLate } from "@riziro/storage/work";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type {
@@ -32,8 +33,6 @@ export interface AutomationsPorts {
   paths: { automations: string; recommendations: string };
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
-  /** Another Core runs the person's automations. */
-  coreHasData(): boolean;
   coreGeneration(): number;
   sessions: Pick<
     Sessions,
@@ -149,17 +148,11 @@ export function createAutomations(ports: AutomationsPorts) {
 
   /** The file is read when it is first needed, and the copy in a project as soon as that is there. */
   let opened: ReturnType<typeof open> | undefined;
-  function ownService(): AutomationService | undefined {
-    if (ports.coreHasData()) return undefined;
+  function service(): AutomationService {
     opened ??= open();
     if (mirrors.mergeInto(opened.file)) tellOfChange();
     reportBrokenOff();
     return opened.service;
-  }
-  function service(): AutomationService {
-    const own = ownService();
-    if (!own) throw new Error("Automation已由本机Core接管，请从Core查询");
-    return own;
   }
   const lazily = new Proxy({} as AutomationService, {
     get: (_, name) => service()[name as keyof AutomationService],
@@ -174,7 +167,7 @@ export function createAutomations(ports: AutomationsPorts) {
     },
   });
   async function runAutomation(automation: Automation, isManual = false): Promise<void> {
-    if (!ownService()) throw new Error(CORE_OWNS);
+    if (isAway(paths.automations)) throw new Error(CORE_OWNS);
     await runner.run(automation, isManual);
   }
   const scheduler = createAutomationScheduler({
@@ -217,10 +210,9 @@ export function createAutomations(ports: AutomationsPorts) {
     changed: () => windows.sendToAll("recommendation:changed"),
   });
   sessions.onWorkspaceDeleted(async (workspace) => {
-    const own = ownService();
     // The folder of a project stays, and may become a workspace again.
-    if (workspace.rootPath) return void own?.pauseAutomationsForWorkspace(workspace.id);
-    for (const { id, workspaceId } of own?.listAutomations() ?? []) {
+    if (workspace.rootPath) return void service().pauseAutomationsForWorkspace(workspace.id);
+    for (const { id, workspaceId } of service().listAutomations()) {
       if (workspaceId === workspace.id) deleteAutomation(id);
     }
   });
@@ -240,21 +232,25 @@ export function createAutomations(ports: AutomationsPorts) {
     start(): void {
       hasStarted = true;
       scheduler.start();
-      ownService();
+      service();
     },
     stop: scheduler.stop,
-    /** Somebody else has written the file meanwhile. */
-    readAgain: () => void (opened = undefined),
+    /** Somebody else goes on with them. */
+    forget(): void {
+      scheduler.stop();
+      opened = undefined;
+    },
     /** Those that have a next time, in words for the person. */
     due: () =>
-      (ownService()?.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
+      (opened?.service.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
         active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
       ),
     connectMessenger: messenger.connect,
     /** The chats in which the automation reports that runs in this session now. */
     chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {
-      const findOwn = () => lazily.getAutomation(runner.runningIn(sessionId) ?? "");
-      const automation = ports.coreHasData() ? automationAtWork(paths.automations, sessionId) : findOwn();
+      const automation = opened
+        ? opened.service.getAutomation(runner.runningIn(sessionId) ?? "")
+        : automationAtWork(paths.automations, sessionId);
       return (automation?.notificationTargets ?? []).filter(({ enabled, type }) => enabled && type === "feishu");
     },
     registerHandlers(messages: PageMessages): void {
@@ -298,7 +294,7 @@ export function createAutomations(ports: AutomationsPorts) {
     joinRecommendations: recommendations.join,
     /** For the presets: who uses them. */
     presetUsers: {
-      listAutomations: (): readonly Automation[] => ownService()?.listAutomations() ?? [],
+      listAutomations: (): readonly Automation[] => service().listAutomations(),
       rebindAutomation(id: string, reference: PresetReference | null): Automation {
         const automation = lazily.updateAutomation({
           id,

@@ -37,7 +37,6 @@ test.each<[number, Schedule]>([
       paths: { automations: join(folder, "automations.json"), recommendations: join(folder, "recommendations.json") },
       windows: { sendToAll() {} },
       presence: { onPower: () => () => {} },
-      coreHasData: () => false,
       sessions: {
         listWorkspaces: () => [],
         getWorkspace: () => ({ id: "w" }),

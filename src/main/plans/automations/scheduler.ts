@@ -10,8 +10,6 @@ const MOST_AT_ONCE = 6;
 interface SchedulerPorts {
   service: Pick<AutomationService, "listAutomations" | "getAutomation" | "correctDueTimes">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
-  /** Another Core runs them. */
-  coreHasData(): boolean;
   run(automation: Automation): Promise<void>;
   /** Its run has asked the person something, and may wait for hours. */
   waitsForPerson(id: string): boolean;
@@ -25,7 +23,7 @@ function isDue({ active, nextRunAt = Infinity, pendingTriggers = [] }: Automatio
 
 /** Starts what is due. What is waiting for its session stays due, and is looked at again. */
 export function createAutomationScheduler(ports: SchedulerPorts) {
-  const { service, presence, coreHasData, run, waitsForPerson } = ports;
+  const { service, presence, run, waitsForPerson } = ports;
   let timer: NodeJS.Timeout | undefined;
   let ignorePower: Release | undefined;
   let lastLookAt = Infinity;
@@ -37,7 +35,7 @@ export function createAutomationScheduler(ports: SchedulerPorts) {
     clearTimeout(timer);
     let wait = LONGEST_WAIT_MS;
     try {
-      if (!coreHasData()) wait = Math.min(wait, startDue());
+      wait = Math.min(wait, startDue());
     } catch (error) {
       console.error("[定时任务] 检查到期任务失败:", error);
     }
@@ -87,8 +85,6 @@ export function createAutomationScheduler(ports: SchedulerPorts) {
       if (timer) return;
       ignorePower = presence.onPower((event) => event === "resumed" && look());
       timer = setTimeout(look, 0);
-      // It does nothing then, and goes on when they are the desktop's again.
-      if (coreHasData()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
       console.info(`[定时任务] 调度器已启动，tick 周期 ${LONGEST_WAIT_MS / 1000}s`);
     },
     /** Something has changed: a due time may be nearer now. */

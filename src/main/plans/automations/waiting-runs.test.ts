@@ -70,7 +70,6 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
     presence: { onPower: () => () => {} },
     run: runner.run,
     waitsForPerson,
-    coreHasData: () => false,
   });
   const create = (given: Partial<AutomationCreateInput> = {}) =>
     service.createAutomation({

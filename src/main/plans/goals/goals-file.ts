@@ -1,5 +1,5 @@
 /** `goals.json`: the goals of this root's sessions, and those that have ended. */
-import { createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
+import { assertHere, createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import {
   canTransitionGoalStatus,
@@ -130,8 +130,9 @@ export function goalsIn(stored: unknown): [live: AgentGoal[], archived: AgentGoa
 
 export type GoalsFile = ReturnType<typeof openGoalsFile>;
 
-/** Read once; from then on what this process has written is what counts. */
+/** Read once; from then on what this process has written is what counts. So it is for who may write. */
 export function openGoalsFile(path: string) {
+  assertHere(path);
   const initial = (): GoalsDocument => ({ version: VERSION, goals: [], history: [] });
   const file = createJsonDocument<GoalsDocument>({ path, parse, initial });
   let { value } = file.read();

@@ -32,8 +32,6 @@ import { createGoalTurns, usageOf } from "./turn";
 
 export interface GoalsPorts {
   path: string;
-  /** Another Core keeps the person's goals. */
-  coreHasData(): boolean;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
@@ -82,16 +80,9 @@ export function createGoals(ports: GoalsPorts) {
     runner.list().forEach(records.skip);
     return opened;
   }
-  /** Undefined while they are not kept here. */
-  function ownGoals(): typeof runner | undefined {
-    if (ports.coreHasData()) return undefined;
+  function open(): typeof runner {
     file();
     return runner;
-  }
-  function open(): typeof runner {
-    const own = ownGoals();
-    if (!own) throw new Error("当前远程内核未连接");
-    return own;
   }
 
   /** Whatever hinders the records, the goal goes on. */
@@ -167,7 +158,7 @@ export function createGoals(ports: GoalsPorts) {
 
   async function forgetSession(sessionId: string): Promise<void> {
     proposals.forgetSession(sessionId);
-    const goal = ownGoals()?.get(sessionId);
+    const goal = open().get(sessionId);
     if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
     if (goal) runner.clear(sessionId);
   }
@@ -196,7 +187,7 @@ export function createGoals(ports: GoalsPorts) {
       if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
       let isHeard = false;
       function hear(): void {
-        const goal = isHeard ? undefined : ownGoals()?.get(id);
+        const goal = isHeard ? undefined : open().get(id);
         isHeard = true;
         if (!goal) return;
         if (resumesWithMessage(goal)) runner.resume(id);
@@ -211,10 +202,10 @@ export function createGoals(ports: GoalsPorts) {
     proposals: proposals.list,
     answerProposal,
     /** What an earlier host was working on is shown as paused. */
-    restore: () => void ownGoals(),
+    restore: () => void open(),
     pauseAll: runner.pauseAll,
-    /** Somebody else has written the file meanwhile. */
-    readAgain(): void {
+    /** Somebody else goes on with them. */
+    forget(): void {
       opened = undefined;
       runner.forget();
     },
@@ -240,14 +231,14 @@ export function createGoals(ports: GoalsPorts) {
       policy: { permissionMode: PermissionMode };
     }): AgentTool[] {
       const { sessionId, initiator, policy } = turn;
-      if (!ownGoals()) return [];
+      const own = open();
       const { goalProposalPolicy } = settings();
       // In every turn the same, whoever began it: a provider that finds other tools has to read the whole session anew.
       if (goalProposalPolicy === "disabled") return [turns.reportToolFor(sessionId)];
       function objection(): string | undefined {
         if (initiator !== "user") return "只有用户发起的一轮里才能提议 Goal";
         if (policy.permissionMode === "plan") return "计划模式里不能提议 Goal";
-        const goal = ownGoals()?.get(sessionId);
+        const goal = own.get(sessionId);
         return goal && goal.status !== "completed" ? "当前会话有未完成的 Goal" : undefined;
       }
       return [turns.reportToolFor(sessionId), proposals.toolFor(sessionId, goalProposalPolicy, objection)];

@@ -4,7 +4,6 @@ import { createPlanningStore } from "@riziro/storage/planning";
 import type { PlanningPlace, TodoActivation } from "@riziro/shared/messages";
 import type { Sessions } from "../../workplace/sessions";
 import { createPlanningTools } from "./agent/tools";
-import { guardPlanningStore } from "./guarded-store";
 import { registerPlanningHandlers } from "./handlers";
 import { noticeOfReminders } from "./reminder-notice";
 import { createReminderScheduler } from "./reminder-scheduler";
@@ -12,8 +11,6 @@ import { tellChanges } from "./telling-store";
 
 export interface PlanningPorts {
   databasePath: string;
-  /** Another Core keeps the person's planning. */
-  coreHasData(): boolean;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower" | "onTimeZone">;
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
@@ -28,9 +25,8 @@ export type Planning = ReturnType<typeof createPlanning>;
 
 /** The person's todos and calendar, kept by them and their agents together. */
 export function createPlanning(ports: PlanningPorts) {
-  const { databasePath, coreHasData, windows, presence, sessions } = ports;
-  const guarded = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), coreHasData);
-  const store = tellChanges(guarded, (change) => {
+  const { databasePath, windows, presence, sessions } = ports;
+  const store = tellChanges(createPlanningStore({ databasePath: () => databasePath }), (change) => {
     windows.sendToAll("planning:changed", change);
     if (change.resources.includes("reminders")) reminders.renew();
   });
@@ -61,6 +57,7 @@ export function createPlanning(ports: PlanningPorts) {
     startReminders,
     close(): void {
       ignoreTimeZone?.();
+      ignoreTimeZone = undefined;
       reminders.stop();
       store.closePlanningDatabase();
     },

@@ -42,16 +42,16 @@ export type { SessionsPorts };
 const LAST_MESSAGES_MS = 2000;
 
 export function createSessions(ports: SessionsPorts) {
-  const { layout, coreHasData, locks } = ports;
+  const { layout, locks } = ports;
 
   const paths = resolveSessionStorePaths(layout.configDir);
   const workspaces = createWorkspaces(ports);
-  const mirrors = createMirrors(createSessionIndexStore(paths.sessionsIndex, { readOnly: coreHasData }), workspaces);
+  const mirrors = createMirrors(createSessionIndexStore(paths.sessionsIndex), workspaces);
   const { index } = mirrors;
   const logFiles = createLogFiles(layout, workspaces.get);
   const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
   const workSigns = createWorkSigns(logFiles, layout.configDir);
-  const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
+  const queue = createDeletionQueue(layout.agentSessionDeletionsPath);
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles, index.get);
   const records = createRecords(ports, {

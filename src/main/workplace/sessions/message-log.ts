@@ -29,7 +29,7 @@ export function createMessageLog({ store, index, records }: MessageLogParts) {
   }
 
   function write(id: string, messages: readonly SDKMessage[]): void {
-    if (index.isReadOnly()) throw new Error("会话由Core管理，桌面不能写入");
+    index.assertWritable();
     if (admits(id, messages)) store.append(id, messages);
     else console.warn(`[Agent 会话] 会话已删除，丢弃后续消息写入: ${id}`);
   }

@@ -15,8 +15,6 @@ export interface SessionsPorts {
   attachments: Pick<Attachments, "backUp">;
   /** The one that the person has chosen for new sessions. */
   preferredRuntime(): AgentRuntime;
-  /** A Core owns the sessions, and the desktop's own must stay as they are. Only the stores ask. */
-  coreHasData(): boolean;
   countArchivedConversations(): number;
   /** The branch that the person sees, with whole texts. */
   readConversation(id: string): Promise<ConversationMessage[]>;

@@ -21,13 +21,12 @@ import { createPresetFileStore } from "./workspace-store";
 export interface CatalogPorts {
   globalPresetsPath: string;
   sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir">;
-  coreHasData(): boolean;
 }
 
 export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
-export function createPresetCatalog({ globalPresetsPath, sessions, coreHasData }: CatalogPorts) {
-  const global = openGlobalPresetFile(globalPresetsPath, coreHasData);
+export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPorts) {
+  const global = openGlobalPresetFile(globalPresetsPath);
   const files = createPresetFileStore((slug) => {
     const configDir = sessions.workspaceConfigDir(slug);
     const isProject = sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);

@@ -9,11 +9,10 @@ type Stored = Record<string, unknown> & { presets: unknown[] };
 const isPreset = (stored: unknown): stored is Record<string, unknown> =>
   isRecord(stored) && textsOf([stored.id, stored.name]).length === 2;
 
-export function openGlobalPresetFile(path: string, isReadOnly: () => boolean) {
+export function openGlobalPresetFile(path: string) {
   const damage = `全局预设文件无法读取，请修复或移走: ${path}`;
   const file = createJsonDocument<Stored>({
     path,
-    isReadOnly,
     initial: () => ({ version: 1, presets: [], workspaceScopes: {} }),
     parse(stored) {
       if (!isRecord(stored) || !Array.isArray(stored.presets)) throw new Error("no presets");

@@ -1,5 +1,5 @@
 import type { DesktopRuntime } from "@riziro/desktop";
-import { DocumentRefusal, errorCode } from "@riziro/storage/files";
+import { DocumentRefusal, errorCode, isAway } from "@riziro/storage/files";
 import { createKeyedQueue, createSingleFlight } from "@riziro/storage/work";
 import { messageOf } from "@riziro/shared";
 
@@ -7,6 +7,7 @@ import { messageOf } from "@riziro/shared";
 export interface RecoverableList {
   /** As a person calls it: "对话". */
   name: string;
+  path: string;
   /** Throws while the list cannot be read. */
   read(): unknown;
   /** Keeps the damaged files under other names. */
@@ -17,8 +18,6 @@ export interface RecoverableList {
 
 export interface ListRecoveryPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
-  /** Somebody else owns the lists now. */
-  coreHasData(): boolean;
 }
 
 /** Resolves when the list can be read, or the person wants to leave it as it is. */
@@ -28,13 +27,13 @@ export type ListRecovery = (list: RecoverableList) => Promise<void>;
  * A store never writes over a list that it cannot read. That keeps the data and would lock the person out for good, so
  * they are offered to have it rebuilt. Where the system has no way to ask, it is rebuilt: nothing gets lost by that.
  */
-export function createListRecovery({ desktop, coreHasData }: ListRecoveryPorts): ListRecovery {
+export function createListRecovery({ desktop }: ListRecoveryPorts): ListRecovery {
   const { dialogs } = desktop;
   const flights = createSingleFlight<void>();
   const questions = createKeyedQueue();
 
-  async function recover({ name, read, rebuild, changed }: RecoverableList): Promise<void> {
-    const damage = coreHasData() ? undefined : damageOf(read);
+  async function recover({ name, path, read, rebuild, changed }: RecoverableList): Promise<void> {
+    const damage = isAway(path) ? undefined : damageOf(read);
     if (!damage) return;
     console.error(`[数据恢复] 无法读取${name}列表:`, damage);
     if (!(await mayRebuild(name, damage))) return;

@@ -28,6 +28,7 @@ function damagedConversations(): RecoverableList {
   const store = open();
   return {
     name: "对话",
+    path: layout.conversationsIndexPath,
     read: () => store.listConversations().map(({ title }) => title),
     rebuild: store.rebuildConversationList,
     changed: vi.fn(),
@@ -43,6 +44,7 @@ function damagedSessions(): RecoverableList {
   const store = createSessionIndexStore(agentSessionsIndexPath);
   return {
     name: "Agent 会话",
+    path: agentSessionsIndexPath,
     read: () => store.list().map(({ title }) => title),
     rebuild: () => rebuildSessionIndex(resolveSessionStorePaths(root)),
     changed: vi.fn(),
@@ -56,7 +58,7 @@ test.each([
   "a damaged list of %s is rebuilt when the person wants it, and the damaged file is kept",
   async (_, damaged, title) => {
     const desktop = createMemoryDesktop();
-    const recover = createListRecovery({ desktop, coreHasData: () => false });
+    const recover = createListRecovery({ desktop });
     const list = damaged();
 
     await Promise.all([recover(list), recover(list)]);
@@ -77,7 +79,7 @@ test.each([
 test("without a way to ask the list is rebuilt at once", async () => {
   const desktop = createMemoryDesktop({ missing: [["file-dialogs", "缺少显示对话框的程序"]] });
   const list = damagedConversations();
-  await createListRecovery({ desktop, coreHasData: () => false })(list);
+  await createListRecovery({ desktop })(list);
   expect(list.read()).toEqual(["上周完成了哪些事？"]);
   expect(console.warn).toHaveBeenCalledWith(expect.stringContaining("直接重建对话列表"), expect.any(Error));
 });
@@ -86,7 +88,7 @@ test("a list of a newer version is whole, and nobody is asked to rebuild it", as
   const desktop = createMemoryDesktop();
   const list = damagedConversations();
   writeFileSync(layoutOf(root).conversationsIndexPath, `{"version":2,"conversations":[]}`);
-  await createListRecovery({ desktop, coreHasData: () => false })(list);
+  await createListRecovery({ desktop })(list);
   expect(desktop.dialogs.asked("showMessage")).toEqual([]);
   expect(list.read).toThrow("不支持的对话索引版本");
 });

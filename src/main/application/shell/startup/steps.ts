@@ -12,9 +12,15 @@ export interface StartupStep {
    * "awaited": the next step waits, a failure is logged and the start goes on.
    * "background": nothing waits, a failure is logged.
    * "after-start": the same, on a later turn of the event loop, when the first window already exists.
-   * "with-data": the same, but while a Core on this machine has the data it waits until that has given it back.
+   * "with-data": the same, while this desktop has its data. When a Core on this machine takes that, it does not begin; when
+   * that has given it back, it runs once more.
    */
   kind: "essential" | "awaited" | "background" | "after-start" | "with-data";
+  /**
+   * For work with the data: whoever has it, it is somebody else from now on. What was read of it is outdated, and what looks
+   * at it from time to time ends until the next `run`.
+   */
+  forget?(): void;
   /** For such a later step that nobody waits for: how long after the first page can be used. */
   afterMs?: number;
 }
@@ -46,6 +52,17 @@ export async function runStartupSteps(
         if (step.afterMs === undefined) runLater(step);
         else void Promise.race([firstPage, pause(PAGE_LIMIT_MS, undefined, { ref: false })]).then(() => runLater(step));
         break;
+    }
+  }
+}
+
+/** Somebody else has the data from this moment on. */
+export function forgetData(steps: readonly StartupStep[]): void {
+  for (const { label, forget } of steps) {
+    try {
+      forget?.();
+    } catch (error) {
+      console.error(`[启动] 步骤 ${label} 未能放下数据:`, error);
     }
   }
 }

@@ -16,8 +16,8 @@ export interface DeletionRequest {
 
 export type DeletionQueue = ReturnType<typeof createDeletionQueue>;
 
-export function createDeletionQueue(path: string, isReadOnly: () => boolean) {
-  const file = createJsonDocument({ path, isReadOnly, initial: () => ({ version: 1, requests: [] }), parse });
+export function createDeletionQueue(path: string) {
+  const file = createJsonDocument({ path, initial: () => ({ version: 1, requests: [] }), parse });
   let loaded: { requests: readonly DeletionRequest[]; ids: Set<string> } | undefined;
 
   const load = (requests: readonly DeletionRequest[]) =>

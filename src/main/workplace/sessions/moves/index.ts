@@ -37,7 +37,6 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
   const { index, records, workspaces, logFiles, shifts } = parts;
   const journal = createJsonDocument<{ version: 1; transfers: Transfer[] }>({
     path: layout.agentSessionMovesPath,
-    isReadOnly: index.isReadOnly,
     initial: () => ({ version: 1, transfers: [] }),
     parse(stored) {
       if (!isRecord(stored) || !Array.isArray(stored.transfers)) throw new Error("no transfers");

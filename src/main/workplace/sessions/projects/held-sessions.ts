@@ -23,7 +23,7 @@ export function projectDocument(root: string, names: string[], { isReadOnly = fa
   for (const ending of ["", ".tmp", ".bak"]) assertPlainFile(path + ending, LARGEST_BYTES);
   return createJsonDocument<Record<string, unknown>>({
     path,
-    isReadOnly: () => isReadOnly,
+    isReadOnly,
     initial: () => ({}),
     parse(stored) {
       if (!isRecord(stored)) throw new Error("不是 JSON 对象");

@@ -11,11 +11,10 @@ const DEFAULT_NAME = "默认工作区";
 
 type Identity = Pick<AgentWorkspace, "id" | "slug">;
 
-export function createWorkspaces({ layout, windows, coreHasData }: SessionsPorts) {
+export function createWorkspaces({ layout, windows }: SessionsPorts) {
   const folders = createManagedFolders(layout.agentWorkspacesDir);
   const list = createWorkspaceList({
     path: layout.agentWorkspacesIndexPath,
-    isReadOnly: coreHasData,
     hasHistory: () => folders.slugs().some((slug) => folders.sessionIdsIn(slug).length > 0),
     migrateFolder({ slug }, fromVersion) {
       if (fromVersion < 2) folders.enableSkillCreator(slug);
