@@ -1,16 +1,18 @@
 /** What the user reads when a model provider fails. */
+import { HttpFailure } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_ADVICE, isEmptyAccount } from "@riziro/shared/failures";
+import { FAILURE_ADVICE, isEmptyAccount, replyFailureIn, type ReplyFailureCode } from "@riziro/shared/failures";
+import { ProviderRefusal } from "./stream/reply";
 
 export interface ShownFailure {
   message: string;
-  code?: string;
+  code?: ReplyFailureCode | undefined;
 }
 
 export function describeFailure(provider: string, failure: unknown): ShownFailure {
   const text = messageOf(failure);
-  const status = Number(/ API 错误 \((\d{3})\)/.exec(text)?.[1] ?? 0);
+  const status = failure instanceof ProviderRefusal ? failure.status : 0;
   const refusal = accountRefusalIn(text);
   if (refusal) return refusal;
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
@@ -38,9 +40,16 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
     return {
       message:
         "请求地址未匹配到上游接口（404）：OpenAI 兼容格式渠道的地址需指向 /chat/completions（例如 https://host/v1/chat/completions），同时确认模型 ID 在该渠道可用。",
+      code: "wrong_address",
     };
   }
-  return { message: text };
+  return { message: text, code: codeOf(failure) ?? replyFailureIn(text) };
+}
+
+function codeOf(failure: unknown): ReplyFailureCode | undefined {
+  if (!(failure instanceof HttpFailure)) return undefined;
+  if (failure.kind === "cut-off") return "network_error";
+  return failure.kind === "unreachable" || failure.kind === "timeout" ? "unreachable" : undefined;
 }
 
 /** Some say so with a status that means something else, or in the middle of a reply. */

@@ -53,3 +53,15 @@ export interface ReplyStep {
 export class ReplyFailure extends Error {
   override name = "ReplyFailure";
 }
+
+/** The provider refused to answer. */
+export class ProviderRefusal extends Error {
+  override name = "HTTPError";
+  constructor(
+    provider: string,
+    readonly status: number,
+    readonly words: string,
+  ) {
+    super(`${provider} API 错误 (${status}): ${words.slice(0, 300)}`);
+  }
+}

@@ -7,7 +7,7 @@ import { isUnavailable } from "../failure-message";
 import { failureIn, parseObject } from "../service-line/failure-in";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
-import { ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
+import { ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
 
 export interface ReplyStreamOptions {
   http: HttpClient;
@@ -31,18 +31,6 @@ const doublingDelay: RetryDelay = (attempt, waitedMs) => {
   const delay = Math.min(1000 * 2 ** (attempt - 1), LONGEST_DELAY_MS);
   return waitedMs + delay > RETRY_BUDGET_MS ? 0 : delay;
 };
-
-/** The provider refused to answer. */
-class ProviderRefusal extends Error {
-  override name = "HTTPError";
-  constructor(
-    provider: string,
-    readonly status: number,
-    readonly words: string,
-  ) {
-    super(`${provider} API 错误 (${status}): ${words.slice(0, 300)}`);
-  }
-}
 
 /** Asks a model. What fails before the model has said anything is tried again. */
 export async function streamReply(options: ReplyStreamOptions): Promise<ReplyStep> {

@@ -1,3 +1,5 @@
+import type { ReplyFailureCode } from "../failures";
+
 /** A Chat conversation in lists. Times are milliseconds since the epoch. */
 export interface ConversationMeta {
   id: string;
@@ -37,6 +39,8 @@ export interface ConversationMessage {
   stopped?: boolean;
   /** Why the reply is missing or ends too early, in a sentence for the user. */
   error?: string;
+  /** By which programs know it. Earlier versions have stored none: see `replyFailureIn`. */
+  errorCode?: ReplyFailureCode;
   /** The model's service takes no pictures, so those of the question were left out. */
   picturesLeftOut?: boolean;
   attachments?: ChatAttachment[];

@@ -1,4 +1,5 @@
 /** How providers and gateways say what is wrong with a request, in whatever language and with whatever status. */
+import { accountRefusalIn } from "../account";
 
 const EMPTY_ACCOUNT =
   /insufficient[ _](?:quota|balance|credit|fund)|credit balance is too low|out of credits|payment required|余额不足|额度不足|欠费/i;
@@ -15,3 +16,37 @@ const PROMPT_TOO_LONG =
   /prompt is too long|prompt_too_long|input is too long|context_length_exceeded|context (?:length|limit|window|size)|reduce the length of the messages|maximum context|token limit|too many tokens|exceeds? the model|range of input length|input length (?:should|must)|(?:prompt|输入|上下文)[^。；\n]{0,12}(?:超长|过长|超出|超过)/i;
 
 export const isPromptTooLong = (text: string): boolean => PROMPT_TOO_LONG.test(text);
+
+/** Why a model of Chat has not answered, or not to the end. */
+export type ReplyFailureCode =
+  | "invalid_api_key"
+  | "billing_error"
+  | "account_signed_out"
+  | "insufficient_credits"
+  | "rate_limited"
+  | "request_timeout"
+  | "upstream_unavailable"
+  | "network_error"
+  /** Its words say what to look after. */
+  | "unreachable"
+  | "wrong_address"
+  | "not_found"
+  | "invalid_request";
+
+/** The first that fits decides. One provider answers a wrong key with 400, and says so only in words. */
+const REPLY_FAILURES: readonly (readonly [ReplyFailureCode, RegExp])[] = [
+  ["invalid_api_key", / API 错误 \(40[13]\)|API_KEY_INVALID|API key not valid/],
+  ["billing_error", / API 错误 \(402\)|余额不足|额度不足|欠费/],
+  ["rate_limited", /请求过于频繁/],
+  ["request_timeout", /暂时未能响应/],
+  ["upstream_unavailable", /服务暂时不可用/],
+  ["network_error", /^与 .+ 的连接在回答完成前中断了$|ECONN|ETIMEDOUT|fetch failed|socket hang up|ENOTFOUND|EAI_AGAIN/],
+  ["unreachable", /拒绝连接|请检查地址|网络无法到达|长时间没有回答/],
+  ["wrong_address", /^请求地址未匹配到上游接口/],
+  ["not_found", / API 错误 \(404\)/],
+  ["invalid_request", / API 错误 \(4\d\d\)/],
+];
+
+/** For what only words tell: a provider's own, and the replies that earlier versions have stored without a code. */
+export const replyFailureIn = (text: string): ReplyFailureCode | undefined =>
+  accountRefusalIn(text)?.code ?? REPLY_FAILURES.find(([, words]) => words.test(text))?.[0];

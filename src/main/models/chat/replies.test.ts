@@ -86,19 +86,19 @@ const cases: { name: string; script: Script; reply: Partial<ConversationMessage>
   {
     name: "a broken connection",
     script: { steps: [{ say: "阳光" }, "cut"] },
-    reply: { content: "阳光" },
+    reply: { content: "阳光", errorCode: "network_error" },
     error: /中断/,
   },
   {
     name: "an empty account that calls itself too many requests",
     script: { refusal: { status: 429, message: "You exceeded your current quota, please check your plan" } },
-    reply: { content: "" },
+    reply: { content: "", errorCode: "billing_error" },
     error: /余额或额度不足/,
   },
   {
     name: "a refusal",
     script: { refusal: { status: 403, message: "no access" } },
-    reply: { content: "" },
+    reply: { content: "", errorCode: "invalid_api_key" },
     error: /API 错误 \(403\).*no access/,
   },
 ];

@@ -159,7 +159,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     const { conversationId, runId, enabledToolIds, systemMessage, thinkingEnabled } = request;
     const run = { conversationId, runId };
 
-    const store = (outcome: Pick<ConversationMessage, "stopped" | "error">) =>
+    const store = (outcome: Pick<ConversationMessage, "stopped" | "error" | "errorCode">) =>
       conversations.appendBranchTail(conversationId, {
         parentId: question.id,
         role: "assistant",
@@ -211,7 +211,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     } catch (error) {
       const { message, code } = describeFailure(model.provider, error);
       if (!signal.aborted) failure = { error: withoutKey(message, model.apiKey), ...(code && { code }) };
-      outcome = failure ? { error: failure.error } : { stopped: true };
+      outcome = failure ? { error: failure.error, ...(code && { errorCode: code }) } : { stopped: true };
     }
     try {
       store(outcome);

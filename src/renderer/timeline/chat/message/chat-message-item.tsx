@@ -114,7 +114,7 @@ function Reply(props: ChatMessageItemProps) {
           图片没有发给模型：它的服务不接受图片。需要看图时，请换一个能看图的模型再问一次。
         </p>
       )}
-      {error && <ReplyFailure error={error} hasBegun={Boolean(content)} onRetry={resend} />}
+      {error && <ReplyFailure message={message} hasBegun={Boolean(content)} onRetry={resend} />}
       {attachments.length > 0 && (
         <div className="mt-3">
           <MessageAttachments attachments={attachments} />

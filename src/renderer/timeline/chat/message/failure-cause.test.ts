@@ -21,7 +21,7 @@ test.each<[error: string, title?: string, advice?: RegExp, text?: string]>([
   ["a.cn 拒绝连接，请确认地址和端口正确", "网络异常"],
   ["说不清"],
 ])("%s", (error, title, advice, text = error) => {
-  const failure = explainFailure(error);
+  const failure = explainFailure({ error });
   expect([failure.text, failure.title]).toEqual([text, title]);
   expect(failure.advice ?? "").toMatch(advice ?? /^$/);
 });

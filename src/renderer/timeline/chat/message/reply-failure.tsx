@@ -1,33 +1,30 @@
-import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_TITLES } from "@riziro/shared/failures";
+import type { ConversationMessage } from "@riziro/shared/conversations";
 import { useSetAtom } from "jotai";
 import { openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
-import { explainFailure, type Failure } from "./failure-cause";
+import { explainFailure } from "./failure-cause";
 
 interface ReplyFailureProps {
-  error: string;
+  message: ConversationMessage;
   /** Some of the reply had come before. */
   hasBegun: boolean;
   onRetry: (() => void) | undefined;
 }
 
-export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
+export function ReplyFailure({ message, hasBegun, onRetry }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
-  const refusal = accountRefusalIn(String(error));
-  const failure: Failure = refusal
-    ? { text: refusal.message, title: ACCOUNT_TITLES[refusal.code] }
-    : explainFailure(error);
-  const isAboutKey = failure.title === FAILURE_TITLES.invalid_api_key;
+  const { text, code, title, advice } = explainFailure(message);
+  const isAboutKey = code === "invalid_api_key";
+  const isAboutAccount = code === "account_signed_out" || code === "insufficient_credits";
   const actions = (
     <>
-      {refusal?.code === "account_signed_out" && (
+      {code === "account_signed_out" && (
         <Button size="small" onClick={() => openSettings("account")}>
           登录团队账号
         </Button>
       )}
-      {refusal?.code === "insufficient_credits" && (
+      {code === "insufficient_credits" && (
         <Button size="small" onClick={() => openSettings("credits")}>
           查看额度
         </Button>
@@ -48,11 +45,11 @@ export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
     <div className={hasBegun ? "mt-3" : ""}>
       <Notice
         tone="danger"
-        title={failure.title ?? (hasBegun ? "回复中断了" : "没有得到回复")}
-        actions={(refusal || isAboutKey || onRetry) && actions}
+        title={title ?? (hasBegun ? "回复中断了" : "没有得到回复")}
+        actions={(isAboutAccount || isAboutKey || onRetry) && actions}
       >
-        {failure.advice && <p>{failure.advice}</p>}
-        <span className="select-text">{failure.text}</span>
+        {advice && <p>{advice}</p>}
+        <span className="select-text">{text}</span>
       </Notice>
     </div>
   );
