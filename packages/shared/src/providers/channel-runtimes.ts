@@ -10,7 +10,7 @@ interface ChannelEngines {
 /** The engines that a provider can serve at all. Its channels serve them until the person chooses some. */
 export function runtimesOfProvider(provider: string): AgentRuntime[] {
   const protocol = describeProvider(provider)?.protocol;
-  return AGENT_RUNTIME_IDS.filter((id) => protocol && (AGENT_RUNTIMES[id].onlyProtocol ?? protocol) === protocol);
+  return AGENT_RUNTIME_IDS.filter((id) => protocol && AGENT_RUNTIMES[id].protocols.includes(protocol));
 }
 
 export function channelSupportsAgentRuntime(channel: ChannelEngines, runtime: AgentRuntime): boolean {

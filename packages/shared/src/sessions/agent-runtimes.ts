@@ -10,8 +10,8 @@ export interface RuntimeTraits {
   /** Tells whoever chooses one which channels it suits. */
   readonly purpose: string;
 
-  /** It speaks no other, and reaches each channel at its address for agents. Without one it goes the way of Chat too. */
-  readonly onlyProtocol?: WireProtocol;
+  /** How it can ask models. */
+  readonly protocols: readonly WireProtocol[];
   /** Channels from before each said which engines it serves are used only if the person has once chosen them for it. */
   readonly needsChosenChannel?: true;
   /** New sessions first look for a channel whose provider is called so, or begins so. */
@@ -44,7 +44,7 @@ const traits = {
   claude: {
     name: "Claude",
     purpose: "适用于 Anthropic 协议的渠道",
-    onlyProtocol: "anthropic-messages",
+    protocols: ["anthropic-messages"],
     needsChosenChannel: true,
     isProgram: true,
     needsShell: true,
@@ -55,6 +55,13 @@ const traits = {
   pi: {
     name: "Pi",
     purpose: "适用于各种协议的渠道",
+    protocols: [
+      "anthropic-messages",
+      "openai-completions",
+      "openai-responses",
+      "google-generative-ai",
+      "mistral-conversations",
+    ],
     prefersProvider: "openai",
     knowsModelEfforts: true,
     takesTaskPrompt: true,
@@ -85,5 +92,11 @@ export function normalizeAgentRuntime(value: unknown): AgentRuntime {
 
 /** What the engine can that a record names. */
 export const traitsOf = (runtime: unknown): RuntimeTraits => AGENT_RUNTIMES[normalizeAgentRuntime(runtime)];
+
+/** It speaks no other, and reaches each channel at its address for agents. Without one it goes the way of Chat too. */
+export function onlyProtocolOf(runtime: AgentRuntime): WireProtocol | undefined {
+  const { protocols } = AGENT_RUNTIMES[runtime];
+  return protocols.length === 1 ? protocols[0] : undefined;
+}
 
 export const agentRuntimeLabel = (runtime: AgentRuntime): string => AGENT_RUNTIMES[runtime].name;

@@ -6,7 +6,7 @@ import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
 import { resolveProviderProtocol } from "@riziro/shared/protocols";
 import { resolveAgentEndpoint, subscriptionOf } from "@riziro/shared/providers";
-import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
+import { onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
 import { AgentRuntimeError } from "./turn/failure";
 
@@ -46,6 +46,6 @@ export async function resolveChannelRunCredentials(
 
 /** A channel may have an address of its own for Anthropic's protocol. */
 function runEndpointOf({ provider, baseUrl, agentBaseUrl, apiProtocol }: RunChannel, runtime: AgentRuntime): string {
-  const protocol = AGENT_RUNTIMES[runtime].onlyProtocol ?? resolveProviderProtocol(provider, baseUrl, apiProtocol);
+  const protocol = onlyProtocolOf(runtime) ?? resolveProviderProtocol(provider, baseUrl, apiProtocol);
   return (protocol === "anthropic-messages" && resolveAgentEndpoint(provider, baseUrl, agentBaseUrl)) || baseUrl;
 }

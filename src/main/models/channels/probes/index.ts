@@ -2,7 +2,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { describeProvider, resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
-import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, onlyProtocolOf } from "@riziro/shared/sessions";
 import type { ChannelStore } from "../store/channel-store";
 import { isSameAddress } from "../store/normalize-channel";
 import type { StoredChannel } from "../store/stored-channel";
@@ -98,8 +98,10 @@ export function createChannelProbes({ store, http, timeLimitMs = 15_000 }: Chann
       async function ask(line: ProviderLine): Promise<ChannelTestResult> {
         const result = await (modelId === undefined ? testCatalog(line) : testModel(line, modelId));
         // It may be another address than the one that the person has typed.
-        const { name, onlyProtocol } = input.runtime ? AGENT_RUNTIMES[input.runtime] : {};
-        return onlyProtocol ? { ...result, message: `${name} 端点：${result.message}` } : result;
+        const { runtime } = input;
+        return runtime && onlyProtocolOf(runtime)
+          ? { ...result, message: `${AGENT_RUNTIMES[runtime].name} 端点：${result.message}` }
+          : result;
       }
       return run({ channel: input, keyFor: (target) => keyFor(input, target), ask, texts: testTexts, cancel });
     },

@@ -8,7 +8,7 @@ import {
   resolveAgentEndpoint,
   resolveMessagesEndpoint,
 } from "@riziro/shared/providers";
-import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, onlyProtocolOf } from "@riziro/shared/sessions";
 
 export interface ProbeTarget {
   /** Whose headers and model list are meant. */
@@ -29,7 +29,8 @@ export interface TargetRefusals {
 /** Throws the sentence for the user when there is nothing that could be asked. */
 export function resolveProbeTarget(channel: ProbeChannel, refusals: TargetRefusals): ProbeTarget {
   const { provider, baseUrl, runtime } = channel;
-  const { name, onlyProtocol } = runtime ? AGENT_RUNTIMES[runtime] : {};
+  const name = runtime && AGENT_RUNTIMES[runtime].name;
+  const onlyProtocol = runtime && onlyProtocolOf(runtime);
   if (name && onlyProtocol && (provider === "xai" || provider === "openai-codex")) {
     throw new Error(refusals.withoutEngine(name));
   }

@@ -1,6 +1,6 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveProviderProtocol } from "@riziro/shared/protocols";
-import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";
 
@@ -17,7 +17,7 @@ export function planTest(values: ChannelFormValues): TestRun[] {
   const runtimes = values.agentRuntimes.filter((runtime) => served.includes(runtime));
   const protocol = resolveProviderProtocol(provider, baseUrl, apiProtocol);
   const usesAgentEndpoint = (runtime: AgentRuntime | null) =>
-    runtime !== null && (AGENT_RUNTIMES[runtime].onlyProtocol ?? protocol) === "anthropic-messages";
+    runtime !== null && (onlyProtocolOf(runtime) ?? protocol) === "anthropic-messages";
   return (runtimes.length > 0 ? runtimes : [null]).map((runtime) => ({
     runtime,
     probe: {
@@ -54,6 +54,6 @@ export function combineTestResults(runs: readonly TestRun[], results: readonly C
 
 function nameOf({ runtime }: TestRun): string {
   if (runtime === null) return "Chat";
-  const { name, onlyProtocol } = AGENT_RUNTIMES[runtime];
-  return onlyProtocol ? name : `${name} / Chat`;
+  const { name } = AGENT_RUNTIMES[runtime];
+  return onlyProtocolOf(runtime) ? name : `${name} / Chat`;
 }
