@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
@@ -98,6 +98,13 @@ test("a document that a script of the agent has filled in goes back, and what it
   await page.getByRole("button", { name: "回退", exact: true }).click();
   await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 1 个文件，1 个文件没有回退").waitFor();
   expect(contract()).toBe(files["合同.docx"]);
+
+  await page.getByRole("button", { name: "完成", exact: true }).click();
+  await page.getByRole("button", { name: "撤销", exact: true }).waitFor();
+  writeFileSync(path.join(cwd, "合同.docx"), "甲方：我改的");
+  // As when the person comes back from the other program.
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByText("不能再撤销：“合同.docx”之后又改过").waitFor();
 });
 
 test("a rewind says which children stop, and they go on when it is undone", async ({ startAgent }) => {

@@ -1,6 +1,7 @@
 import type { RewindRecoverySummary } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { History } from "lucide-react";
+import { nameOf } from "../../../lib/paths";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { formatMessageTime } from "../../../timeline";
@@ -47,11 +48,16 @@ export function RewindRecords({ sessionId }: { sessionId: string }) {
   );
 }
 
-function remarkOn({ state, undoable, isCurrent, changedFile }: RewindRecoverySummary): string | undefined {
+function remarkOn(record: RewindRecoverySummary): string | undefined {
+  const { state, undoable } = record;
   if (state !== "committed") return { undone: "已撤销", unfinished: "未完成", "undo-unfinished": "撤销未完成" }[state];
-  if (undoable) return undefined;
-  if (changedFile) return `${changedFile} 之后被修改过，不可撤销`;
-  return isCurrent ? "该记录不可撤销" : "会话之后有了变化，不可撤销";
+  return undoable ? undefined : whyFinal(record);
+}
+
+/** Why a rewind cannot be undone any more. */
+export function whyFinal({ isCurrent, changedFile }: RewindRecoverySummary): string {
+  if (changedFile) return `不能再撤销：“${nameOf(changedFile)}”之后又改过，撤销会丢掉那些改动`;
+  return isCurrent ? "这次回退不能撤销" : "不能再撤销：会话之后有了变化";
 }
 
 export function UndoButton({ sessionId, record }: RecordProps) {

@@ -4,12 +4,13 @@ import { Undo2, X } from "lucide-react";
 import { lazy, Suspense, useEffect } from "react";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
+import { useFilesVersion } from "../../../state/files/files-version";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { Notice } from "../../../ui/notice";
 import { keepClear } from "../../../ui/kept-clear";
 import { readRecords, startRewind } from "./rewind-commands";
-import { UndoButton } from "./rewind-records";
+import { UndoButton, whyFinal } from "./rewind-records";
 import { rewindStateOf } from "./rewind-state";
 
 const RewindDialog = lazy(() => import("./rewind-dialog"));
@@ -20,34 +21,33 @@ export function SessionRewind({ sessionId }: { sessionId: string }) {
   const state = rewindStateOf(sessionId);
   const rewinding = useAtomValue(state.dialog);
   const current = useAtomValue(state.records).find(({ isCurrent }) => isCurrent);
-  const [dismissedId, dismiss] = useAtom(state.dismissedId);
-  const isBusy = useAtomValue(agentStateOf(sessionId).isBusy);
   const historyEpoch = useAtomValue(agentStateOf(sessionId).historyEpoch);
 
   useEffect(() => void readRecords(store, sessionId), [store, sessionId, historyEpoch]);
-  const hasCurrent = current !== undefined;
-  useEffect(() => {
-    if (!hasCurrent) return;
-    // A turn ends the chance to undo, and so does a change to one of the files in another program.
-    const read = () => void readRecords(store, sessionId);
-    const stopFollowing = store.sub(agentStateOf(sessionId).history, read);
-    window.addEventListener("focus", read);
-    return () => {
-      stopFollowing();
-      window.removeEventListener("focus", read);
-    };
-  }, [store, sessionId, hasCurrent]);
-
-  const Line = current?.state === "committed" ? LastRewind : UnfinishedRewind;
   return (
     <>
-      {current && current.recoveryId !== dismissedId && !isBusy && (
-        <div ref={keepClear} className="chat-column shrink-0 pb-2">
-          <Line sessionId={sessionId} record={current} onDismiss={() => dismiss(current.recoveryId)} />
-        </div>
-      )}
+      {current && <CurrentRewind sessionId={sessionId} record={current} />}
       <Suspense>{rewinding && <RewindDialog sessionId={sessionId} rewinding={rewinding} />}</Suspense>
     </>
+  );
+}
+
+function CurrentRewind({ sessionId, record }: { sessionId: string; record: RewindRecoverySummary }) {
+  const store = useStore();
+  const [dismissedId, dismiss] = useAtom(rewindStateOf(sessionId).dismissedId);
+  const { isBusy: isBusyAtom, history } = agentStateOf(sessionId);
+  const isBusy = useAtomValue(isBusyAtom);
+  const filesVersion = useFilesVersion();
+  // A turn ends the chance to undo, and so does a change to one of the files.
+  useEffect(() => store.sub(history, () => void readRecords(store, sessionId)), [store, sessionId, history]);
+  useEffect(() => void readRecords(store, sessionId), [store, sessionId, filesVersion]);
+
+  if (record.recoveryId === dismissedId || isBusy) return null;
+  const Line = record.state === "committed" ? LastRewind : UnfinishedRewind;
+  return (
+    <div ref={keepClear} className="chat-column shrink-0 pb-2">
+      <Line sessionId={sessionId} record={record} onDismiss={() => dismiss(record.recoveryId)} />
+    </div>
   );
 }
 
@@ -63,6 +63,7 @@ function LastRewind({ sessionId, record, onDismiss }: LineProps) {
       <Undo2 aria-hidden className="size-4 shrink-0 text-muted-foreground" />
       <p className="min-w-0 flex-1 wrap-anywhere">
         已回退<span className="text-muted-foreground">：{record.summary}</span>
+        {!record.undoable && <span className="block">{whyFinal(record)}</span>}
       </p>
       {record.undoable && <UndoButton sessionId={sessionId} record={record} />}
       <IconButton size="small" label="不再显示" icon={<X />} onClick={onDismiss} />
