@@ -77,14 +77,14 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
 test("a document that a script of the agent has filled in goes back, and what it may not have made stays", async ({
   startAgent,
 }) => {
-  const script = "printf '甲方：某公司\\0' > 合同.docx; touch 日志-$$.txt";
+  const script = "for one in $(cat 名单); do printf '甲方：某公司\\0' > $one; done; touch 日志-$$.txt";
   function fill({ text, toolNames, results }: Question): Script | undefined {
     if (toolNames.length === 0) return undefined;
     if (!text.includes("填") || results.length > 1) return { steps: [{ say: "好了。" }] };
     if (results.length === 0) return { steps: [{ call: "Write", with: { file_path: "fill.sh", content: script } }] };
     return { steps: [{ call: "Bash", with: { command: "sh fill.sh" } }] };
   }
-  const files = { "合同.docx": "甲方：\0" };
+  const files = { "合同.docx": "甲方：\0", 名单: "合同.docx" };
   const { page, cwd } = await startAgent({ answer: fill, files, permissionMode: "bypassPermissions" });
   const contract = () => readFileSync(path.join(cwd, "合同.docx"), "utf8");
   const dialog = page.getByRole("dialog");

@@ -61,7 +61,7 @@ interface ClaimedChange extends SeenChange {
   claim: WritingCall | undefined;
   /** Or else the calls that may have made it. */
   suspects: readonly WritingCall[];
-  /** One of them speaks of the file, and nobody else was at work. */
+  /** One of them speaks of the file, or nobody else can have changed it, and no other session was at work. */
   isLikely?: boolean;
 }
 
@@ -111,7 +111,7 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
     const isExplained = claim || followsRewind || isTheirs;
     const suspects = isExplained ? [] : during.filter((call) => hadBegun(call) && mayHaveMade(call, change));
     const isLikely =
-      suspects.some((call) => speaksOfChange(call, change, rootPath)) &&
+      suspects.some((call) => isLikelyFrom(call, change, rootPath)) &&
       !elsewhere.some((call) => mayHaveMade(call, change));
     return [{ ...change, absolutePath, claim, suspects, isLikely }];
   });
@@ -171,11 +171,12 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
 }
 
 /** Weaker than `names`: good enough for a choice that the person sees. */
-function speaksOfChange({ command, codeFiles = [], startedAt }: WritingCall, change: SeenChange, rootPath: string) {
+function isLikelyFrom({ command, codeFiles = [], startedAt }: WritingCall, change: SeenChange, rootPath: string) {
   if (!command) return false;
-  if (!isDocument(change.path)) {
-    return (change.changedAt ?? 0) <= startedAt + LATE_MS && speaksOf(codeFiles, change.path);
-  }
+  const isLate = (change.changedAt ?? 0) > startedAt + LATE_MS;
+  if (!isDocument(change.path)) return !isLate && speaksOf(codeFiles, change.path);
+  // Nobody opens, changes, saves and closes a document in so short a time.
+  if (change.isClosed && !isLate) return true;
   const absolutePath = withSlashes(join(rootPath, change.path));
   return speaksOf(codeFiles, change.path) || command.mentions.some((pattern) => pattern.test(absolutePath));
 }

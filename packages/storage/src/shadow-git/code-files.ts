@@ -36,6 +36,20 @@ async function readScript(path: string): Promise<string> {
 const DOCUMENT = /\.(docx?|dotx|xlsx?|xlsm|pptx?|pdf|od[tsp]|rtf|wps|et|dps|png|jpe?g|webp|gif|mp[34]|wav)$/i;
 export const isDocument = (path: string) => DOCUMENT.test(path);
 
+/** While one of these is open, its program keeps a small file beside it. */
+const OFFICE = /\.(docx?|docm|dotx|xlsx?|xlsm|pptx?|pptm|od[tsp]|rtf|wps|et|dps)$/i;
+export const isOfficeDocument = (path: string) => OFFICE.test(path);
+
+/** "~$report.xlsx", or "~$port.docx" for a longer name, ".~report.xlsx" and ".~lock.report.odt#". */
+const MARK = /^(?:~\$|\.~lock\.|\.~)(.+?)#?$/;
+export const isOpenMark = (path: string) => MARK.test(posix.basename(path));
+
+/** Whether one of these marks says that somebody has the document open. */
+export function isOpenBy(marks: readonly string[], path: string): boolean {
+  const isFor = (mark: string) => posix.basename(path).endsWith(MARK.exec(posix.basename(mark))![1]!);
+  return marks.some((mark) => posix.dirname(mark) === posix.dirname(path) && isFor(mark));
+}
+
 export function speaksOf(names: readonly string[], path: string): boolean {
   const name = posix.basename(path);
   const ending = isDocument(name) && posix.extname(name);

@@ -3,6 +3,7 @@ import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, typ
 import { join, posix } from "node:path";
 import { isOnlyListed } from "@riziro/desktop/files";
 import { errorCode, onDisk } from "../files";
+import { isOfficeDocument, isOpenBy, isOpenMark } from "./code-files";
 import { pathInside } from "./layout";
 import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
 import { blobIdOf, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
@@ -122,6 +123,8 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     const changes: SeenChange[] = [];
     const breathe = createBreather();
     const goneInodes = new Set(gone.map((path) => files.get(path)!.ino));
+    const hasDocument = differing.some(([path]) => isOfficeDocument(path));
+    const openMarks = hasDocument ? [...files.keys(), ...differing.map(([path]) => path)].filter(isOpenMark) : [];
     for (const [path, stats] of [...gone.map((path) => [path] as const), ...differing]) {
       await breathe();
       // Taken in with its folder.
@@ -149,6 +152,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
         changedAt: stats.ctimeMs,
         ...(isAged && { isAged }),
         ...newFolderAround(path),
+        ...(last && known && isOfficeDocument(path) && !isOpenBy(openMarks, path) && { isClosed: true }),
         ...(appended !== undefined && { appended }),
       };
       changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });

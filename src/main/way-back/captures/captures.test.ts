@@ -368,6 +368,20 @@ test("what changes while a command runs stays, unless it is chosen", async () =>
   expect(["lock", "late", "saved", "idle"].map(bench.read)).toEqual([`${text()}mine\n`, "old", "mine", "mine"]);
 });
 
+test("a document that nobody has open is likely to be the work of the command that ran", async () => {
+  const open = { "long name.docx": "old", "~$ng name.docx": "", "b.odt": "old", ".~lock.b.odt#": "" };
+  const bench = setUp({ ...open, "a.docx": "old", "shut.xlsx": "old", "~$shut.xlsx": "", "a.txt": "old" });
+  await bench.turn((agent) =>
+    agent.run("sh -c :", () => {
+      for (const path of ["long name.docx", "b.odt", "a.docx", "shut.xlsx", "a.txt", "new.docx"])
+        bench.write(path, "x");
+      rmSync(join(bench.project, "~$shut.xlsx"));
+    }),
+  );
+  const [record] = await bench.captures().attributionsOf("s");
+  expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "a.docx" }]);
+});
+
 test("what another session writes during a command is not this one's", async () => {
   const bench = setUp({ theirs: "old" });
   const other = await bench.begin("other");
