@@ -36,6 +36,9 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await text.getByText("第二行，我写的").waitFor();
   await page.getByRole("button", { name: "保存", exact: true }).click();
   await expect.poll(() => page.locator(":focus").textContent()).toBe("取消");
+  await page.getByRole("button", { name: "比较两份内容" }).click();
+  await page.getByRole("dialog", { name: "比较两份内容" }).getByText("Agent 写的").waitFor();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "用我的内容覆盖" }).click();
   const saved = () => readFileSync(path.join(cwd, "notes.txt"), "utf8");
   await expect.poll(saved).toBe("第一行\n第二行，我写的\n");

@@ -94,6 +94,9 @@ export function TextFileEditor({ files, empty, actions, isReadOnly = false, rend
       <UnsavedEditsGuard isDirty={isDirty} save={files.save} discard={() => files.edit(file.stored)} />
       <ConflictQuestion
         isOpen={files.isInConflict}
+        name={file.path}
+        mine={file.text}
+        readTheirs={async () => (await files.folder.read(file.path)).content ?? ""}
         isBusy={files.isSaving}
         onOverwrite={files.overwrite}
         onRevert={() => void files.revert()}

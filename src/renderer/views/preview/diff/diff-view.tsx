@@ -1,26 +1,16 @@
 import type { FileAccess } from "@riziro/shared/messages";
-import { useAtom } from "jotai";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { remembered } from "../../../lib/remembered";
 import { useHostData } from "../../../lib/use-host-data";
 import type { FilePreviewState } from "../../../state";
 import { EmptyState } from "../../../ui/empty-state";
-import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "../content/preview-cache";
 import { UnshownFile } from "../content/unavailable-file";
 import { getParentDirectory, getPreviewFilePath } from "../frame/preview-paths";
-import { PreviewTools } from "../preview-view";
+import { ComparedTexts } from "./compared-texts";
 import { countLines, DIFF_MAX_LINES } from "./diff-limit";
-import { TextDiff, type DiffLayout } from "./text-diff";
 
-/** Two columns of code need as much. */
-const ROOM_FOR_TWO = 680;
-/** Null until the person has chosen one. */
-const layoutAtom = remembered<DiffLayout | null>("riziro-diff-layout", null, (stored) =>
-  ["split", "unified"].includes(stored as string),
-);
 const omissions = {
   binary: "这是二进制文件，没有可以逐行比较的内容。",
   "too-large": "文件太大，没有读取。",
@@ -70,34 +60,7 @@ export function DiffView({ state, access, version }: DiffViewProps) {
   if (oldContent === newContent) return <EmptyState title="没有改动" description="文件内容与比较的版本相同。" />;
   const counts = [countLines(oldContent), countLines(newContent)] as const;
   if (Math.max(...counts) > DIFF_MAX_LINES) return <TooLarge oldCount={counts[0]} newCount={counts[1]} />;
-  return <ShownDiff name={filePath} oldContent={oldContent} newContent={newContent} />;
-}
-
-function ShownDiff(texts: { name: string; oldContent: string; newContent: string }) {
-  const [chosen, setChosen] = useAtom(layoutAtom);
-  const [width, setWidth] = useState<number>();
-  const measure = useCallback((element: HTMLDivElement) => {
-    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
-  const layout = chosen ?? (width !== undefined && width < ROOM_FOR_TWO ? "unified" : "split");
-  return (
-    <div ref={measure} className="h-full">
-      <PreviewTools>
-        <SegmentedChoice<DiffLayout>
-          aria-label="改动的排列"
-          value={layout}
-          onChange={setChosen}
-          options={[
-            { value: "split", label: "并排" },
-            { value: "unified", label: "内联" },
-          ]}
-        />
-      </PreviewTools>
-      {width !== undefined && <TextDiff layout={layout} {...texts} />}
-    </div>
-  );
+  return <ComparedTexts name={filePath} oldContent={oldContent} newContent={newContent} />;
 }
 
 function TooLarge({ oldCount, newCount }: { oldCount: number; newCount: number }) {

@@ -37,6 +37,9 @@ export function EditingFrame({ edited, children }: { edited: EditedText; childre
       <div className="min-h-0 flex-1">{children}</div>
       <ConflictQuestion
         isOpen={edited.isInConflict}
+        name={edited.name}
+        mine={edited.text}
+        readTheirs={edited.readAnew}
         isBusy={isSaving}
         onOverwrite={edited.overwrite}
         onRevert={edited.revert}

@@ -47,7 +47,10 @@ export function useEditedText(
   const overwriting = useAction("保存失败", () => write());
 
   return {
+    name: nameOf(filePath),
     text: draft?.text ?? content,
+    /** What lies on disk now. */
+    readAnew: async () => (await desktopAPI.resolveAndReadFile(filePath, access))?.content ?? "",
     isDirty: draft !== undefined,
     /** Somebody else has written the file since the person began to change it. */
     isOutdated: draft !== undefined && draft.basedOn !== content,
