@@ -71,7 +71,7 @@ describe.each(WIRES)("over $wire", ({ wire, ...channel }) => {
       structuredPatch: [{ oldStart: 1, lines: ["-echo $((2 - 3))", "+echo $((2 + 3))"] }],
     });
     const replies = messages.filter((message) => message.type === "assistant");
-    const stored = readFileSync(bench.resume!.piSessionFile!, "utf8");
+    const stored = readFileSync(bench.resume!.file!, "utf8");
     expect(stored.match(/(?<="streamUuid":")[^"]+/g)).toEqual(replies.map((reply) => reply.uuid));
 
     bench.provider.play(say("记得。"));
@@ -97,7 +97,7 @@ describe.each(WIRES)("over $wire", ({ wire, ...channel }) => {
     const messages = await bench.turn("你好");
     expect(outline(messages)[0]).toMatch(/^error .*Incorrect API key: \*\*\*/);
     expect(bench.provider.requests).toHaveLength(5);
-    expect(JSON.stringify(messages) + readFileSync(bench.resume!.piSessionFile!, "utf8")).not.toContain(KEY);
+    expect(JSON.stringify(messages) + readFileSync(bench.resume!.file!, "utf8")).not.toContain(KEY);
   });
 
   it.each(["cut", "close"] as const)("puts another try in the place of a stream that breaks (%s)", async (end) => {
@@ -138,7 +138,7 @@ describe("a turn", () => {
     writeFileSync(file, "原文");
     bench.provider.play(say("好"));
     await bench.turn("你好");
-    const transcript = bench.resume!.piSessionFile!;
+    const transcript = bench.resume!.file!;
     const before = readFileSync(transcript);
     bench.provider.play(call("read", { path: file }), say("读了"));
     await bench.turn("读一下");
@@ -326,15 +326,15 @@ describe("the session's file", () => {
   ])("is a lost session when it is %s", async (_name, damage) => {
     const bench = await openBench();
     await bench.turn("一");
-    damage(bench.resume!.piSessionFile!);
+    damage(bench.resume!.file!);
     await expect(bench.turn("二")).rejects.toMatchObject({ code: "session_not_found" });
     expect(bench.provider.requests).toHaveLength(1);
   });
 
   it("still knows what could not be stored while its project was away", async () => {
     const bench = await openBench();
-    const stateDirectories = { runtime: `${bench.cwd}-runtime`, piSession: path.join(bench.cwd, ".riziro/pi") };
-    mkdirSync(stateDirectories.piSession, { recursive: true });
+    const stateDirectories = { runtime: `${bench.cwd}-runtime`, session: path.join(bench.cwd, ".riziro/pi") };
+    mkdirSync(stateDirectories.session, { recursive: true });
     await bench.turn("问一", { stateDirectories });
     bench.provider.play(call("bash", { command: `echo 找到$((40 + 2)); mv '${bench.cwd}' '${bench.cwd}-away'` }));
     await expect(bench.turn("问二", { stateDirectories })).rejects.toThrow("项目文件夹已被移走或删除");
@@ -346,7 +346,7 @@ describe("the session's file", () => {
     await bench.turn("问三", { stateDirectories });
     for (const words of ["问一", "问二", "找到42", "问三"]) {
       expect(bench.lastBody()).toContain(words);
-      expect(readFileSync(bench.resume!.piSessionFile!, "utf8")).toContain(words);
+      expect(readFileSync(bench.resume!.file!, "utf8")).toContain(words);
     }
   });
 
@@ -354,11 +354,11 @@ describe("the session's file", () => {
     const bench = await openBench();
     bench.provider.play(say("答一"), say("答二"), say("答三"));
     await bench.turn("问一");
-    const { runtimeSessionId, piSessionFile } = bench.resume!;
-    expect(statSync(piSessionFile!).mode & 0o077).toBe(0);
-    appendFileSync(piSessionFile!, '{"type":"mess');
+    const { runtimeSessionId, file } = bench.resume!;
+    expect(statSync(file!).mode & 0o077).toBe(0);
+    appendFileSync(file!, '{"type":"mess');
     await bench.turn("问二", { resume: { runtimeSessionId } });
-    appendFileSync(piSessionFile!, "\n"); // or it would not be read again
+    appendFileSync(file!, "\n"); // or it would not be read again
     await bench.turn("问三");
     expect(bench.lastBody()).toMatch(/问一.*答一.*问二.*答二.*问三/);
   });

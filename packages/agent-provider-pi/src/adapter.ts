@@ -7,24 +7,13 @@ import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
+import { guidance } from "./guidance";
 import { loadLibrary, loadTransport } from "./library/load";
-import { findPrice } from "./model/prices";
-import { resolvePiThinkingCapability } from "./model/reasoning";
 import { createManualCompactionGuard } from "./query/compaction-guard";
 import { conductQuery } from "./query/conduct";
 import { createTranscripts } from "./query/transcript";
+import { transcriptForm } from "./query/transcript-form";
 import { abortError, createTurnLoop, type TurnLoop } from "./query/turn-loop";
-
-export interface PiAdapterPorts {
-  productVersion: string;
-}
-
-export interface PiAdapter extends AgentRuntimeAdapter {
-  /** Loads the library beside whatever else goes on, so that the first turn need not wait for it. Never rejects. */
-  warmUp(): Promise<void>;
-  reasoningCapability: typeof resolvePiThinkingCapability;
-  findPrice: typeof findPrice;
-}
 
 interface RunningQuery {
   loop: TurnLoop;
@@ -36,7 +25,7 @@ interface RunningQuery {
 const WIND_UP_MS = 3_000;
 
 /** The agent runtime that runs inside the host. */
-export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
+export function createPiAdapter({ productVersion }: { productVersion: string }): AgentRuntimeAdapter {
   const running = new Map<string, RunningQuery>();
   const compactionGuard = createManualCompactionGuard();
   const transcripts = createTranscripts();
@@ -115,6 +104,8 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
 
   return {
     errorHelpers,
+    guidance,
+    transcriptForm,
     query,
     abort: (sessionId) => void running.get(sessionId)?.stop(),
 
@@ -149,8 +140,6 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
         console.warn("[Pi adapter] 预加载失败:", error);
       }
     },
-    reasoningCapability: resolvePiThinkingCapability,
-    findPrice,
   };
 }
 

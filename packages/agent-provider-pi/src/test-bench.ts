@@ -61,7 +61,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
         processes: createProcessGuard(),
         commands: { watch: () => undefined, startInBackground: () => Promise.reject(new Error("no host")) },
         executionEnv: { env: {} },
-        stateDirectories: { runtime: path.join(root, "runtime"), piSession: path.join(root, "pi") },
+        stateDirectories: { runtime: path.join(root, "runtime"), session: path.join(root, "pi") },
         promptsFor: () => ({ systemPrompt: "你是 Riziro。" }),
         tools: [],
         disallowedTools: [],
@@ -70,7 +70,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
         allowance: { spend() {}, reachedLimit: () => undefined },
         resume: bench.resume,
         abortSignal: new AbortController().signal,
-        onSessionId: (runtimeSessionId, piSessionFile) => (bench.resume = { runtimeSessionId, piSessionFile }),
+        onSessionId: (runtimeSessionId, file) => (bench.resume = { runtimeSessionId, file }),
         onRetry: (status) => bench.retries.push(status),
         ...changes,
       });

@@ -15,8 +15,8 @@ import { provideHome } from "./test-home";
 const beforeCut = vi.hoisted(() => new Map<string, () => unknown>());
 vi.mock("../way-back/forks", async (original) => {
   const forks = await original<typeof import("../way-back/forks")>();
-  function createConversationWriter(sessions: never): ConversationWriter {
-    const writer = forks.createConversationWriter(sessions);
+  function createConversationWriter(...parts: [never, never]): ConversationWriter {
+    const writer = forks.createConversationWriter(...parts);
     return {
       ...writer,
       async cutConversation(sessionId, uuid) {

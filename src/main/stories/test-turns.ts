@@ -29,13 +29,14 @@ const { deafSessions, hardOfHearing } = vi.hoisted(() => {
   });
   return { deafSessions, hardOfHearing };
 });
-vi.mock("@riziro/agent-provider-pi", async (original) => {
-  const { createPiAdapter, ...others } = await original<typeof import("@riziro/agent-provider-pi")>();
-  return { ...others, createPiAdapter: (ports: never) => hardOfHearing(createPiAdapter(ports)) };
-});
 vi.mock("../agents/runtimes", async (original) => {
-  const { createClaudeAdapter } = await original<typeof import("../agents/runtimes")>();
-  return { createClaudeAdapter: (ports: never) => hardOfHearing(createClaudeAdapter(ports)) };
+  const { createRuntimes } = await original<typeof import("../agents/runtimes")>();
+  return {
+    createRuntimes(ports: never) {
+      const runtimes = Object.entries(createRuntimes(ports));
+      return Object.fromEntries(runtimes.map(([id, adapter]) => [id, hardOfHearing(adapter)]));
+    },
+  };
 });
 
 provideHome({ RIZIRO_RETRY_BASE_MS: "10" });

@@ -1,30 +1,27 @@
 import { homedir } from "node:os";
-import { createPiAdapter } from "@riziro/agent-provider-pi";
+import { findPrice, reasoningCapability } from "@riziro/agent-provider-pi";
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agents/agent-setup/prompts";
 import { createOfferedSkills } from "../agents/agent-setup/skills/offered";
 import { createApprovals } from "../agents/approvals";
 import { createContextUsage } from "../agents/context-usage";
-import { notedSinceReply } from "../way-back/forks";
 import { callableServerName } from "../agents/mcp-servers/tools/tool-names";
 import { createSessionProcesses } from "../agents/processes";
-import { createConversationWriter } from "../way-back/forks";
+import { createConversationWriter, createRuntimeMemories } from "../way-back/forks";
 import { createRuns, type Runs } from "../agents/runs";
-import { createClaudeAdapter } from "../agents/runtimes";
+import { createRuntimes } from "../agents/runtimes";
 import type { With } from "./areas";
 import { windowsOfTarget } from "./windows-of-target";
 
-/** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
+/** Agents at work: the runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(areas: With<"shell" | "services" | "environment" | "sessions" | "files" | "agentSetup">) {
   const { layout, desktop, settings, core } = areas;
   const { services, environment, sessions, files, agentSetup } = areas;
   const { channels, models } = services;
 
-  const adapters = {
-    pi: createPiAdapter({ productVersion }),
-    claude: createClaudeAdapter({ productVersion }),
-  };
+  const adapters = createRuntimes({ productVersion });
+  const runtimeMemories = createRuntimeMemories(adapters);
   const approvals = createApprovals({
     configDir: layout.configDir,
     homeDir: homedir(),
@@ -39,13 +36,14 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   });
   const offeredSkills = createOfferedSkills({ ...agentSetup.skills, callableServerName });
   const prompts = createPrompts({
+    guidanceOf: (runtime) => adapters[runtime].guidance,
     indexOfGlobalMemory: agentSetup.memory.indexOfGlobalMemory,
     skills: offeredSkills,
     findSession: sessions.getSession,
     recentMessages: sessions.readNewest,
     async notedSinceReply(id) {
       const session = sessions.getSession(id);
-      return session ? notedSinceReply(session, sessions.foldersOf(id)) : "";
+      return session ? runtimeMemories.notedSinceReply(session, sessions.foldersOf(id)) : "";
     },
     logPathOf: sessions.logPathOf,
   });
@@ -73,11 +71,11 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     approvals,
     contextUsage,
     adapters,
-    completeMemory: createConversationWriter(sessions).completeMemory,
+    completeMemory: createConversationWriter(sessions, runtimeMemories).completeMemory,
     executionEnv: environment.executionEnv,
     processes,
-    reasoningCapability: adapters.pi.reasoningCapability,
-    findPrice: adapters.pi.findPrice,
+    reasoningCapability,
+    findPrice,
     defaultEffort: () => settings.get().agentEffort,
     limits: () => ({ maxTurns: settings.get().agentMaxTurns, maxBudgetUsd: settings.get().agentMaxBudgetUsd }),
     channels: {
@@ -114,6 +112,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   contextUsage.registerHandlers(desktop.messages);
   return {
     runs,
+    runtimeMemories,
     approvals,
     processes,
     contextUsage,

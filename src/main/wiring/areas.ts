@@ -18,6 +18,7 @@ export interface Areas extends Base {
   files: ReturnType<typeof wireFiles>;
   agentSetup: ReturnType<typeof wireAgentSetup>;
   runs: ReturnType<typeof wireAgents>["runs"];
+  runtimeMemories: ReturnType<typeof wireAgents>["runtimeMemories"];
   approvals: ReturnType<typeof wireAgents>["approvals"];
   contextUsage: ReturnType<typeof wireAgents>["contextUsage"];
 }

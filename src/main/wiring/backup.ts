@@ -7,7 +7,7 @@ import { rootPlaces } from "@riziro/storage/root";
 import { STARTER_FILES } from "../agents/agent-setup/memory/global/starter-files";
 import { createBackup } from "../application/backup";
 import { joinSettings, replacedSettings } from "../application/backup/settings";
-import { findTranscript, plant, readTranscript } from "../way-back/forks/conversation/runtime-memory";
+import { readTranscript } from "../way-back/forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
 
 /** The others are for whoever works meanwhile. */
@@ -15,7 +15,7 @@ const PACKING_THREADS = 2;
 
 export function wireBackup(areas: Areas): void {
   const { layout, desktop, secrets, settings, carried, catalogChanged, startup, quit, startListeners } = areas;
-  const { shell, chat, sessions, files, agentSetup } = areas;
+  const { shell, chat, sessions, files, agentSetup, runtimeMemories } = areas;
   const starters = new Set(Object.values(STARTER_FILES));
   const backup = createBackup({
     layout,
@@ -30,7 +30,7 @@ export function wireBackup(areas: Areas): void {
     notesChanged: () => catalogChanged("scratch-pad"),
     draftsArrived: () => desktop.messages.sendToAll("migration:drafts-arrived"),
     transcripts: {
-      find: findTranscript,
+      find: runtimeMemories.find,
       async plant(session, folders, file, adapt) {
         const memory = {
           runtimeSessionId: randomUUID(),
@@ -38,7 +38,7 @@ export function wireBackup(areas: Areas): void {
           lines: await readTranscript(file),
           heardThrough: undefined,
         };
-        const { sdkSessionId, piSessionFile } = await plant(memory, session, folders, adapt);
+        const { sdkSessionId, piSessionFile } = await runtimeMemories.plant(memory, session, folders, adapt);
         return { sdkSessionId, ...(piSessionFile && { piSessionFile }) };
       },
     },

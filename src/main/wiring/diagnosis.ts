@@ -1,4 +1,3 @@
-import { findTranscript } from "../way-back/forks/conversation/runtime-memory";
 import { startDebugChannel, type DebugChannel } from "../application/shell/debug-channel";
 import type { AgentRoutePorts } from "../application/shell/debug-channel/agent-routes";
 import { auditAgentTranscripts } from "../way-back/transcript-audit";
@@ -6,7 +5,7 @@ import type { Areas } from "./areas";
 
 /** What only developers see: the debug channel, and checks that write to the log. */
 export function wireDiagnosis(
-  { layout, isPackaged, sessions, runs }: Areas,
+  { layout, isPackaged, sessions, runs, runtimeMemories }: Areas,
   { captures, rewind }: Pick<AgentRoutePorts, "captures" | "rewind">,
 ) {
   let debugChannel: DebugChannel | undefined;
@@ -24,7 +23,7 @@ export function wireDiagnosis(
       auditAgentTranscripts({
         sessions,
         transcriptOf: (session, agentRuntime) =>
-          findTranscript({ ...session, agentRuntime }, sessions.foldersOf(session.id)),
+          runtimeMemories.find({ ...session, agentRuntime }, sessions.foldersOf(session.id)),
       }),
   };
 }

@@ -5,7 +5,8 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
-import { createForks, type ForksPorts } from "../way-back/forks";
+import { createRuntimes } from "../agents/runtimes";
+import { createForks, createRuntimeMemories, type ForksPorts } from "../way-back/forks";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 async function start(root?: string) {
@@ -18,6 +19,7 @@ async function start(root?: string) {
   const ports: Partial<ForksPorts> = {
     layout,
     sessions: { ...sessions, updateSession },
+    memories: createRuntimeMemories(createRuntimes({ productVersion: "1.2.3" })),
     historyRewritten() {},
     runs: { runAgentHeadless },
   };
@@ -32,10 +34,10 @@ test("a fork that fails leaves nothing, and one that stands has the work of its 
     { type: "session", id: "pi" },
     { type: "message", id: "one", message: { role: "assistant", streamUuid: "reply" } },
   ];
-  fileAt(join(stateDirectories.piSession, "1_pi.jsonl"), entries.map((one) => `${JSON.stringify(one)}\n`).join(""));
+  fileAt(join(stateDirectories.session, "1_pi.jsonl"), entries.map((one) => `${JSON.stringify(one)}\n`).join(""));
   sessions.updateSession(id, { sdkSessionId: "pi" });
   const files = [fileAt(join(storageDir, "work.txt")), fileAt(errorsLogPath)];
-  const places = [layout.agentSessionsDir, dirname(storageDir), dirname(stateDirectories.piSession)];
+  const places = [layout.agentSessionsDir, dirname(storageDir), dirname(stateDirectories.session)];
   const onDisk = () => places.map((place) => readdirSync(place));
   const before = onDisk();
   const fork = () => page.call("agent:fork-session", { sessionId: id, upToMessageUuid: "reply" });

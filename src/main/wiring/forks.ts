@@ -3,7 +3,7 @@ import { resolveSessionStorePaths } from "@riziro/storage/root";
 import { createForks } from "../way-back/forks";
 import type { Areas } from "./areas";
 
-export function wireForks({ layout, desktop, services, sessions, runs }: Areas): void {
+export function wireForks({ layout, desktop, services, sessions, runs, runtimeMemories }: Areas): void {
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   // Earlier versions took them before each turn.
   sessions.addSessionData({
@@ -17,6 +17,7 @@ export function wireForks({ layout, desktop, services, sessions, runs }: Areas):
     layout,
     sessions,
     runs,
+    memories: runtimeMemories,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
     findChannel: (id) => services.channels.store.find(id),
   });

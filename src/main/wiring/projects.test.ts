@@ -363,7 +363,7 @@ test("sessions follow the layout that the manifest names; two logs of one sessio
   const { workspace } = await open(rootPath);
   const [plain, twice] = [await newSession("平常", workspace.id), await newSession("两份", workspace.id)];
   for (const { id } of [plain, twice]) sessions.appendMessages(id, [prompt(LONG, "long")]);
-  const piSessionFile = fileAt(join(sessions.foldersOf(plain.id).stateDirectories.piSession, "1_pi.jsonl"));
+  const piSessionFile = fileAt(join(sessions.foldersOf(plain.id).stateDirectories.session, "1_pi.jsonl"));
   sessions.updateSession(plain.id, { sdkSessionId: "pi", piSessionFile });
   const second = fileAt(join(rootPath, ".riziro/sessions", twice.id, "messages.jsonl"), "other\n");
 

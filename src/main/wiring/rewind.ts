@@ -6,7 +6,7 @@ import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
-  { layout, desktop, environment, sessions, runs }: Areas,
+  { layout, desktop, environment, sessions, runs, runtimeMemories }: Areas,
   { captures, retrospective }: Pick<RewindPorts, "captures" | "retrospective">,
 ) {
   const rewind = createRewind({
@@ -15,7 +15,7 @@ export function wireRewind(
     captures,
     retrospective,
     repositories: createRepositoryWayBack(environment.git),
-    conversations: createConversationWriter(sessions),
+    conversations: createConversationWriter(sessions, runtimeMemories),
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
   });
   runs.addCompanion(createNoticeCompanion(sessions));

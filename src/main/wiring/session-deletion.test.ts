@@ -11,7 +11,7 @@ test("a session goes with its delegated children and all their files, and nothin
   sessions.updateSession(fork, { parentSessionId: parent });
   for (const sessionId of [parent, child, fork]) {
     sessions.appendMessages(sessionId, [prompt("问")]);
-    fileAt(join(sessions.prepareFolders(sessionId).stateDirectories.piSession, "pi.jsonl"));
+    fileAt(join(sessions.prepareFolders(sessionId).stateDirectories.session, "pi.jsonl"));
     await page.call("agent:save-files-to-session", { sessionId, files: [{ filename: "a.txt", data: "" }] });
   }
   for (const name of [

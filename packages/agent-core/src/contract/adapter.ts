@@ -1,5 +1,6 @@
 import type { SDKErrorAction, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import type { AgentQueryRequest } from "./query";
+import type { TranscriptForm } from "./transcript";
 
 /** A failure in words for the person, with what they can do about it. */
 export interface TypedAgentError {
@@ -20,8 +21,21 @@ export interface RuntimeErrorHelpers {
   extractErrorDetails(message: SDKMessage): { detailedMessage: string; originalError: string };
 }
 
+/** What only agents of this runtime read in the system prompt: its own ways with what all agents have. */
+export interface RuntimeGuidance {
+  /** Those of its tool "Edit". */
+  editArguments: string;
+  /** How its tools differ from what is said of tools. `offers` knows those of the turn. */
+  tools?(offers: (toolName: string) => boolean): string;
+  /** In workspaces with a memory. */
+  fileMemory?: string;
+}
+
+/** The host's side of a runtime. What it can at all stands in `AGENT_RUNTIMES`, for everybody. */
 export interface AgentRuntimeAdapter {
   readonly errorHelpers: RuntimeErrorHelpers;
+  readonly guidance: RuntimeGuidance;
+  readonly transcriptForm: TranscriptForm;
   /**
    * One turn. While an assistant message grows it comes again and again, `_partial` and under the uuid that its final
    * form will have. When the stream has ended, the runtime's own processes are gone. What its commands have left

@@ -3,5 +3,6 @@
 export type * from "./adapter";
 export type * from "./permission";
 export type * from "./query";
+export type * from "./transcript";
 export * from "./tool";
 export * from "./background";

@@ -64,7 +64,7 @@ export interface AgentQueryRequest {
   sessionId: string;
   /** As the model shall read it; "/compact" alone asks for a compaction. */
   prompt: string;
-  /** Where the work stands. pi puts it before the prompt. */
+  /** Where the work stands, for a runtime that takes task prompts. It stands before the prompt. */
   focusBlock?: string;
   model: string;
   /** The person's choice for or against the long context window, where they made one. */
@@ -81,14 +81,17 @@ export interface AgentQueryRequest {
   /** The turn's own. What is started in it ends with a stop, also when the runtime does not heed that. */
   processes: Pick<ProcessScope, "openScope">;
   commands: HostCommands;
-  /** Where the runtime keeps what it needs between sessions, and this session's own folder: pi's files, long outputs. */
-  stateDirectories: { runtime: string; piSession: string };
+  /**
+   * Where the runtime keeps what it needs between sessions, and this session's own folder: long outputs, and the files of
+   * a runtime that keeps its memory with the session. Their names end with `_<runtimeSessionId>.jsonl`.
+   */
+  stateDirectories: { runtime: string; session: string };
 
   /** Asked once the runtime knows which tools it offers. */
   promptsFor(toolNames: readonly string[]): AgentPrompts;
   /** Beside the runtime's own. */
   tools: readonly AgentTool[];
-  /** A folder in the form of a Claude plugin. Other runtimes have their Skills in the prompt. */
+  /** A folder in the form of a Claude plugin, for a runtime that offers Skills by itself. */
   skills?: { pluginPath: string; slugs: readonly string[] } | undefined;
   disallowedTools: readonly string[];
   canUseTool: CanUseTool;
@@ -98,10 +101,11 @@ export interface AgentQueryRequest {
   permissionMode(): PermissionMode;
 
   /** The runtime's own session to go on with. One that is gone or unreadable fails the query as "session_not_found". */
-  resume?: { runtimeSessionId: string; piSessionFile?: string | undefined } | undefined;
+  resume?: { runtimeSessionId: string; file?: string | undefined } | undefined;
   abortSignal: AbortSignal;
 
-  onSessionId(runtimeSessionId: string, piSessionFile?: string): void;
+  /** With its file, where that lies with the session. */
+  onSessionId(runtimeSessionId: string, file?: string): void;
   /** The runtime's session holds the prompt, so that later queries know it too. */
   onPromptHeard?(): void;
   /** With how many tokens the runtime reckons for the model. */

@@ -90,7 +90,7 @@ export async function openSession(
   // The library's own serves extensions, and for their sake copies the whole history before every request.
   const fitBudget = createContextBudget({
     transcode: createImageTranscoder(pi),
-    persist: createToolResultPersist(path.join(request.stateDirectories.piSession, "tool-results")),
+    persist: createToolResultPersist(path.join(request.stateDirectories.session, "tool-results")),
   });
   agent.transformContext = (messages) => fitBudget(withBrokenReplies(messages));
   agent.subscribe((event) => {

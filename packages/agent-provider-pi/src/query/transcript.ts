@@ -1,5 +1,3 @@
-import { readdir } from "node:fs/promises";
-import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createFileVersions, type FileVersions } from "@riziro/agent-core/shell";
@@ -7,6 +5,7 @@ import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@r
 import { isProjectThere, ProjectMovedError } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
+import { transcriptForm } from "./transcript-form";
 
 /** The library's session, which it holds in memory, and our copy of it on disk: a header, then an entry a line. */
 export interface Transcript {
@@ -22,8 +21,6 @@ export interface Transcript {
    */
   keepAtHand(): void;
 }
-
-type Resume = NonNullable<AgentQueryRequest["resume"]>;
 
 type Wanted = Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">;
 
@@ -85,18 +82,18 @@ export function createTranscripts(): Transcripts {
   }
 
   return {
-    async open(pi, { cwd, resume, stateDirectories: { piSession: folder } }) {
+    async open(pi, { cwd, resume, stateDirectories }) {
       if (!resume) {
         const manager = pi.SessionManager.inMemory(cwd);
-        const time = new Date().toISOString().replace(/[:.]/g, "-");
-        const file = path.join(folder, `${time}_${manager.getSessionId()}.jsonl`);
+        const file = await transcriptForm.pathFor({ cwd, stateDirectories }, manager.getSessionId());
         assertFolderThere(cwd, file);
         createLineLog(file).append([JSON.stringify(manager.getHeader())]);
         return follow(manager, file);
       }
       try {
-        const file = await findSessionFile(folder, resume);
         const { runtimeSessionId } = resume;
+        const file = await transcriptForm.find({ cwd, stateDirectories }, runtimeSessionId, resume.file);
+        if (!file) throw new Error(`找不到会话 ${runtimeSessionId} 的文件`);
         const held = takeFromHand(file, cwd, runtimeSessionId);
         return follow(held?.manager ?? (await read(pi, file, cwd, runtimeSessionId)), file, held);
       } catch (cause) {
@@ -138,16 +135,6 @@ function releaseCompactedResults(manager: SessionManager): void {
 
 function hasConversation(entries: readonly FileEntry[]): boolean {
   return entries.some((entry) => entry.type === "message" && entry.message.role === "user");
-}
-
-/** Only in the session's own folder: a remembered path may be from before the data was moved or copied. */
-async function findSessionFile(folder: string, { runtimeSessionId, piSessionFile }: Resume): Promise<string> {
-  const names = await readdir(folder);
-  const name =
-    names.find((one) => piSessionFile && one === path.basename(piSessionFile)) ??
-    names.find((one) => one.endsWith(`_${runtimeSessionId}.jsonl`));
-  if (!name) throw new Error(`找不到会话 ${runtimeSessionId} 的文件`);
-  return path.join(folder, name);
 }
 
 async function readRecords(log: LineLog): Promise<FileEntry[]> {

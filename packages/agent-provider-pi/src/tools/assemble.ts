@@ -26,7 +26,7 @@ export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurr
   const place = { ...surroundings, cwd: request.cwd, commands: request.commands };
   const tools = [
     createReadTool(place),
-    createBashTool({ ...place, outputFolder: path.join(request.stateDirectories.piSession, "command-output") }),
+    createBashTool({ ...place, outputFolder: path.join(request.stateDirectories.session, "command-output") }),
     ...createPowerShellTools(place),
     createEditTool(place),
     createWriteTool(place),

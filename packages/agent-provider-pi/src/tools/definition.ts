@@ -2,6 +2,7 @@ import { pathToFileURL } from "node:url";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { fullToolName, parametersOf, type AgentTool } from "@riziro/agent-core/contract";
 import * as z from "zod";
+import { piToolDescription } from "./vocabulary";
 
 export type PiTool = ToolDefinition;
 export type PiToolResult = Awaited<ReturnType<PiTool["execute"]>>;
@@ -52,7 +53,7 @@ export function defineTool<Input extends z.ZodObject>(tool: {
 export function toPiTool(tool: AgentTool): PiTool {
   const definition = defineTool({
     name: tool.knownAs ? tool.name : fullToolName(tool),
-    description: tool.description,
+    description: tool.foreign ? tool.description : piToolDescription(tool),
     input: tool.input,
     ...(tool.foreign && { foreign: tool.foreign }),
     run: async (input, { toolUseId, signal }) => ({

@@ -1,5 +1,5 @@
 // The library has its own names for tools and their inputs; permission rules and timeline know one set for both runtimes.
-import type { ToolInput } from "@riziro/agent-core/contract";
+import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 
 const DISPLAY_NAMES = new Map([
@@ -12,6 +12,16 @@ const DISPLAY_NAMES = new Map([
   ["ls", "LS"],
 ]);
 const LIBRARY_NAMES = new Map([...DISPLAY_NAMES].map(([name, displayName]) => [displayName, name]));
+
+/** Of tools that pi's agents are told of in other words than the rest. */
+const OWN_DESCRIPTIONS = new Map([
+  [
+    "audit_ppt_delivery",
+    "PPT 生成后审计逐页图片、图表、形状与文本；若视觉计划未落地或整套无图片无图表，必须修订后再交付。",
+  ],
+]);
+export const piToolDescription = ({ name, description }: Pick<AgentTool, "name" | "description">): string =>
+  OWN_DESCRIPTIONS.get(name) ?? description;
 
 export const piToolDisplayName = (name: string): string => DISPLAY_NAMES.get(name) ?? name;
 

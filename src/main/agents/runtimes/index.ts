@@ -1,5 +1,13 @@
 /**
- * The Claude runtime: a program for each query. It loads nothing of the folder in which it works, and gets no channel's
- * key: it speaks with its provider through a relay that adds it.
+ * What drives the engines of `AGENT_RUNTIMES`, which says what each can. None loads anything of the folder in which it
+ * works: what counts of that is in the prompt.
  */
-export { createClaudeAdapter, type ClaudeAdapter, type ClaudePorts } from "./claude/adapter";
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import { createPiAdapter } from "@riziro/agent-provider-pi";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { createClaudeAdapter } from "./claude/adapter";
+
+export const createRuntimes = (ports: { productVersion: string }): Record<AgentRuntime, AgentRuntimeAdapter> => ({
+  claude: createClaudeAdapter(ports),
+  pi: createPiAdapter(ports),
+});

@@ -1,6 +1,7 @@
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { Runs, RunsPorts } from "../../agents/runs";
 import type { Sessions } from "../../workplace/sessions";
+import type { RuntimeMemories } from "./conversation/runtime-memory";
 
 export interface ForksPorts {
   layout: Pick<ConfigLayout, "handoffsDir">;
@@ -20,6 +21,7 @@ export interface ForksPorts {
     | "withSessionLock"
   >;
   runs: Pick<Runs, "runAgentHeadless">;
+  memories: RuntimeMemories;
   historyRewritten(sessionId: string): void;
   findChannel: RunsPorts["channels"]["findChannel"];
 }

@@ -3,7 +3,13 @@ import { stat } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
 import { createLineLog } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
-import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
+import {
+  AGENT_RUNTIME_IDS,
+  AGENT_RUNTIMES,
+  agentRuntimeLabel,
+  normalizeAgentRuntime,
+  type AgentRuntime,
+} from "@riziro/shared/sessions";
 import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
 
 export interface TranscriptAuditPorts {
@@ -35,22 +41,26 @@ export async function auditAgentTranscripts({ sessions, transcriptOf }: Transcri
   let skippedOversize = 0;
 
   async function check(session: StoredAgentSession, runtime: AgentRuntime): Promise<Inconsistency | undefined> {
-    const crossed = (what: string) =>
-      ({ kind: "cross-runtime-artifact", detail: `${what}；两侧历史不能续写`, weight: Number.MAX_VALUE }) as const;
-    const file = await transcriptOf(session, "pi");
-    if (runtime !== "pi") return file ? crossed("会话使用 Claude 引擎，但磁盘上存在同 id 的 Pi 记录") : undefined;
+    const { name, keepsMemoryWithSession } = AGENT_RUNTIMES[runtime];
+    const file = keepsMemoryWithSession && (await transcriptOf(session, runtime));
     if (!file) {
-      const isClaudes = await transcriptOf(session, "claude");
-      return isClaudes ? crossed("会话使用 Pi 引擎，但原生恢复记录属于 Claude") : undefined;
+      for (const other of AGENT_RUNTIME_IDS) {
+        if (other === runtime || !(await transcriptOf(session, other))) continue;
+        const label = agentRuntimeLabel(other);
+        const what = keepsMemoryWithSession ? `原生恢复记录属于 ${label}` : `磁盘上存在同 id 的 ${label} 记录`;
+        const detail = `会话使用 ${name} 引擎，但${what}；两侧历史不能续写`;
+        return { kind: "cross-runtime-artifact", detail, weight: Number.MAX_VALUE };
+      }
+      return undefined;
     }
     try {
       if ((await stat(file)).size > MAX_FILE_BYTES) return void skippedOversize++;
       const [theirs, ours] = [await countReplies(file), await countReplies(sessions.logPathOf(session.id))];
       if (theirs === ours) return undefined;
-      const detail = `Pi 记录有 ${theirs} 条对话消息，Riziro 历史有 ${ours} 条`;
+      const detail = `${name} 记录有 ${theirs} 条对话消息，Riziro 历史有 ${ours} 条`;
       return { kind: "transcript-message-mismatch", detail, weight: Math.abs(theirs - ours) };
     } catch (error) {
-      return void console.warn(`[会话对账] 读取 Pi transcript 失败（已跳过）: ${file}`, error);
+      return void console.warn(`[会话对账] 读取 ${name} transcript 失败（已跳过）: ${file}`, error);
     }
   }
 
@@ -84,14 +94,14 @@ function logFindings(findings: readonly TranscriptAuditFinding[]): void {
   if (findings.length > LISTED) console.warn(`[会话对账] - 其余 ${findings.length - LISTED} 个已省略（见审计摘要）`);
 }
 
-/** Only the model's replies are the same on both sides: pi is also told things that no person has said. */
+/** Only the model's replies are the same on both sides: the runtime is also told things that no person has said. */
 async function countReplies(file: string): Promise<number> {
   let count = 0;
   for await (const lines of createLineLog(file).readAll()) count += lines.filter(isReply).length;
   return count;
 }
 
-/** In a line of pi's or of ours. */
+/** In a line of the runtime's or of ours. */
 function isReply(line: string): boolean {
   try {
     const { type, message, error, _errorCode } = JSON.parse(line) as Record<string, unknown>;

@@ -8,7 +8,7 @@ import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { SessionFolders, SessionPlace } from "./interface";
-import { PROJECT_PI_FOLDER, projectSessionPath, type LogFiles } from "./log-files";
+import { PROJECT_RUNTIME_FOLDER, projectSessionPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
 
 export type Folders = ReturnType<typeof createFolders>;
@@ -59,14 +59,14 @@ export function createFolders(
       plansDirectory: relative(cwd, contextDir),
       workspaceRoot: rootPath,
       workspaceFilesDir: join(runtimeDir, SHARED_FILES),
-      stateDirectories: { runtime: layout.sdkConfigDir, piSession: piSessionOf(session, storageDir) },
+      stateDirectories: { runtime: layout.sdkConfigDir, session: runtimeFolderOf(session, storageDir) },
     };
   }
 
   /** Unchecked, so that it can be told where a project is away; `prepare` checks it. */
-  function piSessionOf(session: SessionPlace, storageDir: string): string {
+  function runtimeFolderOf(session: SessionPlace, storageDir: string): string {
     const isInProject = session.storageLayout === "project" && workspaceOf(session).rootPath;
-    return isInProject ? join(storageDir, PROJECT_PI_FOLDER) : logFiles.piSessionOf({ id: session.id });
+    return isInProject ? join(storageDir, PROJECT_RUNTIME_FOLDER) : logFiles.runtimeFolderOf({ id: session.id });
   }
 
   function prepare(session: SessionPlace): SessionFolders {
@@ -80,7 +80,7 @@ export function createFolders(
     if (workspace.storageMode !== "project") ensureFolder(resolveInside(folders.workspaceRoot, folders.workDir));
     ensureFolder(resolveInside(folders.storageDir, folders.plansDir));
     ensureFolder(folders.workspaceFilesDir);
-    ensureFolder(folders.stateDirectories.piSession);
+    ensureFolder(folders.stateDirectories.session);
     settleClaudeSettings(folders);
     return folders;
   }
@@ -131,9 +131,9 @@ export function createFolders(
 /** A turn appends to its log of errors, and a runtime to what it finds among its transcripts. */
 function assertNoLinks(rootPath: string, sessionId: string): void {
   projectSessionPath(rootPath, sessionId, ".context", ERRORS_LOG);
-  const folder = projectSessionPath(rootPath, sessionId, PROJECT_PI_FOLDER);
+  const folder = projectSessionPath(rootPath, sessionId, PROJECT_RUNTIME_FOLDER);
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
-    projectSessionPath(rootPath, sessionId, PROJECT_PI_FOLDER, name);
+    projectSessionPath(rootPath, sessionId, PROJECT_RUNTIME_FOLDER, name);
   }
 }
 

@@ -195,8 +195,8 @@ export interface SessionFolders {
   workspaceRoot: string;
   /** What the sessions of the workspace share. */
   workspaceFilesDir: string;
-  /** Where the runtimes keep their own files: those of all sessions, and pi's of this one. */
-  stateDirectories: { runtime: string; piSession: string };
+  /** Where the runtimes keep their own files: those of all sessions, and those of this one. */
+  stateDirectories: { runtime: string; session: string };
 }
 
 /** "failed" is followed by "saved" when the disk takes the messages after all. */

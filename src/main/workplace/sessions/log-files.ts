@@ -17,7 +17,8 @@ export type LogFiles = ReturnType<typeof createLogFiles>;
 export const PROJECT_FOLDER = ".riziro";
 export const PROJECT_LOG = "messages.jsonl";
 export const PROJECT_MIRROR = "session.json";
-export const PROJECT_PI_FOLDER = "pi";
+/** Whatever the runtime: the first that kept something there has given it its name. */
+export const PROJECT_RUNTIME_FOLDER = "pi";
 
 /** Something in a project's hidden folder. Throws when the project is not there, a link lies on the way, or it is a pipe. */
 export function projectPath(rootPath: string, ...names: string[]): string {
@@ -55,7 +56,7 @@ const companionNames = (id: string) => [`${id}-graph.jsonl`, `${id}-pi-harness.j
 
 /** In a project these names in a session's folder are the program's, and no work of the agent or the person. */
 export const isStateName = (sessionId: string, name: string): boolean =>
-  name.toLowerCase() === PROJECT_PI_FOLDER ||
+  name.toLowerCase() === PROJECT_RUNTIME_FOLDER ||
   companionNames(sessionId).includes(name) ||
   /^(session\.json|messages\.jsonl)($|\.)/i.test(name);
 
@@ -87,9 +88,9 @@ export function createLogFiles(layout: ConfigLayout, getWorkspace: (id: string) 
       const root = projectOf(place);
       return root ? projectPath(root, "blobs") : layout.blobsDir;
     },
-    piSessionOf(place: SessionPlace): string {
+    runtimeFolderOf(place: SessionPlace): string {
       const root = projectOf(place);
-      if (root) return projectSessionPath(root, place.id, PROJECT_PI_FOLDER);
+      if (root) return projectSessionPath(root, place.id, PROJECT_RUNTIME_FOLDER);
       return join(layout.sdkConfigDir, "pi-sessions", assertSafePathSegment(place.id, "sessionId"));
     },
   };

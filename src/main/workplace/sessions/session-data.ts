@@ -55,7 +55,7 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
       at: (place) => logFiles.companionsOf(place)[1],
       packedAs: (id) => `sessions/ledgers/${id}.jsonl`,
     },
-    { kind: " Pi session 文件", onMove: "runtime", at: logFiles.piSessionOf },
+    { kind: " Pi session 文件", onMove: "runtime", at: logFiles.runtimeFolderOf },
     { kind: " session 工作目录", onMove: "work", at: storageDirOf, packedAs: (id) => `sessions/workspace-data/${id}` },
     { kind: " session 工作目录", onMove: "work", at: centralStorageDirOf },
     {

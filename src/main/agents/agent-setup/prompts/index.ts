@@ -160,6 +160,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
       assembleAgentSystemPrompt({
         ...turn,
         message,
+        guidance: ports.guidanceOf(runtime),
         toolNames,
         projectCandidates,
         skillCatalog: skills?.catalog ?? "",

@@ -1,4 +1,4 @@
-import type { AgentPrompts, AgentQueryRequest, AgentTool } from "@riziro/agent-core/contract";
+import type { AgentPrompts, AgentQueryRequest, AgentTool, RuntimeGuidance } from "@riziro/agent-core/contract";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
@@ -9,6 +9,7 @@ import type { ToolServer } from "../tool-servers";
 import type { ProjectInstructionActivator } from "./instruction-activator";
 
 export interface PromptPorts {
+  guidanceOf(runtime: AgentRuntime): RuntimeGuidance;
   findSession(sessionId: string): AgentSessionRecord | undefined;
   /** The last messages of the session's log, oldest first. */
   recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;

@@ -1,3 +1,4 @@
+import type { RuntimeGuidance } from "@riziro/agent-core/contract";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import type { TurnToPrompt } from "./interface";
 import type { ProjectCandidate } from "./project-candidates";
@@ -6,6 +7,8 @@ export type BehaviorRole = "main" | "sub" | "independent";
 
 /** All that the system prompt is made of. Nothing in it changes with the clock: providers keep a prompt that stays the same. */
 export interface PromptContext extends TurnToPrompt {
+  /** What only agents on this runtime are told. */
+  guidance: RuntimeGuidance;
   platform: string;
   projectCandidates: readonly ProjectCandidate[];
   projectInstructions: string;

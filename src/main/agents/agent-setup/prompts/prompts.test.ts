@@ -8,6 +8,7 @@ import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as z from "zod";
+import { createRuntimes } from "../../runtimes";
 import type { ToolServer } from "../tool-servers";
 import { createPrompts, type PromptPorts, type TurnToPrompt } from ".";
 
@@ -32,7 +33,9 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
   const whole = { ...BUILTIN_AGENT_PRESETS[0]!, promptSections: [], ...preset };
   const cwd = join(root, "cwd");
   mkdirSync(cwd, { recursive: true });
+  const runtimes = createRuntimes({ productVersion: "1.2.3" });
   const prompts = createPrompts({
+    guidanceOf: (runtime) => runtimes[runtime].guidance,
     findSession: () => undefined,
     recentMessages: async () => [],
     logPathOf: (id) => `/logs/${id}.jsonl`,

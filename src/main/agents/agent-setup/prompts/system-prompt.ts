@@ -1,6 +1,7 @@
 import type { AgentPrompts } from "@riziro/agent-core/contract";
 import { paragraphs } from "@riziro/agent-core/markup";
-import type { PromptContext } from "./prompt-context";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
+import { toolNamed, type PromptContext } from "./prompt-context";
 import {
   browserGuidance,
   delegationGuidance,
@@ -14,7 +15,7 @@ import {
 } from "./sections/features";
 import { buildSteerSections, buildUncertaintySection, IDENTITY_SECTION } from "./sections/identity";
 import { buildAttachedDirectoriesBlock, buildAttachedFilesBlock, buildPlatformSection } from "./sections/platform";
-import { buildPiRuntimeSection, buildToolSection, buildWebSearchSection, CAPABILITY_LIST } from "./sections/tools";
+import { buildToolSection, buildWebSearchSection, CAPABILITY_LIST } from "./sections/tools";
 import {
   buildGlobalMemorySection,
   buildKnowledgeSection,
@@ -22,14 +23,14 @@ import {
   buildWorkspaceSection,
 } from "./sections/workspace";
 
-/** Both runtimes get this text in the place of their own, so that an agent behaves alike on either. */
+/** Every runtime gets this text in the place of their own, so that an agent behaves alike on each. */
 export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts & { systemPrompt: string } {
   const pieces: (string | Guidance)[] = [
     IDENTITY_SECTION,
     buildSteerSections(context),
     buildToolSection(context),
     delegationGuidance(context),
-    buildPiRuntimeSection(context),
+    context.guidance.tools?.((name) => toolNamed(context, name) !== undefined) ?? "",
     fileMemoryGuidance(context),
     teamMemoryGuidance(context),
     buildUncertaintySection(context),
@@ -51,7 +52,7 @@ export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts 
     context.projectInstructions,
     ...(context.policy.preset.promptSections ?? []),
   ];
-  if (context.runtime !== "pi") {
+  if (!AGENT_RUNTIMES[context.runtime].takesTaskPrompt) {
     return { systemPrompt: paragraphs(...pieces.map((piece) => (typeof piece === "string" ? piece : piece.text))) };
   }
   return {

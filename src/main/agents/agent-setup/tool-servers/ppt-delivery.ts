@@ -9,12 +9,6 @@ import type { ToolServerTurn } from ".";
 const server = "ppt-delivery";
 const slideNumber = z.int().min(1);
 
-const AUDIT_DESCRIPTIONS = {
-  claude:
-    "PPT 生成后必须调用。审计 PPTX 中逐页图片、图表、形状与文本；若视觉计划要求的主视觉未落地或整套无图片无图表，将返回 needsRevision=true，必须修订后再交付。",
-  pi: "PPT 生成后审计逐页图片、图表、形状与文本；若视觉计划未落地或整套无图片无图表，必须修订后再交付。",
-};
-
 const visualPlan = z.object({
   deckIntent: z.string(),
   slides: z.array(
@@ -28,10 +22,7 @@ const visualPlan = z.object({
   ),
 });
 
-export function createPptTools(
-  documents: Pick<DocumentReader, "auditPptxFile">,
-  { cwd, runtime }: ToolServerTurn,
-): AgentTool[] {
+export function createPptTools(documents: Pick<DocumentReader, "auditPptxFile">, { cwd }: ToolServerTurn): AgentTool[] {
   return [
     defineAgentTool({
       server,
@@ -59,7 +50,8 @@ export function createPptTools(
       name: "audit_ppt_delivery",
       knownAs: "audit_ppt_delivery",
       effect: { reads: "filePath" },
-      description: AUDIT_DESCRIPTIONS[runtime],
+      description:
+        "PPT 生成后必须调用。审计 PPTX 中逐页图片、图表、形状与文本；若视觉计划要求的主视觉未落地或整套无图片无图表，将返回 needsRevision=true，必须修订后再交付。",
       input: () => z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
       run: async (input) => jsonOutcome(await documents.auditPptxFile(resolve(cwd, input.filePath), input.visualPlan)),
     }),

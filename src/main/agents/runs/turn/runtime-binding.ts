@@ -24,7 +24,7 @@ export function createRuntimeSessionBinder(
   return {
     get resume() {
       const { sdkSessionId, piSessionFile } = session;
-      return sdkSessionId ? { runtimeSessionId: sdkSessionId, piSessionFile } : undefined;
+      return sdkSessionId ? { runtimeSessionId: sdkSessionId, file: piSessionFile } : undefined;
     },
     catchUp: () => void (session = sessions.getSession(id) ?? session),
 

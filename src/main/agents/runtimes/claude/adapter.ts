@@ -2,19 +2,16 @@ import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import { errorHelpers } from "@riziro/agent-core/errors";
 import { loadLibrary } from "./library";
 import { startQuery, type ClaudePorts, type ClaudeQuery } from "./query";
+import { transcriptForm } from "./transcript-form";
 
-export type { ClaudePorts };
-
-export interface ClaudeAdapter extends AgentRuntimeAdapter {
-  /** Loads what the first turn would have to wait for. */
-  warmUp(): void;
-}
-
-export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
+/** A program for each query. It gets no channel's key: it speaks with its provider through a relay that adds it. */
+export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
   const queries = new Map<string, ClaudeQuery>();
 
   return {
     errorHelpers,
+    guidance: { editArguments: "file_path + old_string/new_string" },
+    transcriptForm,
     // What fails here fails again in the turn, where somebody hears of it.
     warmUp: () => void loadLibrary().catch(() => {}),
 

@@ -51,7 +51,7 @@ export function createBashTool(request: AgentQueryRequest, scope: ProcessScope):
         onStderr: (piece) => tail.append(piece, "stderr"),
         watch: (started) => commands.watch({ ...started, command, intent: input.description }, toolUseId),
       });
-      const output = await shorten(tail, join(stateDirectories.piSession, "command-output"));
+      const output = await shorten(tail, join(stateDirectories.session, "command-output"));
       if (exitCode === 0 && !timedOut && !aborted) return textOutcome(output || "(no output)");
       const failure = aborted
         ? "Command aborted"

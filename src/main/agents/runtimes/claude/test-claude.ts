@@ -42,7 +42,7 @@ export async function startClaude() {
       processes,
       commands: { watch: () => undefined, startInBackground: () => Promise.reject(new Error("no host")) },
       executionEnv: { env: { HOME: home }, shellKind: "posix", shellPath: "/bin/bash" },
-      stateDirectories: { runtime: join(home, "state"), piSession: join(home, "session") },
+      stateDirectories: { runtime: join(home, "state"), session: join(home, "session") },
       promptsFor: () => ({ systemPrompt: "你是助手" }),
       tools: [],
       disallowedTools: [],

@@ -12,6 +12,7 @@ import {
 import { onDisk, readFolderSync, type FolderEntry } from "@riziro/storage/files";
 import { createPace } from "@riziro/storage/work";
 import { messageOf } from "@riziro/shared";
+import { AGENT_RUNTIME_IDS, agentRuntimeLabel } from "@riziro/shared/sessions";
 import type { ExportProgress } from "./progress";
 
 export interface Source {
@@ -164,8 +165,10 @@ export async function measure(sources: readonly Source[], signal: AbortSignal): 
 /** What a file is to the person, by its name in the package. */
 const KINDS: readonly [RegExp, string][] = [
   [/^sessions\/chat\//, "Chat 对话"],
-  [/^runtime\/pi\//, "Pi 原生会话"],
-  [/^runtime\/claude\//, "Claude 原生会话"],
+  ...AGENT_RUNTIME_IDS.map((id): [RegExp, string] => [
+    new RegExp(`^runtime/${id}/`),
+    `${agentRuntimeLabel(id)} 原生会话`,
+  ]),
   [/^(personal|sessions)\/blobs\//, "会话原文"],
 ];
 

@@ -6,7 +6,7 @@ import { createLineLog } from "@riziro/storage/files";
 import { BLOB_REFS_KEY, collectBlobRefs } from "@riziro/shared/agent-messages";
 import type { AgentWorkspace, BackupMode } from "@riziro/shared/messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
-import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { AGENT_RUNTIMES, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
 import type { BackupPorts } from "../ports";
 import { isSecretFile } from "../secrets";
@@ -25,7 +25,7 @@ interface Artifact {
   riziroSessionId: string;
   path: string;
   workspaceId: string;
-  runtime: "claude" | "pi";
+  runtime: AgentRuntime;
 }
 
 /** What people and tools write is full of digests that have never named a text of ours. */
@@ -153,10 +153,13 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
       const workDirs = Object.fromEntries(packed.map(({ session, folders }) => [session.id, folders.cwd]));
       await file.addJson(workDirs, "sessions/work-folders.json");
       await file.addJson({ version: 1, conversations: chats }, "sessions/conversations-index.json");
-      return {
-        claudeProjects: artifacts.filter(({ runtime }) => runtime === "claude"),
-        piSessions: artifacts.filter(({ runtime }) => runtime === "pi"),
-      };
+      // The two lists are named after the first runtimes that filed their memory in these two ways.
+      const isWithSession = ({ runtime }: Artifact) => AGENT_RUNTIMES[runtime].keepsMemoryWithSession === true;
+      const [piSessions, claudeProjects] = [
+        artifacts.filter(isWithSession),
+        artifacts.filter((one) => !isWithSession(one)),
+      ];
+      return { claudeProjects, piSessions };
     },
 
     /** Long texts that messages name. In a package for others they lie with the sessions. */

@@ -1,6 +1,6 @@
 /** Where a runtime's own record of a conversation must end, so that the model knows the kept messages and no others. */
+import type { LineMeaning } from "@riziro/agent-core/contract";
 import { isMainReply, promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
-import type { LineMeaning } from "./transcript-form";
 
 export interface CutPoint {
   /** Index of the last line to keep. */

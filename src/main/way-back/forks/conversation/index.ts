@@ -4,7 +4,7 @@ import { createLineLog } from "@riziro/storage/files";
 import { isMainReply, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionPatch, Sessions, StoredAgentSession } from "../../../workplace/sessions";
 import { timeOfCut } from "./cut-point";
-import { findTranscript, nameOfReply, NO_MEMORY, plant, recall } from "./runtime-memory";
+import { NO_MEMORY, type RuntimeMemories } from "./runtime-memory";
 
 export interface ConversationWriter {
   /**
@@ -43,7 +43,10 @@ export async function readLog(sessions: Pick<Sessions, "readPage">, sessionId: s
   return (await sessions.readPage(sessionId, { tail: Number.MAX_SAFE_INTEGER })).messages;
 }
 
-export function createConversationWriter(sessions: ConversationSessions): ConversationWriter {
+export function createConversationWriter(
+  sessions: ConversationSessions,
+  memories: RuntimeMemories,
+): ConversationWriter {
   function known(sessionId: string): StoredAgentSession {
     const session = sessions.getSession(sessionId);
     if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
@@ -58,11 +61,11 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
     const folders = sessions.foldersOf(session.id);
     const write = (patch: SessionPatch) => void sessions.updateSession(session.id, patch);
     const forget = () => (write(NO_MEMORY), []);
-    const memory = kept.length > 0 ? await recall(session, folders, kept) : undefined;
+    const memory = kept.length > 0 ? await memories.recall(session, folders, kept) : undefined;
     if (!memory) return forget();
     try {
       // An earlier runtime session may be that of the session from which this one was forked.
-      if (memory.runtimeSessionId !== session.sdkSessionId) write(await plant(memory, session, folders));
+      if (memory.runtimeSessionId !== session.sdkSessionId) write(await memories.plant(memory, session, folders));
       else {
         write({ resumeAtMessageUuid: memory.heardThrough });
         await createLineLog(memory.file).replace(memory.lines.map(({ text }) => text));
@@ -88,15 +91,15 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
       const session = known(sessionId);
       if (complete.has(sessionId) && session.storageLayout !== "project") return;
       complete.add(sessionId);
-      const file = !session.resumeAtMessageUuid && (await findTranscript(session, sessions.foldersOf(sessionId)));
+      const file = !session.resumeAtMessageUuid && (await memories.find(session, sessions.foldersOf(sessionId)));
       const reply = file && (await lastFinishedReply(sessionId));
-      const name = reply && nameOfReply(session, reply);
+      const name = reply && memories.nameOfReply(session, reply);
       if (!file || !name || (await readFile(file)).includes(name)) return;
       console.warn(`[Agent 会话] 内核的会话记录缺少已完成的轮次，下一轮补上: session=${sessionId}`);
       await cutMemory(session, await readLog(sessions, sessionId));
     },
 
-    transcriptFileOf: (sessionId) => findTranscript(known(sessionId), sessions.foldersOf(sessionId)),
+    transcriptFileOf: (sessionId) => memories.find(known(sessionId), sessions.foldersOf(sessionId)),
 
     async cutConversation(sessionId, uuid) {
       const session = known(sessionId);

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
+import type { TranscriptForm, TranscriptLine } from "@riziro/agent-core/contract";
 import { createLineLog, errorCode } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import {
@@ -15,12 +16,9 @@ import {
   type SDKMessage,
 } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
-import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { normalizeAgentRuntime, traitsOf, type AgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../../workplace/sessions";
-import { claudeTranscript } from "./claude-transcript";
 import { findCutPoint } from "./cut-point";
-import { piTranscript } from "./pi-transcript";
-import type { TranscriptLine } from "./transcript-form";
 
 export interface RuntimeMemory {
   runtimeSessionId: string;
@@ -37,15 +35,6 @@ export const NO_MEMORY = {
   resumeAtMessageUuid: undefined,
 } satisfies SessionPatch;
 
-export const isPi = ({ agentRuntime }: StoredAgentSession) => normalizeAgentRuntime(agentRuntime) === "pi";
-const formOf = (session: StoredAgentSession) => (isPi(session) ? piTranscript : claudeTranscript);
-
-export const nameOfReply = (session: StoredAgentSession, reply: SDKAssistantMessage) => formOf(session).nameOf(reply);
-
-export async function findTranscript(session: StoredAgentSession, folders: SessionFolders) {
-  return session.sdkSessionId ? formOf(session).find(folders, session.sdkSessionId, session.piSessionFile) : undefined;
-}
-
 export async function readTranscript(file: string): Promise<TranscriptLine[]> {
   const lines: TranscriptLine[] = [];
   for await (const batch of createLineLog(file).readAll()) {
@@ -61,43 +50,6 @@ export async function readTranscript(file: string): Promise<TranscriptLine[]> {
   return lines;
 }
 
-export async function recall(
-  session: StoredAgentSession,
-  folders: SessionFolders,
-  kept: readonly SDKMessage[],
-): Promise<RuntimeMemory | undefined> {
-  const form = formOf(session);
-  const { sdkSessionId, piSessionFile } = session;
-  // A runtime session that was lost has been followed by another; the kept replies may all be the earlier one's.
-  for (const runtimeSessionId of new Set([sdkSessionId, kept.findLast(isMainReply)?.session_id])) {
-    if (!runtimeSessionId) continue;
-    try {
-      const file = await form.find(folders, runtimeSessionId, runtimeSessionId === sdkSessionId ? piSessionFile : "");
-      if (!file) continue;
-      const lines = await readTranscript(file);
-      const meanings = lines.map(({ record }) => form.meaningOf(record));
-      const cut = findCutPoint(kept, meanings, form.nameOf);
-      if (!cut) continue;
-      const { heardThrough } = cut;
-      const own = form.through(lines, cut.line);
-      return { runtimeSessionId, file, lines: own, heardThrough, note: noteOfUnheard(kept, heardThrough, own) };
-    } catch (error) {
-      console.warn(`[Agent 会话] 读取 SDK session JSONL 失败: sessionId=${session.id}`, error);
-    }
-  }
-  return undefined;
-}
-
-/** What the runtime has noted since the model's last reply. Words that still waited to be read are not among it. */
-export async function notedSinceReply(session: StoredAgentSession, folders: SessionFolders): Promise<string> {
-  const file = await findTranscript(session, folders);
-  const lines = file ? await readTranscript(file) : [];
-  if (lines.length === 0) return "";
-  const form = formOf(session);
-  const noted = form.through(lines, lines.length - 1);
-  const last = noted.findLastIndex(({ record }) => form.meaningOf(record).reply !== undefined);
-  return textOf(noted.slice(last + 1));
-}
 const textOf = (lines: readonly TranscriptLine[]) => lines.map(({ text }) => text).join("\n");
 
 /** What is said while a reply grows stands before it in the log, but its agent reads it later, or never. */
@@ -112,25 +64,84 @@ function noteOfUnheard(kept: readonly SDKMessage[], heardThrough: string | undef
   return unheard.length > 0 ? [unheardNote(unheard, randomUUID())] : [];
 }
 
-/** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */
-export async function plant(
-  { runtimeSessionId, lines, heardThrough }: Omit<RuntimeMemory, "note">,
-  owner: StoredAgentSession,
-  folders: SessionFolders,
-  adapt: <Value>(value: Value) => Value = (value) => value,
-) {
-  const form = formOf(owner);
-  const sdkSessionId = randomUUID();
-  const file = await form.place(folders, sdkSessionId);
-  async function* texts() {
-    for (const { record } of lines) yield JSON.stringify(form.renamed(adapt(record), sdkSessionId));
+export type RuntimeMemories = ReturnType<typeof createRuntimeMemories>;
+
+export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { transcriptForm: TranscriptForm }>>) {
+  const formOf = ({ agentRuntime }: StoredAgentSession) => runtimes[normalizeAgentRuntime(agentRuntime)].transcriptForm;
+
+  /** The file in which the runtime remembers the session. */
+  async function find(session: StoredAgentSession, folders: SessionFolders): Promise<string | undefined> {
+    const { sdkSessionId, piSessionFile } = session;
+    return sdkSessionId ? formOf(session).find(folders, sdkSessionId, piSessionFile) : undefined;
   }
-  await createLineLog(file).replace(texts());
-  const targets = form.besides(folders, sdkSessionId);
-  for (const [place, folder] of form.besides(folders, runtimeSessionId).entries()) {
-    await cp(folder, targets[place]!, { recursive: true }).catch((error: unknown) => {
-      if (errorCode(error) !== "ENOENT") console.warn(`[Agent 会话] 复制内核的附属文件失败 (${folder}):`, error);
-    });
+
+  async function recall(
+    session: StoredAgentSession,
+    folders: SessionFolders,
+    kept: readonly SDKMessage[],
+  ): Promise<RuntimeMemory | undefined> {
+    const form = formOf(session);
+    const { sdkSessionId, piSessionFile } = session;
+    // A runtime session that was lost has been followed by another; the kept replies may all be the earlier one's.
+    for (const runtimeSessionId of new Set([sdkSessionId, kept.findLast(isMainReply)?.session_id])) {
+      if (!runtimeSessionId) continue;
+      try {
+        const file = await form.find(folders, runtimeSessionId, runtimeSessionId === sdkSessionId ? piSessionFile : "");
+        if (!file) continue;
+        const lines = await readTranscript(file);
+        const meanings = lines.map(({ record }) => form.meaningOf(record));
+        const cut = findCutPoint(kept, meanings, form.nameOf);
+        if (!cut) continue;
+        const { heardThrough } = cut;
+        const own = form.through(lines, cut.line);
+        return { runtimeSessionId, file, lines: own, heardThrough, note: noteOfUnheard(kept, heardThrough, own) };
+      } catch (error) {
+        console.warn(`[Agent 会话] 读取 SDK session JSONL 失败: sessionId=${session.id}`, error);
+      }
+    }
+    return undefined;
   }
-  return { sdkSessionId, piSessionFile: isPi(owner) ? file : undefined, resumeAtMessageUuid: heardThrough };
+
+  /** What the runtime has noted since the model's last reply. Words that still waited to be read are not among it. */
+  async function notedSinceReply(session: StoredAgentSession, folders: SessionFolders): Promise<string> {
+    const file = await find(session, folders);
+    const lines = file ? await readTranscript(file) : [];
+    if (lines.length === 0) return "";
+    const form = formOf(session);
+    const noted = form.through(lines, lines.length - 1);
+    const last = noted.findLastIndex(({ record }) => form.meaningOf(record).reply !== undefined);
+    return textOf(noted.slice(last + 1));
+  }
+
+  /** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */
+  async function plant(
+    { runtimeSessionId, lines, heardThrough }: Omit<RuntimeMemory, "note">,
+    owner: StoredAgentSession,
+    folders: SessionFolders,
+    adapt: <Value>(value: Value) => Value = (value) => value,
+  ) {
+    const form = formOf(owner);
+    const sdkSessionId = randomUUID();
+    const file = await form.pathFor(folders, sdkSessionId);
+    async function* texts() {
+      for (const { record } of lines) yield JSON.stringify(form.renamed(adapt(record), sdkSessionId));
+    }
+    await createLineLog(file).replace(texts());
+    const targets = form.besides(folders, sdkSessionId);
+    for (const [place, folder] of form.besides(folders, runtimeSessionId).entries()) {
+      await cp(folder, targets[place]!, { recursive: true }).catch((error: unknown) => {
+        if (errorCode(error) !== "ENOENT") console.warn(`[Agent 会话] 复制内核的附属文件失败 (${folder}):`, error);
+      });
+    }
+    const isWithSession = traitsOf(owner.agentRuntime).keepsMemoryWithSession;
+    return { sdkSessionId, piSessionFile: isWithSession ? file : undefined, resumeAtMessageUuid: heardThrough };
+  }
+
+  return {
+    find,
+    recall,
+    notedSinceReply,
+    plant,
+    nameOfReply: (session: StoredAgentSession, reply: SDKAssistantMessage) => formOf(session).nameOf(reply),
+  };
 }

@@ -5,31 +5,37 @@ import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
-import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import {
+  AGENT_RUNTIME_IDS,
+  AGENT_RUNTIMES,
+  agentRuntimeLabel,
+  normalizeAgentRuntime,
+  traitsOf,
+} from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../../workplace/sessions";
 import { timeOfCut } from "../conversation/cut-point";
-import { isPi, plant, recall } from "../conversation/runtime-memory";
 import type { ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
 import { workOf } from "../work";
 import { messagesThrough } from "./fork-point";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
-const PURPOSE = "分叉 Pi Agent 会话";
 const MESSAGES_PER_BREATH = 200;
 
-export function createForking({ sessions, findChannel, historyRewritten }: ForksPorts) {
-  function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
-    const usable = usableModels(channelId ? findChannel(channelId) : undefined, "pi");
-    if (!usable) throw new Error(`${PURPOSE}：渠道不可用`);
+export function createForking({ sessions, memories, findChannel, historyRewritten }: ForksPorts) {
+  function checkedModel({ channelId, agentRuntime }: StoredAgentSession, modelId: string): string {
+    const runtime = normalizeAgentRuntime(agentRuntime);
+    const purpose = `分叉 ${agentRuntimeLabel(runtime)} Agent 会话`;
+    const usable = usableModels(channelId ? findChannel(channelId) : undefined, runtime);
+    if (!usable) throw new Error(`${purpose}：渠道不可用`);
     if (usable.some(({ id }) => id === modelId)) return modelId;
-    throw new Error(`${PURPOSE}：所选模型不属于当前渠道或已停用: ${modelId}`);
+    throw new Error(`${purpose}：所选模型不属于当前渠道或已停用: ${modelId}`);
   }
 
   /** The log comes first: after a crash the model must not know a past that the person cannot see. */
   async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[]) {
     const from = sessions.foldersOf(source.id);
-    const memory = await recall(source, from, kept);
+    const memory = await memories.recall(source, from, kept);
     const to = sessions.prepareFolders(fork.id);
     // Runtimes and tools also name the folder that a link on the way leads to.
     const [realFrom, realTo] = await Promise.all([from, to].map(({ workDir }) => realPathOf(workDir)));
@@ -45,9 +51,10 @@ export function createForking({ sessions, findChannel, historyRewritten }: Forks
 
     // Without a memory the fork's first turn is told the history, as after a rewind.
     sessions.updateSession(fork.id, {
-      ...(memory && (await plant(memory, fork, to, moved))),
+      ...(memory && (await memories.plant(memory, fork, to, moved))),
       forkSourceDir: from.cwd,
-      ...(memory && !isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
+      ...(memory &&
+        !traitsOf(source.agentRuntime).keepsMemoryWithSession && { forkSourceSdkSessionId: memory.runtimeSessionId }),
     });
 
     await passWorkingFiles(sessions, source.id, fork.id);
@@ -55,9 +62,13 @@ export function createForking({ sessions, findChannel, historyRewritten }: Forks
 
   async function forkHeld(source: StoredAgentSession, request: AgentForkRequest): Promise<StoredAgentSession> {
     const { upToMessageUuid, explorationSourceLabel } = request;
-    if (isPi(source) && !upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
-    if (!isPi(source) && explorationSourceLabel) throw new Error("探索分支目前仅支持 Pi Agent 会话");
-    const modelId = isPi(source) && request.modelId ? checkedModel(source, request.modelId) : source.modelId;
+    const { name, canBranch } = traitsOf(source.agentRuntime);
+    if (canBranch && !upToMessageUuid) throw new Error(`${name} 分叉需要指定一条已完成的 assistant 消息`);
+    if (!canBranch && explorationSourceLabel) {
+      const able = AGENT_RUNTIME_IDS.filter((id) => AGENT_RUNTIMES[id].canBranch);
+      throw new Error(`探索分支目前仅支持 ${able.map(agentRuntimeLabel).join("、")} Agent 会话`);
+    }
+    const modelId = canBranch && request.modelId ? checkedModel(source, request.modelId) : source.modelId;
     const log = await sessions.readMessages(source.id);
     const kept = messagesThrough(log, upToMessageUuid);
 

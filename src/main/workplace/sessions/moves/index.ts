@@ -151,7 +151,7 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
       whileHeld([sessionId], "会话正在运行", () =>
         carry([sessionId], ({ piSessionFile: file, ...session }) => {
           const moved = { ...session, storageLayout };
-          return file ? { ...moved, piSessionFile: join(logFiles.piSessionOf(moved), basename(file)) } : moved;
+          return file ? { ...moved, piSessionFile: join(logFiles.runtimeFolderOf(moved), basename(file)) } : moved;
         }),
       ),
 

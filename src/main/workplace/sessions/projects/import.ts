@@ -8,7 +8,7 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import { traitsOf } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
 import type { StoredAgentSession } from "../interface";
-import { isFolder, PROJECT_PI_FOLDER, projectSessionPath } from "../log-files";
+import { isFolder, PROJECT_RUNTIME_FOLDER, projectSessionPath } from "../log-files";
 import type { SessionsPorts } from "../ports";
 import { withoutRuntime } from "../record-rules";
 import type { Workspaces } from "../workspaces";
@@ -49,7 +49,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     if (!traitsOf(agentRuntime).keepsMemoryWithSession || !isSessionId(sdkSessionId) || session.resumeAtMessageUuid)
       return {};
     if (list.sessions.some((other) => other.sdkSessionId === sdkSessionId && other.id !== id)) return {};
-    const folder = projectSessionPath(root, id, PROJECT_PI_FOLDER);
+    const folder = projectSessionPath(root, id, PROJECT_RUNTIME_FOLDER);
     const files = isFolder(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
     const file = files.find((entry) => entry.isFile() && entry.name.endsWith(`_${sdkSessionId}.jsonl`));
     return file ? { sdkSessionId, piSessionFile: join(folder, file.name) } : {};

@@ -65,17 +65,7 @@ function buildDelegationFollowUpGuidance(context: PromptContext): string {
 
 export function fileMemoryGuidance(context: PromptContext): Guidance {
   const text =
-    context.runtime === "pi" &&
-    hasServer(context, "memory-archive") &&
-    !isSuppressed(context, "memory") &&
-    paragraphs(
-      "### Pi Runtime 与文件记忆",
-      bullets(
-        "跨会话保留下来的只有文件。说“记住了”之前，必须真的写入成功。",
-        "查找时先看 `MEMORY.md` 索引，或用 memory-archive 的工具搜索，再只读相关的条目。记忆可能过时，与眼前的事实冲突时以事实为准。",
-        "写入前先找同一主题：有就更新，没有再新建，并在索引里留一行。",
-      ),
-    );
+    hasServer(context, "memory-archive") && !isSuppressed(context, "memory") && (context.guidance.fileMemory ?? "");
   return guidance(text, calls.memory.test(context.message));
 }
 

@@ -1,6 +1,7 @@
 /** The machine, its shell, and the folders that the session was given. */
 import { basename } from "node:path";
 import { bullets, code, escapeMarkup, lines, paragraphs } from "@riziro/agent-core/markup";
+import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { ProjectCandidate } from "../project-candidates";
 import type { PromptContext } from "../prompt-context";
 
@@ -9,7 +10,7 @@ const defaultShells: Record<string, string> = { win32: "PowerShell（由运行�
 
 export function buildPlatformSection(context: PromptContext): string {
   const { platform, shellPath, runtime, cwd, workspace } = context;
-  const lacksShell = !shellPath && runtime === "pi";
+  const lacksShell = !shellPath && !AGENT_RUNTIMES[runtime].needsShell;
   const shell = shellPath ?? (lacksShell ? "Bash 不可用（shell_not_found）" : (defaultShells[platform] ?? "/bin/sh"));
   const isProject = workspace?.storage.mode === "project";
   const where = isProject
@@ -44,7 +45,7 @@ export function buildPlatformSection(context: PromptContext): string {
     bullets(
       ...own(),
       "Edit 是精确的文本替换。提示找不到 oldText/old_string 时，立即重读文件当前的那一段，核对空格、缩进和换行后再试；不要沿用失败那次的内容。",
-      `Edit 的参数是 \`${runtime === "pi" ? "path + edits[].oldText/newText" : "file_path + old_string/new_string"}\`，不要混用其他运行时的参数名。`,
+      `Edit 的参数是 \`${context.guidance.editArguments}\`，不要混用其他运行时的参数名。`,
       "目录检查、`git diff --check`、类型检查和测试逐条运行，不要用 `;` 连成一条命令，否则看不出是哪一步失败。",
     ),
   );

@@ -62,20 +62,6 @@ function planningCentreGuidance(context: PromptContext): string {
   ].join("\n  - ");
 }
 
-export function buildPiRuntimeSection(context: PromptContext): string {
-  if (context.runtime !== "pi") return "";
-  return paragraphs(
-    "## Pi Agent Runtime",
-    bullets(
-      "本会话运行在 Pi 上。这份说明里的 `Read`、`Write`、`Edit`、`Bash`、`Grep`、`Glob` 对应工具列表中的 read、write、edit、bash、grep、find；名称和参数以工具列表为准，列表里没有的工具就是没有。",
-      "同一文件的多处修改放进一次 edit 的 `edits`。每个 `oldText` 都对照修改前的原文，必须唯一，且互不重叠。",
-      "过长的输出会被截断。看到截断提示时，缩小范围或接着读，不要把看到的部分当成全部。",
-      toolNamed(context, "CompactContext") &&
-        "上下文将满时会自动压缩。一个阶段结束、前面的大量输出不再有用时，也可以调用 `CompactContext`；之后还要用的结论先写进文件。",
-    ),
-  );
-}
-
 export function buildWebSearchSection({ toolNames }: PromptContext): string {
   const available = ["WebSearch", "WebFetch"].filter((name) => toolNames.includes(name));
   if (available.length === 0) return "";

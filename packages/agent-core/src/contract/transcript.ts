@@ -1,6 +1,6 @@
 /** What rewinds and forks need to know of the file in which a runtime keeps a conversation: one JSON record a line. */
 import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
-import type { SessionFolders } from "../../../workplace/sessions";
+import type { AgentQueryRequest } from "./query";
 
 export interface TranscriptLine {
   text: string;
@@ -17,21 +17,18 @@ export interface LineMeaning {
   endsCompaction?: boolean;
 }
 
+export type TranscriptPlace = Pick<AgentQueryRequest, "cwd" | "stateDirectories">;
+
 export interface TranscriptForm {
-  find(folders: SessionFolders, runtimeSessionId: string, knownFile?: string): Promise<string | undefined>;
+  find(place: TranscriptPlace, runtimeSessionId: string, knownFile?: string): Promise<string | undefined>;
   /** Where the runtime will look for a new session of this id. */
-  place(folders: SessionFolders, runtimeSessionId: string): Promise<string>;
+  pathFor(place: TranscriptPlace, runtimeSessionId: string): Promise<string>;
   /** The folders in which the runtime keeps more of a session. */
-  besides(folders: SessionFolders, runtimeSessionId: string): string[];
+  besides(place: TranscriptPlace, runtimeSessionId: string): string[];
   nameOf(reply: SDKAssistantMessage): string | undefined;
   meaningOf(record: TranscriptLine["record"]): LineMeaning;
   /** What the runtime needs to go on after the line with this index. Throws for a file that it does not understand. */
   through(lines: readonly TranscriptLine[], last: number): TranscriptLine[];
   /** The record as another session would have written it. */
   renamed(record: TranscriptLine["record"], runtimeSessionId: string): TranscriptLine["record"];
-}
-
-export function blocksOf(record: TranscriptLine["record"]): Record<string, unknown>[] {
-  const content = (record["message"] as { content?: unknown } | null | undefined)?.content;
-  return Array.isArray(content) ? (content as Record<string, unknown>[]) : [];
 }

@@ -1,32 +1,31 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import type { TranscriptForm, TranscriptLine, TranscriptPlace } from "@riziro/agent-core/contract";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { SessionFolders } from "../../../workplace/sessions";
-import { blocksOf, type TranscriptForm } from "./transcript-form";
 
 /** They speak of what is to come: a message that waits, and the entry at which to go on. */
 const LOOKING_AHEAD = ["queue-operation", "last-prompt"];
 const LONGEST_FOLDER_NAME = 200;
 
-const projectsOf = ({ stateDirectories }: SessionFolders) => join(stateDirectories.runtime, "projects");
+const projectsOf = ({ stateDirectories }: TranscriptPlace) => join(stateDirectories.runtime, "projects");
 const fileNameOf = (id: string) => `${assertSafePathSegment(id, "sdkSessionId")}.jsonl`;
 
 /** The program files a session under a name made of its working folder, and finds it under any other too. */
-async function folderNameOf({ cwd }: SessionFolders): Promise<string> {
+async function folderNameOf({ cwd }: TranscriptPlace): Promise<string> {
   const real = await realpath(cwd).catch(() => cwd);
   return real.replace(/[^a-zA-Z0-9]/g, "-").slice(0, LONGEST_FOLDER_NAME);
 }
 
-export const claudeTranscript: TranscriptForm = {
-  async find(folders, id) {
-    const projects = projectsOf(folders);
-    for (const name of [await folderNameOf(folders), ...(await readdir(projects).catch(() => []))]) {
+export const transcriptForm: TranscriptForm = {
+  async find(place, id) {
+    const projects = projectsOf(place);
+    for (const name of [await folderNameOf(place), ...(await readdir(projects).catch(() => []))]) {
       const file = join(projects, name, fileNameOf(id));
       if ((await stat(file).catch(() => undefined))?.isFile()) return file;
     }
     return undefined;
   },
-  place: async (folders, id) => join(projectsOf(folders), await folderNameOf(folders), fileNameOf(id)),
+  pathFor: async (place, id) => join(projectsOf(place), await folderNameOf(place), fileNameOf(id)),
   besides: ({ stateDirectories }, id) => [
     join(stateDirectories.runtime, "tasks", assertSafePathSegment(id, "sdkSessionId")),
   ],
@@ -45,3 +44,8 @@ export const claudeTranscript: TranscriptForm = {
     lines.slice(0, last + 1).filter(({ record }) => !LOOKING_AHEAD.includes(record["type"] as string)),
   renamed: (record, sessionId) => ("sessionId" in record ? { ...record, sessionId } : record),
 };
+
+function blocksOf(record: TranscriptLine["record"]): Record<string, unknown>[] {
+  const content = (record["message"] as { content?: unknown } | null | undefined)?.content;
+  return Array.isArray(content) ? (content as Record<string, unknown>[]) : [];
+}

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type { TranscriptForm, TranscriptLine } from "./transcript-form";
+import type { TranscriptForm, TranscriptLine } from "@riziro/agent-core/contract";
 
 interface PiMessage {
   role?: string;
@@ -8,17 +8,17 @@ interface PiMessage {
   toolCallId?: string;
 }
 
-export const piTranscript: TranscriptForm = {
+export const transcriptForm: TranscriptForm = {
   /** Only in the session's own folder: a remembered path may be from before the data was moved or copied. */
-  async find({ stateDirectories: { piSession } }, id, knownFile) {
-    const names = await readdir(piSession).catch((): string[] => []);
+  async find({ stateDirectories: { session } }, id, knownFile) {
+    const names = await readdir(session).catch((): string[] => []);
     const name =
       names.find((one) => knownFile && one === basename(knownFile)) ??
       names.find((one) => one.endsWith(`_${id}.jsonl`));
-    return name && join(piSession, name);
+    return name && join(session, name);
   },
-  place: async ({ stateDirectories }, id) =>
-    join(stateDirectories.piSession, `${new Date().toISOString().replace(/[:.]/g, "-")}_${id}.jsonl`),
+  pathFor: async ({ stateDirectories }, id) =>
+    join(stateDirectories.session, `${new Date().toISOString().replace(/[:.]/g, "-")}_${id}.jsonl`),
   besides: () => [],
   nameOf: ({ uuid }) => uuid,
 
