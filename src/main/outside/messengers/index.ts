@@ -8,7 +8,6 @@
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import { rootPlaces } from "@riziro/storage/root";
-import { messageOf } from "@riziro/shared";
 import type { MessagingPlatform } from "@riziro/shared/bots";
 import type { CarriedDocument } from "../../application/backup";
 import type { TurnListener } from "../../agents/runs";
@@ -19,8 +18,7 @@ import { createFeishu } from "./feishu";
 import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-notices";
 import { historyToolsFor } from "./feishu/history";
 import { createSessionMirrors } from "./feishu/mirrors";
-import { createFileTool } from "./file-tool";
-import type { PlatformBot, SentFile } from "./platform";
+import { createFileSending } from "./files";
 import type { AgentPlace, MessengersPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 import { createWeChat } from "./wechat";
@@ -41,23 +39,7 @@ export function createMessengers(ports: MessengersPorts) {
   const selfHealing = createSelfHealing(all, ports.presence);
   const mirrors = createSessionMirrors({ ...ports, bots: feishu });
 
-  async function sendFile(sessionId: string, file: SentFile): Promise<string | undefined> {
-    const what = file.kind === "image" ? "图片" : "文件";
-    for (const bots of all) {
-      const chat = bots.followedIn(sessionId);
-      if (!chat) continue;
-      const place: PlatformBot | undefined = bots.voiceOf(chat.botId);
-      const left = `${what}只在电脑上的会话里，请把要点写进回复。`;
-      if (!place?.sendFile) return `对方在${bots.label}里，那里收不到${what}。${left}`;
-      try {
-        await place.sendFile(chat.chatId, file);
-        return `${what}已附加到本轮回复，并已发到对方的${bots.label}聊天。`;
-      } catch (error) {
-        return `${what}没能发到对方的${bots.label}聊天：${messageOf(error)}。${left}`;
-      }
-    }
-    return undefined;
-  }
+  const files = createFileSending(all, ports.readFile);
 
   return {
     async start(): Promise<void> {
@@ -82,18 +64,8 @@ export function createMessengers(ports: MessengersPorts) {
       ...all.map(({ source, joinTurn: join }): TurnListener => ({ name: `${source} 聊天`, join })),
     ],
     historyToolsFor: ({ sessionId }: AgentPlace): AgentTool[] => historyToolsFor(feishu, sessionId),
-    /** Who reads its replies in a chat opens no file on this computer. */
-    fileToolsFor: (turn: AgentPlace): AgentTool[] =>
-      all.some((bots) => bots.chatsOf(turn.sessionId).length > 0)
-        ? [
-            createFileTool({
-              read: (path) => ports.readFile(path, turn),
-              send: (file) => sendFile(turn.sessionId, file),
-            }),
-          ]
-        : [],
-    /** To who follows the session in a chat. Gives what its agent is told; undefined when nobody does. */
-    sendFile,
+    fileToolsFor: files.toolsFor,
+    sendFile: files.send,
     reportAutomation: (end: AutomationEnd) =>
       sendAutomationNotices({ bots: feishu, readMessages: ports.sessions.readMessages }, end),
     /** Where automations can report. */

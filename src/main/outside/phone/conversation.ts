@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { isRecord } from "@riziro/shared";
 import type { CommandContext, Commands } from "./commands";
 
-export interface Line {
+interface Line {
   commands: Commands;
   phone?: string;
   /** Whether the frame was handed on. */

@@ -50,7 +50,7 @@ export interface PhonePorts {
 }
 
 /** The makers' relay, for phones that reach this machine in no other way. */
-export interface RelayAccess extends Pick<RelayPorts, "openSocket" | "ticket"> {
+interface RelayAccess extends Pick<RelayPorts, "openSocket" | "ticket"> {
   /** Blank when there is none. */
   address: string;
   /** The page from which it expects its visitors. */
@@ -60,7 +60,7 @@ export interface RelayAccess extends Pick<RelayPorts, "openSocket" | "ticket"> {
 }
 
 /** What whoever starts the program can say about the service. */
-export interface PhoneEnvironment {
+interface PhoneEnvironment {
   /** It runs although the person has not turned it on: then only this machine reaches it. */
   RIZIRO_REMOTE?: string | undefined;
   RIZIRO_REMOTE_PORT?: string | undefined;

@@ -31,7 +31,7 @@ export function addressesOf(host: string): string[] {
 export const socketUrl = (protocol: "ws" | "wss", host: string, port: number): string =>
   `${protocol}://${isIPv6(host) ? `[${host}]` : host}:${port}/ws`;
 
-export interface ProfilePorts {
+interface ProfilePorts {
   device(): Pick<ConnectionProfile, "deviceId" | "deviceName">;
   /** Where the service listens. */
   listening(): { host: string; port: number };

@@ -11,6 +11,7 @@ import { askPerson, type PersonPorts } from "./grants/ask-person";
 import { rightsRevoked, type PluginHostError } from "./operations";
 import {
   ICON_TYPES,
+  isPagePreference,
   readPackageFile,
   withoutPackage,
   type createPluginChanges,
@@ -115,7 +116,7 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     return changes.remove(id);
   });
   messages.handle("plugin:set-page-placement", (_, id, pageId, preference) =>
-    areTexts(id, pageId) && [null, "sidebar", "tab", "hidden"].includes(preference)
+    areTexts(id, pageId) && (preference === null || isPagePreference(preference))
       ? changes.setPagePlacement(id, pageId, preference)
       : refused("插件入口位置参数非法"),
   );

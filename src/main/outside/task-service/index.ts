@@ -19,7 +19,7 @@ import { CAPABILITIES } from "./protocol/capabilities";
 import { openTaskEventLog } from "./store/event-log";
 import { openTaskStore } from "./store/task-store";
 
-export interface TaskServicePorts extends ExecutorPorts {
+interface TaskServicePorts extends ExecutorPorts {
   paths: { config: string; folder: string };
   /** What tasks for this Riziro name as their target. */
   agentId: string;

@@ -36,9 +36,13 @@ export interface RemoteBinding {
   createdAt: number;
 }
 
+/** How the visit of a phone has ended that wanted to be let in. */
+export type PairingAuditKind =
+  "authentication_rejected" | "identity_rejected" | "rate_limited" | "pairing_rejected" | "pairing_consumed";
+
 export interface PairingAuditEntry {
   at: number;
-  kind: string;
+  kind: PairingAuditKind;
   /** Tells peers apart without giving their address. */
   peerId: string;
 }

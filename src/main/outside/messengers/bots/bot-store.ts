@@ -25,6 +25,9 @@ export interface GivenBot extends Omit<Bot, "id" | "allowedUserIds"> {
   allowedUserIds?: string[] | undefined;
 }
 
+/** For who reads one: a field that nobody reads would be lost with the next write. */
+export type AllOf<Fields> = { [Name in keyof Required<Fields>]: Fields[Name] };
+
 /** How a platform's file holds its bots. */
 export interface BotFileForm {
   /** Throws when it is no such file. One of an older form is written anew. */
@@ -50,7 +53,7 @@ export interface BotStore {
   secretOf(id: string): string;
 }
 
-export interface BotStorePorts {
+interface BotStorePorts {
   path: string;
   /** Of the platform, for the log. */
   label: string;
@@ -151,7 +154,7 @@ interface OlderNames {
 
 export function usualForm(names: OlderNames = { account: "account", secret: "secret", nameOfFirst: "" }): BotFileForm {
   const { account: accountField, secret: secretField, nameOfFirst } = names;
-  function botIn(stored: Record<string, unknown>): Bot {
+  function botIn(stored: Record<string, unknown>): AllOf<Bot> {
     const optional = (name: string) => (typeof stored[name] === "string" && stored[name] ? stored[name] : undefined);
     const ids = Array.isArray(stored.allowedUserIds) ? stored.allowedUserIds : [];
     return {

@@ -27,7 +27,7 @@ import { createScan } from "./scan";
 
 export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof createBots<Place>>;
 
-export interface BotsParts<Place extends PlatformBot> {
+interface BotsParts<Place extends PlatformBot> {
   ports: MessengersPorts;
   platform: Platform<Place>;
   /** There is news of one of them. */

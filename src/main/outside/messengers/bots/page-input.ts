@@ -1,13 +1,12 @@
 /** What a page sends about a bot, read field by field. */
 import { isRecord } from "@riziro/shared";
 import { textIn } from "../read-record";
-import type { Bot, GivenBot } from "./bot-store";
-
-const CHOICES = ["defaultWorkspaceId", "defaultChannelId", "defaultModelId"];
+import type { AllOf, Bot, GivenBot } from "./bot-store";
 
 /** What is absent stays as it is now, which may be newer than what the page shows. */
-export function readBotInput(input: unknown, stored: Bot | undefined): GivenBot {
+export function readBotInput(input: unknown, stored: Bot | undefined): AllOf<GivenBot> {
   const given: Record<string, unknown> = { ...stored, ...(isRecord(input) && input) };
+  const choice = (name: keyof Bot) => textIn(given, name) || undefined;
   const name = textIn(given, "name").trim();
   if (!name) throw new Error("请给 Bot 起一个名字");
   const account = textIn(given, "account").trim();
@@ -20,7 +19,10 @@ export function readBotInput(input: unknown, stored: Bot | undefined): GivenBot 
     // In clear, and not the sealed one that is stored.
     secret: textIn(input, "secret"),
     address: stored?.account === account ? stored.address : undefined,
-    ...Object.fromEntries(CHOICES.flatMap((name) => (name in given ? [[name, textIn(given, name) || undefined]] : []))),
+    ownerId: stored?.ownerId,
+    defaultWorkspaceId: choice("defaultWorkspaceId"),
+    defaultChannelId: choice("defaultChannelId"),
+    defaultModelId: choice("defaultModelId"),
     allowedUserIds: [...new Set(ids.map((id) => id.trim()).filter(Boolean))],
   };
 }

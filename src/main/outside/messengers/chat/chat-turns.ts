@@ -16,8 +16,7 @@ import { PlatformRefusal } from "../speaking";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import { createModelChoice } from "./model-choice";
-import { replyOnceOpen } from "./reply-once-open";
-import { replyWhileAllowed } from "./reply-while-allowed";
+import { replyOnceOpen, replyWhileAllowed } from "./reply-conditions";
 import { createChatRequests, type SeenIn } from "./requests";
 import { createTextReply } from "./text-reply";
 

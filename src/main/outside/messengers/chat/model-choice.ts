@@ -3,13 +3,11 @@ import { usableModels } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import type { BotChannel } from "../ports";
 
-export interface ChannelChoice {
+interface ChannelChoice {
   channel: BotChannel;
   /** Another one than was asked for. */
   fellBack: boolean;
 }
-
-export type ModelChoice = ReturnType<typeof createModelChoice>;
 
 export function createModelChoice(channels: readonly BotChannel[]) {
   /** In the order of the person's list, which is how a chat counts them. */

@@ -37,7 +37,7 @@ export function textSaidIn(payload: AgentStreamPayload): string {
 export const failureOf = ({ resultErrors, endReasonLabel }: RunCompletion) =>
   resultErrors?.[0] ?? endReasonLabel ?? "执行出错";
 
-export function replyOf(completion: RunCompletion, said: string): string {
+function replyOf(completion: RunCompletion, said: string): string {
   const { outcomeStatus, endReasonLabel, stoppedByUser } = completion;
   if (outcomeStatus === "failed") return `❌ Agent 错误: ${failureOf(completion)}`;
   if (stoppedByUser || outcomeStatus === "stopped") return `${said}\n\n⏹️ ${endReasonLabel ?? "Agent 已停止"}`.trim();

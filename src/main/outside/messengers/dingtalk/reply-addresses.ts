@@ -6,7 +6,7 @@ import { readRecord } from "../read-record";
 
 const MOST_CHATS = 200;
 
-export interface ReplyAddress {
+interface ReplyAddress {
   webhook: string;
   /** When the webhook runs out. */
   until: number;

@@ -4,7 +4,7 @@ import { fetchMedia, type PlatformSite } from "../media";
 import type { BotCredentials } from "../platform";
 import { askDingTalk } from "./service";
 
-export type Robot = ReturnType<typeof createRobot>;
+type Robot = ReturnType<typeof createRobot>;
 export type Download = Robot["download"];
 
 export function createRobot(site: PlatformSite, credentials: () => BotCredentials) {

@@ -8,7 +8,6 @@ import { dataOf, type FeishuService } from "./service";
 const GROUP_LIFETIME_MS = 5 * 60_000;
 
 export interface GroupInfo {
-  chatId: string;
   name: string;
   description?: string | undefined;
   /** The first hundred of them. */
@@ -66,7 +65,7 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
         );
       }
       const description = textIn(chat, "description") || undefined;
-      const group = { chatId, name: textIn(chat, "name") || "未知群组", description, members, userCount };
+      const group = { name: textIn(chat, "name") || "未知群组", description, members, userCount };
       for (const { openId, name } of members) names.set(openId, name);
       const found = { ...group, cachedAt: Date.now() };
       groups.set(chatId, found);

@@ -10,7 +10,7 @@ export interface Mention {
   name: string;
 }
 
-export interface MessageEvent {
+interface MessageEvent {
   message: HeardMessage;
   mentions: readonly Mention[];
 }

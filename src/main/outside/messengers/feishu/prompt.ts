@@ -32,7 +32,7 @@ const foreign = (text: string) =>
 const attribute = (value: string) => value.replace(/[&<>"\n\r]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 const block = (name: string, content: string) => `<${name}>\n${content}\n</${name}>`;
 
-export interface QuotedMessage {
+interface QuotedMessage {
   messageId: string;
   senderOpenId?: string | undefined;
   senderName?: string | undefined;

@@ -8,7 +8,7 @@ import type { BotCredentials } from "../platform";
 import { answerIn } from "../read-record";
 import { PlatformRefusal } from "../speaking";
 
-export interface FeishuRequest {
+interface FeishuRequest {
   method?: HttpRequest["method"];
   query?: Readonly<Record<string, string | number | undefined>>;
   body?: object;

@@ -1,16 +1,13 @@
 /** The one code that lets a new phone in: it counts once and briefly. Beside it, who was turned away lately. */
 import { createHash, randomBytes } from "node:crypto";
 import { hashOfSecret, hasHash } from "@riziro/desktop/network";
-import type { PairingAuditEntry } from "@riziro/shared/messages";
+import type { PairingAuditEntry, PairingAuditKind } from "@riziro/shared/messages";
 
 const CODE_LIFE_MS = 120_000;
 const MOST_ATTEMPTS = 5;
 const ATTEMPTS_WINDOW_MS = 60_000;
 const MOST_PEERS = 1024;
 const MOST_AUDIT_ENTRIES = 200;
-
-export type AuditKind =
-  "authentication_rejected" | "identity_rejected" | "rate_limited" | "pairing_rejected" | "pairing_consumed";
 
 export function createPairingCodes() {
   const auditSalt = randomBytes(32);
@@ -19,7 +16,7 @@ export function createPairingCodes() {
   let revoked = 0;
   let active: { codeHash: string; expiresAt: number } | undefined;
 
-  function record(kind: AuditKind, peer: string): void {
+  function record(kind: PairingAuditKind, peer: string): void {
     const peerId = createHash("sha256").update(auditSalt).update(peer).digest("hex").slice(0, 16);
     audit.push({ at: Date.now(), kind, peerId });
     if (audit.length > MOST_AUDIT_ENTRIES) audit.shift();

@@ -1,6 +1,6 @@
 import type { PhoneChannel } from "../ports";
 
-export interface ModelChoice {
+interface ModelChoice {
   channelId?: string | null | undefined;
   modelId?: string | null | undefined;
 }

@@ -10,7 +10,7 @@ export interface CommandContext {
   activeSessionId?: string | undefined;
 }
 
-export interface CommandResult {
+interface CommandResult {
   ok: boolean;
   error?: string;
   [data: string]: unknown;

@@ -18,7 +18,7 @@ import { createMessages } from "./messages";
 import { createOnce } from "./once";
 import { sessionItem } from "./session-item";
 
-export interface Command {
+interface Command {
   fields: z.ZodType;
   /** Its answer may hold a whole file. Elsewhere long texts are cut. */
   isWhole?: boolean;

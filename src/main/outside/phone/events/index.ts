@@ -15,7 +15,7 @@ import { createRunStreams } from "./run-streams";
 const FALLBACK_MS = 5000;
 const MOST_QUEUED = 2500;
 
-export interface EventReader {
+interface EventReader {
   /** `instanceId` is the life of the service in which the phone has counted, when it says so. */
   resume(cursor: unknown, instanceId?: unknown): ReplaySummary;
   restore(sessionIds: unknown, since: unknown): RestoredStreams;

@@ -1,5 +1,6 @@
 /** The latest events of all sessions, numbered, so that a phone whose line broke can ask for what it has missed. */
 import type { ReplaySummary } from "@riziro/shared/phone";
+import type { EventRole } from "./event-role";
 
 export interface EventRecord {
   eventId: number;
@@ -10,12 +11,7 @@ export interface EventRecord {
   role: EventRole;
 }
 
-/**
- * What an event is to the run of its session: part of it, its end, its very last word, or something beside it.
- */
-export type EventRole = "part" | "completion" | "terminal" | "beside";
-
-export interface Replay extends ReplaySummary {
+interface Replay extends ReplaySummary {
   records: EventRecord[];
 }
 

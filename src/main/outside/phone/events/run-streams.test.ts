@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { EventRole } from "./ring";
+import type { EventRole } from "./event-role";
 import { createRunStreams, MOST_RECORDS, MOST_SESSIONS } from "./run-streams";
 
 test("a run's events are kept until a minute after its end, those that ended first go first", () => {

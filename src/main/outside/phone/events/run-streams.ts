@@ -19,7 +19,7 @@ export const MOST_SESSIONS = 64;
 export const MOST_RECORDS = 2000;
 const MOST_CHARACTERS = 4e6;
 
-export interface StreamReplay extends EventSpan {
+interface StreamReplay extends EventSpan {
   sessions: StreamSnapshot[];
   records: EventRecord[];
   requiresSnapshot: boolean;

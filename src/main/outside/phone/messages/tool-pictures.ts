@@ -1,7 +1,7 @@
 /** The pictures that a tool has left on the disk, wherever its answer names them. */
 import { asText, isRecord } from "@riziro/shared";
 
-export interface ToolPicture {
+interface ToolPicture {
   path: string;
   filename: string;
   mediaType: string;

@@ -8,7 +8,7 @@ import { createConversation } from "../conversation";
 import type { EventFeed } from "../events";
 import { createRelayConnection, type RelayPorts, type Send } from "./connection";
 
-export interface RelayVisits extends Omit<RelayPorts, "opened" | "heard" | "closed"> {
+interface RelayVisits extends Omit<RelayPorts, "opened" | "heard" | "closed"> {
   events: EventFeed;
   commands: Commands;
   /** The sessions whose agents are at work. */

@@ -15,7 +15,7 @@ import type { TlsIdentity } from "../certificates/tls-identity";
 import { createVisitorLog, type VisitorLog } from "./visitor-log";
 
 /** On which way somebody has come. */
-export type Road = "lan" | "public" | "tunnel";
+type Road = "lan" | "public" | "tunnel";
 
 export interface Visitor {
   socket: WebSocket;
@@ -169,7 +169,7 @@ interface Way {
   strangers: ReturnType<typeof createStrangers>;
 }
 
-export interface Door {
+interface Door {
   port: number;
   /** Whoever came in by it has to leave. */
   close(): void;

@@ -1,5 +1,6 @@
 /** The conversation with one phone: it proves itself with its first frame, and then hears events and sends commands. */
 import { isRecord, parseJson } from "@riziro/shared";
+import type { PairingAuditKind } from "@riziro/shared/messages";
 import {
   PHONE_PROTOCOL_VERSION,
   type ConnectionProfile,
@@ -7,7 +8,6 @@ import {
   type PairedPhone,
 } from "@riziro/shared/phone";
 import type { RawData, WebSocket } from "ws";
-import type { AuditKind } from "../access/pairing-codes";
 import type { Commands } from "../commands";
 import { createConversation } from "../conversation";
 import type { EventFeed } from "../events";
@@ -16,7 +16,7 @@ import type { Visitor } from "./listener";
 export interface Visits {
   deviceId(): string;
   profile(): ConnectionProfile;
-  record(kind: AuditKind, peer: string): void;
+  record(kind: PairingAuditKind, peer: string): void;
   /** Throws when the code does not count. `isSharedAddress`: others may be behind the same peer. */
   pair(code: string, name: unknown, peer: string, isSharedAddress: boolean): PairedPhone;
   /** Who the credential belongs to; undefined when it belongs to nobody, or to nobody any more. */

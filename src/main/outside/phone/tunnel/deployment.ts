@@ -6,7 +6,7 @@ import type { ControlMaterial } from "./control-identity";
 import { controlCaScript } from "./control-ca-script";
 import { officialArchive, serverProcessors, stableVersionOf, type Archive, type Release } from "./releases";
 
-export interface ServerArchive extends Archive {
+interface ServerArchive extends Archive {
   arch: string;
 }
 

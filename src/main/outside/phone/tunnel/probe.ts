@@ -3,7 +3,7 @@ import { isRecord, parseJson } from "@riziro/shared";
 import { PHONE_PROTOCOL, PHONE_PROTOCOL_VERSION } from "@riziro/shared/phone";
 import { WebSocket } from "ws";
 
-export interface PublicPlace {
+interface PublicPlace {
   url: string;
   /** The only certificate to trust there; the system's authorities when absent. */
   cert?: string | undefined;

@@ -9,7 +9,7 @@ import { validateTunnelSettings } from "./settings";
 
 const installed = z.object({ version: z.string(), binary: z.string() });
 const pointer = installed.extend({ previous: installed.optional() });
-export type InstalledClient = z.infer<typeof pointer>;
+type InstalledClient = z.infer<typeof pointer>;
 
 export type TunnelStore = ReturnType<typeof createTunnelStore>;
 

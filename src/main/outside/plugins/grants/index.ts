@@ -14,7 +14,7 @@ import { PluginHostError } from "../operations/plugin-host-error";
 import type { PackageContent, Plugin, PluginLibrary, PluginPackage } from "../packages";
 
 /** All that a manifest can ask for. */
-export interface Asked {
+interface Asked {
   permissions: PluginPermission[];
   origins: string[];
   workspaceScopes: PluginWorkspaceScope[];

@@ -2,4 +2,4 @@ export { createPluginChanges, withoutPackage, type PluginChangesPorts } from "./
 export { createPluginLibrary, type Plugin, type PluginLibrary } from "./library";
 export { ICON_TYPES, isContributionId, isPluginId, normalizeScopePrefix } from "./manifest";
 export { readPackageFile, type PackageContent, type PluginPackage } from "./package-folder";
-export { createPluginRegistry } from "./registry";
+export { createPluginRegistry, isPagePreference } from "./registry";

@@ -9,7 +9,9 @@ export type RegistryEntry = Omit<InstalledPlugin, "manifest">;
 export type PluginRegistry = ReturnType<typeof createPluginRegistry>;
 
 const SCHEMA_VERSION = 1;
-const PREFERENCES: readonly unknown[] = ["sidebar", "tab", "hidden"] satisfies PluginPagePreference[];
+const PREFERENCES = { sidebar: true, tab: true, hidden: true } satisfies Record<PluginPagePreference, true>;
+export const isPagePreference = (value: unknown): value is PluginPagePreference =>
+  typeof value === "string" && Object.hasOwn(PREFERENCES, value);
 
 export function createPluginRegistry(path: string) {
   const document = createJsonDocument<Record<string, RegistryEntry>>({
@@ -41,7 +43,7 @@ export function readRegistry(stored: unknown): Record<string, RegistryEntry> {
 
 function readEntry({ enabled, installedAt, updatedAt, pagePlacements }: Record<string, unknown>): RegistryEntry {
   const placements = Object.entries(isRecord(pagePlacements) ? pagePlacements : {}).filter(([, place]) =>
-    PREFERENCES.includes(place),
+    isPagePreference(place),
   );
   return {
     enabled: enabled === true,

@@ -11,7 +11,7 @@ export type PageRequestTable = {
   ) => PluginPageRequests[Name]["answer"] | Promise<PluginPageRequests[Name]["answer"]>;
 };
 
-export interface PageRequestPorts {
+interface PageRequestPorts {
   library: Pick<PluginLibrary, "find">;
   storage: PluginStorage;
   isDark(): Promise<boolean>;

@@ -4,7 +4,7 @@ import { contentTypeOf } from "@riziro/documents/content-type";
 import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { isPluginId, readPackageFile, type PluginLibrary } from "../packages";
 
-export interface ServedFilesPorts {
+interface ServedFilesPorts {
   library: Pick<PluginLibrary, "find">;
   /** The script in front of all others. */
   bridge(): Promise<string>;

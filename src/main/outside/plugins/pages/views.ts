@@ -31,7 +31,7 @@ export interface PluginDocument {
 }
 
 /** The page of ours around the frame. */
-export type AnyPageRequest = PageRequest | HiddenPageRequest;
+type AnyPageRequest = PageRequest | HiddenPageRequest;
 const holderOf = (request: AnyPageRequest) => ("window" in request ? request.window : request.page);
 type Holder = ReturnType<typeof holderOf>;
 

@@ -12,10 +12,10 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Grants } from "../grants";
 import { failedBecause, findUsableModel, type PluginChannel } from "../operations";
 import type { PluginLibrary } from "../packages";
-import { isRuleActive } from "./active-rule";
 import { createRoutingFile } from "./routing-file";
+import { isRuleActive } from "./rules";
 
-export interface RoutingPorts {
+interface RoutingPorts {
   path: string;
   library: Pick<PluginLibrary, "find" | "lastRead">;
   grants: Pick<Grants, "permit" | "check">;
@@ -23,7 +23,7 @@ export interface RoutingPorts {
   messages: Pick<PageMessages, "sendToAll">;
 }
 
-export interface ModelChoice {
+interface ModelChoice {
   channelId: string;
   modelId: string;
 }

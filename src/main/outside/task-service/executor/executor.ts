@@ -29,7 +29,7 @@ interface Work {
   isCancelled?: true;
 }
 
-export interface LocalExecutor extends TaskExecutor {
+interface LocalExecutor extends TaskExecutor {
   /** Undefined for what is no transcript, and when its session is gone. */
   readTranscript(artifact: TaskArtifact): Promise<{ content: string; mimeType: string } | undefined>;
   stopAll(): void;

@@ -5,7 +5,6 @@ import { ProtocolError } from "../protocol/protocol-error";
 import { applyTaskTransition, isTerminalTaskStatus, type Task, type TaskArtifact } from "../protocol/task";
 import { isWriting, validateProtocolEnvelope, validateTaskRequest, type Envelope } from "../protocol/task-request";
 import { createTaskDispatch, type DispatchPorts } from "./dispatch";
-import { createRequestLedger } from "./request-ledger";
 
 export type TaskGateway = ReturnType<typeof createTaskGateway>;
 
@@ -24,7 +23,8 @@ interface GatewayPorts extends DispatchPorts {
 export function createTaskGateway(ports: GatewayPorts) {
   const { nodes, store, events, pairingOf } = ports;
   const { openTasks, take, cancel, registerNode, expireOrphanedTasks, onTaskEvent } = createTaskDispatch(ports);
-  const ledger = createRequestLedger();
+  /** Requests that are being accepted. Afterwards the store knows them. */
+  const inFlight = new Set<string>();
   /** One after another for each client, so that its tasks can be counted. */
   const acceptances = createKeyedQueue();
 
@@ -100,9 +100,17 @@ export function createTaskGateway(ports: GatewayPorts) {
         throw new ProtocolError("CALLER_NOT_PAIRED", "requestId 已属于其他认证调用方");
       }
       if (known) return { task: known, deduplicated: true };
-      const accept = () => acceptances.run(caller.agentId, () => acceptNewTask(envelope, caller));
-      const task = await ledger.whileAccepting(requestId, accept);
-      return { task, deduplicated: false };
+      if (inFlight.has(requestId)) {
+        const message = `请求 ${requestId} 正在执行中，请勿并发重试`;
+        throw new ProtocolError("DUPLICATE_REQUEST_IN_FLIGHT", message, { retryable: true });
+      }
+      inFlight.add(requestId);
+      try {
+        const task = await acceptances.run(caller.agentId, () => acceptNewTask(envelope, caller));
+        return { task, deduplicated: false };
+      } finally {
+        inFlight.delete(requestId);
+      }
     },
 
     getTask,

@@ -11,7 +11,7 @@ export interface RoutePorts {
   readArtifactContent(artifact: TaskArtifact): Promise<{ content: string; mimeType: string } | undefined>;
 }
 
-export interface Exchange {
+interface Exchange {
   caller: Caller;
   isStillAllowed(): boolean;
   method: string;

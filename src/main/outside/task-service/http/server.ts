@@ -14,7 +14,7 @@ interface ServerPorts extends RoutePorts {
   port: number;
 }
 
-export interface TaskServer {
+interface TaskServer {
   address: string;
   close(): Promise<void>;
 }

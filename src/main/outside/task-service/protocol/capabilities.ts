@@ -31,7 +31,7 @@ export const CLIENT_CAPABILITIES: readonly Capability[] = ["task.submit", "task.
 
 /** The lowest first. */
 const TRUST_LEVELS = ["untrusted-local", "paired-local-agent", "same-instance", "same-session"] as const;
-export type TrustLevel = (typeof TRUST_LEVELS)[number];
+type TrustLevel = (typeof TRUST_LEVELS)[number];
 const isAtLeast = (trust: TrustLevel, least: TrustLevel) => TRUST_LEVELS.indexOf(trust) >= TRUST_LEVELS.indexOf(least);
 
 /** Who has proven to be it. */

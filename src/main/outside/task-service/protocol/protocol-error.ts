@@ -1,4 +1,4 @@
-/** Every refusal that a client can meet, with the HTTP status that answers it. */
+/** The refusals that the protocol knows, with the HTTP status that answers each. Not all of them can happen here. */
 const STATUSES = {
   PROTOCOL_VERSION_UNSUPPORTED: 400,
   VALIDATION_FAILED: 400,
@@ -31,7 +31,7 @@ const STATUSES = {
   DEPENDENCY_NOT_FOUND: 404,
 } as const;
 
-export type ProtocolErrorCode = keyof typeof STATUSES;
+type ProtocolErrorCode = keyof typeof STATUSES;
 
 interface Circumstances {
   /** The same request may be taken later. */

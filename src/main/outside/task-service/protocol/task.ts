@@ -91,8 +91,10 @@ export const EVENT_OF_STATUS: Partial<Record<TaskStatus, TaskEventType>> = {
   expired: "task.expired",
 };
 /** Nothing follows these. */
-export const isLastEvent = ({ type }: TaskEvent): boolean =>
-  ["task.completed", "task.failed", "task.cancelled", "task.expired"].includes(type);
+export const isLastEvent = ({ type }: TaskEvent): boolean => lastEvents.includes(type);
+const lastEvents = (Object.keys(FOLLOWING) as TaskStatus[])
+  .filter(isTerminalTaskStatus)
+  .map((status) => EVENT_OF_STATUS[status]);
 
 export interface TransitionExtras {
   pendingApprovalId?: string;

@@ -6,7 +6,7 @@ import { TextField } from "../../../ui/text-field";
 import { useBotPlaces } from "./use-bot-places";
 
 /** By their ids, as their platform calls them. */
-export type PeopleNames = Readonly<Record<string, string>> | undefined;
+type PeopleNames = Readonly<Record<string, string>> | undefined;
 
 interface BotAccessProps {
   workspaceId: string | undefined;
@@ -19,7 +19,7 @@ interface BotAccessProps {
 
 const USUAL = "";
 
-export type BotPeople = ReturnType<typeof useBotPeople>;
+type BotPeople = ReturnType<typeof useBotPeople>;
 
 /** Who may use a bot, as its form changes it. */
 export function useBotPeople(listed: readonly string[]) {

@@ -3,7 +3,7 @@ import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { desktopChannelsAtom } from "../../../state/channels/channel-list";
 import { Select } from "../../../ui/select";
 
-export interface ModelChoice {
+interface ModelChoice {
   defaultChannelId?: string | undefined;
   defaultModelId?: string | undefined;
 }

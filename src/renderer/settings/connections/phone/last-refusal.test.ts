@@ -1,7 +1,8 @@
+import type { PairingAuditKind } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { lastRefusalIn } from "./last-refusal";
 
-const entry = (kind: string, at: number, peerId = "a") => ({ kind, at, peerId });
+const entry = (kind: PairingAuditKind, at: number, peerId = "a") => ({ kind, at, peerId });
 
 test.each([
   ["an old code", [entry("pairing_rejected", 5_000), entry("authentication_rejected", 5_001)], /用过或过期/],
@@ -9,6 +10,11 @@ test.each([
   [
     "another visitor's reason",
     [entry("rate_limited", 5_000, "b"), entry("authentication_rejected", 5_001)],
+    /没有有效的授权/,
+  ],
+  [
+    "a right that was gone right after the pairing",
+    [entry("pairing_consumed", 5_000), entry("authentication_rejected", 5_500)],
     /没有有效的授权/,
   ],
 ])("%s is told", (_, audit, reason) => {

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
+import { useHostData } from "../../../lib/use-host-data";
 import { pairedPhonesAtom } from "../../../state/settings/phone";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -12,7 +13,6 @@ import { SkeletonRows } from "../../../ui/skeleton";
 import { Switch } from "../../../ui/switch";
 import { AddressForm } from "./address-form";
 import { ManualConnection } from "./manual-connection";
-import { PackageCode } from "./package-code";
 import { PairingPanel } from "./pairing-panel";
 import { PortForm } from "./port-form";
 import { TunnelPanel } from "./tunnel/tunnel-panel";
@@ -89,3 +89,16 @@ const reachText = (addresses: readonly string[], port: number) =>
   addresses.length > 0
     ? `手机和电脑连接同一个 Wi-Fi 即可，请只在信任的网络里开启。本机地址：${addresses.map((address) => `${address}:${port}`).join("、")}`
     : "这台电脑现在没有连接网络，手机还找不到它。";
+
+/** Where the phone gets its program, for those makers who offer one. */
+function PackageCode() {
+  const { value } = useHostData("手机程序", desktopAPI.getRiziroApkQr);
+  if (!value?.dataUrl) return null;
+  return (
+    <SettingGroup>
+      <SettingRow label="手机上还没有 Kelvo？" description="用安卓手机的相机扫右边的码，下载并安装">
+        <img src={value.dataUrl} alt="Kelvo 下载二维码" className="size-28 rounded-md" />
+      </SettingRow>
+    </SettingGroup>
+  );
+}

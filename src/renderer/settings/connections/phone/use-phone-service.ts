@@ -6,7 +6,7 @@ import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { phoneServiceAtom } from "../../../state/settings/phone";
 
-export interface ServiceAction {
+interface ServiceAction {
   /** Begins the line in the log, and tells the controls which of them is at work. */
   name: "切换" | "保存端口" | "恢复默认端口" | "保存公网地址" | "清除公网地址";
   /** For a failure that has no words of its own. */

@@ -3,7 +3,7 @@ import type { UserQuestion } from "@riziro/shared/messages";
 import { answerToQuestion, noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { plainTextOf } from "@riziro/shared/plain-text";
 
-export type Verdict = "allow" | "always" | "deny";
+type Verdict = "allow" | "always" | "deny";
 
 const VERDICTS: readonly (readonly [Verdict, RegExp])[] = [
   ["always", /^(?:本次会话)?(?:总是|始终|一直|都)(?:允许|同意|可以)$/],

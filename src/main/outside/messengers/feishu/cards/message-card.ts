@@ -5,14 +5,14 @@ export interface MessageCard {
   elements: CardElement[];
 }
 
-export type CardColour = "blue" | "green" | "red";
+type CardColour = "blue" | "green" | "red";
 interface PlainText {
   tag: "plain_text";
   content: string;
 }
 type CardElement = { tag: "hr" } | { tag: "markdown"; content: string } | { tag: "note"; elements: PlainText[] };
 
-export const plain = (content: string): PlainText => ({ tag: "plain_text", content });
+const plain = (content: string): PlainText => ({ tag: "plain_text", content });
 export const markdown = (content: string): CardElement => ({ tag: "markdown", content });
 export const divider: CardElement = { tag: "hr" };
 export const note = (content: string): CardElement => ({ tag: "note", elements: [plain(content)] });

@@ -5,7 +5,12 @@ import { isContributionId, trimmed } from "./ids";
 
 const MOST_PAGES = 20;
 const LONGEST_PATH = 240;
-const PLACEMENTS: readonly unknown[] = ["settings", "tab", "sidebar", "floating"] satisfies PluginPagePlacement[];
+const PLACEMENTS: readonly unknown[] = Object.keys({
+  settings: true,
+  tab: true,
+  sidebar: true,
+  floating: true,
+} satisfies Record<PluginPagePlacement, true>);
 const SIZES = ["width", "height", "minWidth", "minHeight", "maxWidth", "maxHeight"] as const;
 const FLAGS = [
   "transparent",

@@ -4,7 +4,7 @@ import { desktopAPI } from "../../../../lib/desktop-api";
 const PATIENCE_MS = 10_000;
 const PAUSE_MS = 1500;
 
-export type Reach = "asking" | "reached" | "unreached";
+type Reach = "asking" | "reached" | "unreached";
 
 /**
  * That the tunnel program runs says little: its server can refuse it, or be closed to phones. So the way of a phone is
