@@ -14,9 +14,9 @@ export async function startScreenReader(page: Page): Promise<ScreenReader> {
   type Node = Awaited<ReturnType<typeof read>>[number];
   const propertyOf = ({ properties = [] }: Node, name: string) => properties.find((each) => each.name === name)?.value;
 
-  function textOf(node: Node, nodes: ReadonlyMap<string, Node>): string {
+  function readAloud(node: Node, nodes: ReadonlyMap<string, Node>): string {
     const children = (node.role?.value !== "StaticText" && node.childIds) || [];
-    const inner = children.map((id) => nodes.get(id)).map((child) => (child ? textOf(child, nodes) : ""));
+    const inner = children.map((id) => nodes.get(id)).map((child) => (child ? readAloud(child, nodes) : ""));
     return inner.join("") || (node.ignored ? "" : String(node.name?.value ?? ""));
   }
   return {
@@ -24,7 +24,7 @@ export async function startScreenReader(page: Page): Promise<ScreenReader> {
       const nodes = await read();
       const byId = new Map(nodes.map((node) => [node.nodeId, node]));
       const regions = nodes.filter((node) => ["status", "alert"].includes(node.role?.value as string));
-      return regions.map((region) => textOf(region, byId)).join("\n");
+      return regions.map((region) => readAloud(region, byId)).join("\n");
     },
     async focused() {
       const nodes = await read();

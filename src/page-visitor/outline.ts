@@ -95,7 +95,7 @@ export function outlineOf(root: Element): Line[] {
     else if (role === "image") readImage(element);
     else if (isField(element)) nameBy(begin(element, role, givenName(element)), () => {});
     else if (element instanceof HTMLLabelElement && element.control) readLabel(element, element.control, style);
-    else if (role === "link" && sentence && style.display === "inline" && textOf(sentence).length >= FEWEST_WORDS)
+    else if (role === "link" && sentence && style.display === "inline" && wordsOfLine(sentence).length >= FEWEST_WORDS)
       readQuoted(element, sentence, style);
     else if (isControl(role) || role === "heading") readNamed(element, role, style);
     else if (
@@ -149,11 +149,11 @@ export function outlineOf(root: Element): Line[] {
     const line = begin(element, role, role === "heading" ? "" : givenName(element));
     nameBy(line, () => readInside(element, style, false));
     const inner = lines.slice(place + 1);
-    const isSilent = !line.name && !textOf(line) && !clean(line.pictures.join("")) && inner.length === 0;
+    const isSilent = !line.name && !wordsOfLine(line) && !clean(line.pictures.join("")) && inner.length === 0;
     // Boxes to tick have their name beside them.
     if (isSilent && !(element instanceof HTMLInputElement)) line.name = hintOf(element) || signOf(element);
     // What only lies around another control, or around nothing, needs no line.
-    const isBare = !line.name && !textOf(line) && !clean(line.pictures.join(""));
+    const isBare = !line.name && !wordsOfLine(line) && !clean(line.pictures.join(""));
     if (isBare && (inner.length > 0 || !isControl(roleOf(element)))) lines.splice(place, 1);
     // Around a field it is the hint or the value that the field shows.
     else if (!isControl(roleOf(element)) && inner.some((each) => isField(each.element) || isChecked(each)))
@@ -162,11 +162,11 @@ export function outlineOf(root: Element): Line[] {
 
   function nameOf(line: OpenLine): string {
     const { element, name } = line;
-    const written = clean(name) || textOf(line);
+    const written = clean(name) || wordsOfLine(line);
     if (written || line.role === "text") return written;
     const own =
       element instanceof HTMLElement && "labels" in element ? [...(element.labels as NodeListOf<Element>)] : [];
-    const label = own.map((each) => (labels.has(each) ? textOf(labels.get(each)) : each.textContent)).join(" ");
+    const label = own.map((each) => (labels.has(each) ? wordsOfLine(labels.get(each)) : each.textContent)).join(" ");
     return clean(label).replace(/[:：]$/, "") || clean(hintOf(element)) || clean(line.pictures.join(" "));
   }
 
@@ -207,7 +207,7 @@ const isFolded = (element: Element, style: CSSStyleDeclaration) =>
 const isChecked = ({ role }: Line) => /^(checkbox|radio|switch)$/.test(role);
 const isShort = ({ textContent }: Element, most: number) => textContent.length <= most;
 
-const textOf = (line: OpenLine | undefined): string => clean(line?.words.join("") ?? "");
+const wordsOfLine = (line: OpenLine | undefined): string => clean(line?.words.join("") ?? "");
 
 /** Without what only decorates a name. */
 export const clean = (text: string): string =>

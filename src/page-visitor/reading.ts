@@ -36,7 +36,7 @@ function mainScroller(): Element | null {
   return part ?? page;
 }
 
-const textOf = (element: Element, limit: number): string =>
+const shownText = (element: Element, limit: number): string =>
   (element === document.body
     ? visibleText()
     : element instanceof HTMLElement
@@ -48,18 +48,18 @@ const textOf = (element: Element, limit: number): string =>
 
 const LONGEST_TEXT = 8000;
 const readers = {
-  text: (element: Element) => ({ text: textOf(element, LONGEST_TEXT) }),
+  text: (element: Element) => ({ text: shownText(element, LONGEST_TEXT) }),
   links: (element: Element) => ({
-    text: textOf(element, LONGEST_TEXT),
+    text: shownText(element, LONGEST_TEXT),
     href: element instanceof HTMLAnchorElement ? element.href : element.getAttribute("href"),
   }),
   attributes: (element: Element) => ({
     attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value.slice(0, 1000)])),
   }),
   table: (element: Element) => ({
-    headers: [...element.querySelectorAll("thead th")].map((cell) => textOf(cell, 1000)),
+    headers: [...element.querySelectorAll("thead th")].map((cell) => shownText(cell, 1000)),
     cells: [...element.querySelectorAll("tr")].map((row) =>
-      [...row.querySelectorAll("th, td")].map((cell) => textOf(cell, 2000)),
+      [...row.querySelectorAll("th, td")].map((cell) => shownText(cell, 2000)),
     ),
   }),
 };

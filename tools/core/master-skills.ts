@@ -6,13 +6,13 @@ import type { ConfigLayout } from "@riziro/storage/root";
 export function createMasterSkills({ defaultSkillsDir, defaultSkillsHistoryDir }: ConfigLayout) {
   const folderOf = (slug: string) => path.join(defaultSkillsDir, slug);
   const snapshotOf = (slug: string, id: string) => path.join(defaultSkillsHistoryDir, slug, id);
-  const textOf = (slug: string) => path.join(folderOf(slug), "SKILL.md");
+  const manualOf = (slug: string) => path.join(folderOf(slug), "SKILL.md");
   const keep = (slug: string) => cpSync(folderOf(slug), snapshotOf(slug, `before-${Date.now()}`), { recursive: true });
   return {
-    readMasterSkillContent: (slug: string) => readFileSync(textOf(slug), "utf8"),
+    readMasterSkillContent: (slug: string) => readFileSync(manualOf(slug), "utf8"),
     saveMasterSkill(slug: string, content: string) {
       keep(slug);
-      writeFileSync(textOf(slug), content);
+      writeFileSync(manualOf(slug), content);
     },
     rollbackMasterSkill(slug: string, snapshotId: string) {
       keep(slug);

@@ -14,12 +14,12 @@ export function fillingOf(name: string): string {
   return words.repeat(number % 4);
 }
 
-export const textOf = (name: string) => `${name} ${fillingOf(name)}`;
+export const fullTextOf = (name: string) => `${name} ${fillingOf(name)}`;
 
 /** The name of a text that was found, or what is wrong with it. */
 export function nameOf(text: string): string {
   const [name = ""] = text.split(" ", 1);
-  return text === textOf(name) ? name : `damaged: ${text.slice(0, 40)} (${text.length})`;
+  return text === fullTextOf(name) ? name : `damaged: ${text.slice(0, 40)} (${text.length})`;
 }
 
 export function freshName(prefix: string, random: Random, taken: object = {}): string {

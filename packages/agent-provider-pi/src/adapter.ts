@@ -5,7 +5,8 @@ import { errorHelpers } from "@riziro/agent-core/errors";
 import { outlastOutage, patientClient } from "@riziro/agent-core/patience";
 import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
-import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { textsIn } from "@riziro/shared";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
 import { guidance } from "./guidance";
 import { loadLibrary, loadTransport } from "./library/load";
@@ -114,7 +115,7 @@ export function createPiAdapter({ productVersion }: { productVersion: string }):
       if (!current) throw new Error("当前会话没有正在运行的 Agent");
       if (isCurrent?.() === false) throw abortError();
       await current.loop.add({
-        text: textOf(message),
+        text: textsIn(message.message.content).join("\n"),
         manner: interrupt ? "interrupt" : message.priority === "now" ? "steer" : "follow",
         take() {
           if (isCurrent?.() === false) throw abortError();
@@ -141,9 +142,4 @@ export function createPiAdapter({ productVersion }: { productVersion: string }):
       }
     },
   };
-}
-
-function textOf({ message: { content } }: SDKUserMessage): string {
-  if (typeof content === "string") return content;
-  return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
 }

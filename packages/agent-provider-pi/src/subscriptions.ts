@@ -4,6 +4,7 @@ import { createServer } from "node:net";
 import type { Api, AuthPrompt, Model } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { textsIn } from "@riziro/shared";
 import type { ChannelLoginPrompt } from "@riziro/shared/messages";
 import type { OAuthCredentials, SubscriptionProvider } from "@riziro/shared/providers";
 import { loadCatalog, loadSubscriptionProvider } from "./library/load";
@@ -88,7 +89,7 @@ export function createSubscriptionServices(http: HttpClient, productVersion: str
       if (reply.stopReason === "error" || reply.stopReason === "aborted") {
         throw new Error(connection.explain(reply.errorMessage?.trim() || "请求未完成"));
       }
-      return reply.content.map((block) => (block.type === "text" ? block.text : "")).join("");
+      return textsIn(reply.content).join("");
     },
   };
 }

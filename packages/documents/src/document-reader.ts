@@ -94,7 +94,7 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
     const key = `${fileStamp(reading.path)} ${JSON.stringify(reading)}`;
     const outcome = outcomes.get(key) ?? (await flights.run(key, () => readInTurn(reading)));
     remember(key, outcome);
-    return textOf(outcome);
+    return textOrRefusal(outcome);
   }
 
   return {
@@ -105,7 +105,7 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
       const path = resolve(filePath);
       if (extname(path).toLowerCase() !== ".pptx") throw new Error("仅支持审计 .pptx 文件");
       if (!(await stat(path).catch(() => undefined))?.isFile()) throw new Error(`PPT 文件不存在: ${path}`);
-      return JSON.parse(textOf(await readInTurn({ path, audit: { plan } }))) as DeckAudit;
+      return JSON.parse(textOrRefusal(await readInTurn({ path, audit: { plan } }))) as DeckAudit;
     },
     close() {
       closing.abort(new Error("文档解析已停止"));
@@ -114,7 +114,7 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
   };
 }
 
-function textOf(outcome: Outcome): string {
+function textOrRefusal(outcome: Outcome): string {
   if ("refusal" in outcome) throw new Error(outcome.refusal);
   return outcome.text;
 }

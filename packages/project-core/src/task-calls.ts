@@ -1,5 +1,5 @@
 /** The runtimes have a list of steps of their own. What an agent does there shows in the graph too. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, asTextOrNumber } from "@riziro/shared";
 import type { TaskGraph } from "@riziro/shared/messages";
 import type { TaskGraphEvent } from "./task-events";
 import { isTaskStatus } from "./task-status";
@@ -22,7 +22,7 @@ interface CallCircumstances {
 
 const text = (record: unknown, ...names: string[]): string | undefined => {
   const value = isRecord(record) ? names.map((name) => record[name]).find((each) => each !== undefined) : undefined;
-  return typeof value === "string" && value !== "" ? value : typeof value === "number" ? String(value) : undefined;
+  return asTextOrNumber(value) || undefined;
 };
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((each): each is string => typeof each === "string") : undefined;

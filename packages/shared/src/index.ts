@@ -1,6 +1,6 @@
 export * from "./core-target";
 export * from "./messages";
-export { asText } from "./as-text";
+export { asText, asTextOrNumber } from "./as-text";
 export { columnName } from "./column-name";
 export { diskReason } from "./disk-reason";
 export { foreignName } from "./foreign-name";
@@ -9,4 +9,5 @@ export { messageOf } from "./message-of";
 export { parseJson } from "./parse-json";
 export { shellText } from "./shell-text";
 export { isTime } from "./is-time";
+export { textsIn } from "./texts-in";
 export { startWatch } from "./watch";

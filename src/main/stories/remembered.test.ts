@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { test } from "vitest";
 import type { Question, Script, ScriptStep } from "../../../tools/model-provider";
@@ -31,11 +32,10 @@ function answer({ text, results, wantsSummary, toolNames }: Question): Script | 
 
 const wordsIn = (text: string) => [...new Set(text.match(/[问答]\d+/g))].sort();
 
-function textOf(message: SDKMessage): string {
+function saidIn(message: SDKMessage): string {
   if (message.type === "system") return message.message ?? "";
   if (message.type !== "user" && message.type !== "assistant") return "";
-  const { content } = message.message;
-  return typeof content === "string" ? content : content.map((one) => (one.type === "text" ? one.text : "")).join();
+  return textsIn(message.message.content).join();
 }
 
 test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, onTestFinished }) => {
@@ -57,12 +57,12 @@ test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, o
     await host.page.call("agent:send-message", request);
     const log = await until(async () => {
       const messages = await logOf(id);
-      return messages.some((message) => textOf(message) === `答${number}`) && messages;
+      return messages.some((message) => saidIn(message) === `答${number}`) && messages;
     });
     await until(async () => !(await host.page.call("agent:get-session-activity", id)));
     expect(log.find((message) => message.uuid === uuid)?._promptText).toBe(request.userMessage);
     const { messages: told } = JSON.parse(host.asked().at(-1)!) as { messages: unknown };
-    const seen = wordsIn(log.map(textOf).join()).filter((word) => word !== `答${number}`);
+    const seen = wordsIn(log.map(saidIn).join()).filter((word) => word !== `答${number}`);
     expect([after, ...wordsIn(JSON.stringify(told))]).toEqual([after, ...seen]);
   }
 

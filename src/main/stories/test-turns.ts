@@ -4,6 +4,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import type { RunLedgerFile } from "@riziro/storage/run-ledger";
+import { textsIn } from "@riziro/shared";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -55,10 +56,8 @@ const failuresIn = (host: AgentHost) => host.payloads().filter(({ kind }) => kin
 const errorsIn = (messages: SDKMessage[]) => messages.filter((message) => message._errorCode);
 const promptsIn = (messages: SDKMessage[]) => messages.flatMap((message) => promptTextOf(message) ?? []);
 
-function wordsIn(messages: SDKMessage[]): string[] {
-  const blocks = messages.flatMap((message) => (message.type === "assistant" ? message.message.content : []));
-  return blocks.flatMap((block) => (block.type === "text" ? [block.text] : []));
-}
+const wordsIn = (messages: SDKMessage[]) =>
+  messages.flatMap((message) => (message.type === "assistant" ? textsIn(message.message.content) : []));
 
 async function sleepersOf({ cwd }: AgentHost): Promise<number[]> {
   const read = (name: string) => (existsSync(join(cwd, name)) ? Number(readFileSync(join(cwd, name), "utf8")) : 0);

@@ -134,9 +134,9 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
   let pause: number | undefined;
   let isReading = false;
 
-  const textOf = (pieces: readonly Piece[]) => pieces.reduce((text, piece) => text + piece.text, "");
+  const joinedPieces = (pieces: readonly Piece[]) => pieces.reduce((text, piece) => text + piece.text, "");
   const write = () => {
-    const text = textOf(writer.write(editor.state.doc));
+    const text = joinedPieces(writer.write(editor.state.doc));
     return text || rest.trim() ? text + rest : "";
   };
   const dispatch = (change: Transaction) =>

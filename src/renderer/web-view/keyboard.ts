@@ -1,6 +1,6 @@
 import type { Send } from "./connection";
 import { isPasteKey } from "./clipboard";
-import { textOf, toViewKey } from "./view-key";
+import { typedText, toViewKey } from "./view-key";
 
 interface KeyboardPorts {
   signal: AbortSignal;
@@ -30,7 +30,7 @@ export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { 
       const leaves = isLetGo && event.key === "Tab";
       if (!modifierKeys.has(event.key)) isLetGo = false;
       if (leaves) return;
-      const text = textOf(event);
+      const text = typedText(event);
       writing = event.target === field && text >= " " && !event.altKey ? event : undefined;
       if (writing) return;
       // After a key that is held back the browser also swallows the next sign that an input method writes.

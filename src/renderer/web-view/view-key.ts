@@ -14,7 +14,7 @@ export function toViewKey(event: ViewKey["event"], happened: KeyboardEvent, text
 }
 
 /** What a key writes by itself. */
-export function textOf(pressed: KeyboardEvent): string {
+export function typedText(pressed: KeyboardEvent): string {
   if (pressed.key === "Enter") return "\r";
   const isCommand = (pressed.ctrlKey || pressed.metaKey) && !pressed.getModifierState("AltGraph");
   return isCommand || [...pressed.key].length > 1 ? "" : pressed.key;

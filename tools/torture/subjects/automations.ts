@@ -2,7 +2,7 @@ import { layoutOf } from "@riziro/storage/root";
 import { openAutomationIndex } from "../../../src/main/plans/automations/index-file";
 import { createAutomationService } from "../../../src/main/plans/automations/service";
 import type { Subject } from "../subject";
-import { freshName, nameOf, textOf } from "../texts";
+import { freshName, nameOf, fullTextOf } from "../texts";
 
 interface Task {
   prompt: string;
@@ -59,12 +59,12 @@ export const automations: Subject<Tasks, Step> = {
       perform(step) {
         if (step.kind === "create") {
           const { name } = step;
-          const prompt = textOf(step.prompt);
+          const prompt = fullTextOf(step.prompt);
           return void service.createAutomation({ name, prompt, scheduleType: "daily", timeOfDay: "09:00", ...place });
         }
         const { id } = find(step.name);
         if (step.kind === "remove") return void service.deleteAutomation(id);
-        if (step.kind === "change") return void service.updateAutomation({ id, prompt: textOf(step.prompt) });
+        if (step.kind === "change") return void service.updateAutomation({ id, prompt: fullTextOf(step.prompt) });
         return void service.appendRun(id, { runAt: 1, sessionId: "", status: "success", durationMs: 1 });
       },
       read: () =>

@@ -4,7 +4,7 @@ import { createConversationStore } from "@riziro/storage/conversations";
 import { layoutOf } from "@riziro/storage/root";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { OpenSubject } from "../subject";
-import { nameOf, textOf } from "../texts";
+import { nameOf, fullTextOf } from "../texts";
 import type { Chat, Chats, ChatStep } from "./chats";
 
 /** What the model of `chats` says, done with the real store. */
@@ -27,7 +27,7 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
 
   function messageOf(name: string) {
     const role = name.startsWith("reply") ? "assistant" : "user";
-    return { id: name, role, content: textOf(name), createdAt: Number(/\d+/.exec(name)) } as const;
+    return { id: name, role, content: fullTextOf(name), createdAt: Number(/\d+/.exec(name)) } as const;
   }
 
   function attach(name: string): ConversationMessage["attachments"] {
@@ -70,7 +70,7 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
         const anchorId = messageId(chat, step.anchor);
         const anchor = store.getConversationMessages(idOf(chat)).find(({ id }) => id === anchorId)!;
         const { role, attachments } = anchor;
-        return store.forkBranchAt(idOf(chat), anchorId, { role, content: textOf(step.name), attachments });
+        return store.forkBranchAt(idOf(chat), anchorId, { role, content: fullTextOf(step.name), attachments });
       }
       case "choose":
         return store.setActivePath(

@@ -1,7 +1,7 @@
 import { createPlanningStore } from "@riziro/storage/planning";
 import { layoutOf } from "@riziro/storage/root";
 import type { Subject } from "../subject";
-import { freshName, nameOf, textOf } from "../texts";
+import { freshName, nameOf, fullTextOf } from "../texts";
 
 interface Todo {
   notes: string;
@@ -57,12 +57,12 @@ export const planning: Subject<Todos, Step> = {
         if (step.kind === "create") {
           const { title, notes } = step;
           const reminders = Array.from({ length: step.reminders }, (_, place) => ({ triggerAt: LATER + place }));
-          return void store.createTodo({ title, notes: textOf(notes), reminders });
+          return void store.createTodo({ title, notes: fullTextOf(notes), reminders });
         }
         const { id } = find(step.title);
         if (step.kind === "remove") return void store.deleteTodo(id);
         if (step.kind === "complete") return void store.updateTodo({ id, status: "completed" });
-        return void store.updateTodo({ id, notes: textOf(step.notes) });
+        return void store.updateTodo({ id, notes: fullTextOf(step.notes) });
       },
       read: () =>
         Object.fromEntries(
@@ -82,5 +82,5 @@ export const planning: Subject<Todos, Step> = {
 /** The store takes away the blanks around a text. */
 function nameOfTrimmed(text: string): string {
   const [name = ""] = text.split(" ", 1);
-  return text === textOf(name).trim() ? name : nameOf(text);
+  return text === fullTextOf(name).trim() ? name : nameOf(text);
 }

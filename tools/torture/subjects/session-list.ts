@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { layoutOf } from "@riziro/storage/root";
 import { createSessionIndexStore } from "@riziro/storage/sessions";
 import type { Subject } from "../subject";
-import { freshName, nameOf, textOf } from "../texts";
+import { freshName, nameOf, fullTextOf } from "../texts";
 
 interface Session {
   model?: string;
@@ -56,7 +56,7 @@ export const sessionList: Subject<Sessions, Step> = {
         return index.put({
           ...find(step.title),
           ...(model && { modelId: model }),
-          ...(bindings && { piEntryBindings: { text: textOf(bindings) } }),
+          ...(bindings && { piEntryBindings: { text: fullTextOf(bindings) } }),
         });
       },
       read: () =>

@@ -7,7 +7,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { createSessionLocks } from "../../../src/main/workplace/session-locks";
 import { createSessions } from "../../../src/main/workplace/sessions";
 import type { Subject } from "../subject";
-import { freshName, nameOf, textOf } from "../texts";
+import { freshName, nameOf, fullTextOf } from "../texts";
 
 interface Session {
   workspace: string;
@@ -122,12 +122,12 @@ export const sessionPlaces: Subject<Sessions, Step> = {
         const sessionId = idOf(step.title);
         switch (step.kind) {
           case "say": {
-            const content = [{ type: "text" as const, text: textOf(step.name) }];
+            const content = [{ type: "text" as const, text: fullTextOf(step.name) }];
             return sessions.appendMessages(sessionId, [{ type: "user", message: { content } }]);
           }
           case "write": {
             const path = join(sessions.prepareFolders(sessionId).storageDir, "work", step.name);
-            return atomicWriteFileSync(path, textOf(step.name));
+            return atomicWriteFileSync(path, fullTextOf(step.name));
           }
           case "move":
             return handlers.get("agent:move-session-to-workspace")!(

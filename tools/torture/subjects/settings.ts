@@ -2,7 +2,7 @@ import { layoutOf } from "@riziro/storage/root";
 import { createSecretBox } from "@riziro/storage/secrets";
 import { createSettingsStore } from "@riziro/storage/settings";
 import type { Subject } from "../subject";
-import { freshName, nameOf, textOf } from "../texts";
+import { freshName, nameOf, fullTextOf } from "../texts";
 
 interface Preferences {
   homePage?: string;
@@ -33,7 +33,7 @@ export const settings: Subject<Preferences, Preferences> = {
     return {
       perform: ({ homePage, token, archiveAfterDays }) =>
         store.update({
-          ...(homePage && { browserHomeUrl: textOf(homePage) }),
+          ...(homePage && { browserHomeUrl: fullTextOf(homePage) }),
           ...(archiveAfterDays && { archiveAfterDays }),
           ...(token && { voiceDictation: { accessToken: token } }),
         }),

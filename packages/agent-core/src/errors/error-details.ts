@@ -9,14 +9,17 @@ export interface ErrorDetails {
 export function extractErrorDetails(failed: object): ErrorDetails {
   const { error, errorMessage, message, content, errors } = failed as Record<string, unknown>;
   const originalError =
-    textOf(error) || textOf(errorMessage) || textOf(isRecord(message) ? message["content"] : content) || textOf(errors);
+    firstWordsIn(error) ||
+    firstWordsIn(errorMessage) ||
+    firstWordsIn(isRecord(message) ? message["content"] : content) ||
+    firstWordsIn(errors);
   return { detailedMessage: providerWordsOf(originalError) || "Agent 执行失败", originalError };
 }
 
-function textOf(value: unknown): string {
+function firstWordsIn(value: unknown): string {
   if (typeof value === "string") return value.trim();
-  if (Array.isArray(value)) return value.map(textOf).filter(Boolean).join("\n");
-  return isRecord(value) ? textOf(value["text"] ?? value["message"] ?? value["error"]) : "";
+  if (Array.isArray(value)) return value.map(firstWordsIn).filter(Boolean).join("\n");
+  return isRecord(value) ? firstWordsIn(value["text"] ?? value["message"] ?? value["error"]) : "";
 }
 
 /** The message inside a text of the form `API Error: 400 {"error": …}`; any other text as it is. */
@@ -25,7 +28,7 @@ export function providerWordsOf(raw: string): string {
   if (!body) return raw;
   try {
     const refusal = JSON.parse(body) as Record<string, unknown>;
-    return textOf(refusal["error"]) || textOf(refusal) || (Object.keys(refusal).length > 0 ? body : "");
+    return firstWordsIn(refusal["error"]) || firstWordsIn(refusal) || (Object.keys(refusal).length > 0 ? body : "");
   } catch {
     return raw;
   }

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { AssistantMessage, ToolResultMessage, Usage } from "@earendil-works/pi-ai";
 import { isNetworkFailureText } from "@riziro/agent-core/errors";
+import { textsIn } from "@riziro/shared";
 import type {
   SDKAssistantMessage,
   SDKContentBlock,
@@ -74,7 +75,7 @@ export function toResultMessage(
 /** What the reply says to the person. */
 export function answerOf(reply: AssistantMessage | undefined): string {
   if (!reply) return "";
-  return promotedReply(reply) ?? reply.content.map((block) => (block.type === "text" ? block.text : "")).join("");
+  return promotedReply(reply) ?? textsIn(reply.content).join("");
 }
 
 export function asFailure(result: SDKResultMessage, error: string, reason = result.terminal_reason): SDKResultMessage {

@@ -17,14 +17,14 @@ export function consoleLineOf({ name, payload }: DevToolsEvent): ConsoleLine | u
       const caller = payload.stackTrace?.callFrames[0];
       return {
         level: levels[payload.type] ?? "info",
-        text: payload.args.map(textOf).join(" "),
+        text: payload.args.map(describeValue).join(" "),
         source: caller?.url ?? "",
         line: (caller?.lineNumber ?? -1) + 1,
       };
     }
     case "Runtime.exceptionThrown": {
       const { exception, text, url, lineNumber } = payload.exceptionDetails;
-      const thrown = exception ? textOf(exception) : "";
+      const thrown = exception ? describeValue(exception) : "";
       return { level: "error", text: `${text} ${thrown}`.trim(), source: url ?? "", line: lineNumber + 1 };
     }
     case "Log.entryAdded": {
@@ -45,7 +45,7 @@ export function letGoOfLogged({ name, payload }: DevToolsEvent, session: DevTool
   if (hasObjects) session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
 }
 
-function textOf(value: Protocol.Runtime.RemoteObject): string {
+function describeValue(value: Protocol.Runtime.RemoteObject): string {
   if (value.type === "string") return value.value as string;
   return value.unserializableValue ?? value.description ?? String(value.value);
 }

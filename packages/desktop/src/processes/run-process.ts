@@ -59,9 +59,9 @@ export async function runProcess(
       ...exit,
       // Only for those who ask: decoding megabytes that are no text would hold up the host.
       get stdout() {
-        return textOf(stdout);
+        return decodeOutput(stdout);
       },
-      stderr: textOf(stderr),
+      stderr: decodeOutput(stderr),
       stdoutBytes: stdout,
       ...(interruption && { interruption }),
     };
@@ -72,7 +72,7 @@ export async function runProcess(
 }
 
 /** Lists with zeros between their entries are UTF-8 too, however wide they look. */
-const textOf = (bytes: Buffer) =>
+const decodeOutput = (bytes: Buffer) =>
   process.platform !== "win32" || isUtf8(bytes) ? bytes.toString("utf8") : decodeCommandOutput(bytes);
 
 function collectOutput(program: OwnedProcess, maxBytes: number, onTooMuch: () => void) {

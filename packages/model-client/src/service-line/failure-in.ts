@@ -1,4 +1,4 @@
-import { asText, isRecord } from "@riziro/shared";
+import { asTextOrNumber, isRecord } from "@riziro/shared";
 import { protocolAdapters } from "../protocols";
 
 /** What a service says has failed, with the status that this has elsewhere. */
@@ -33,7 +33,7 @@ export function failureIn(answer: unknown): ServiceFailure | undefined {
 }
 
 function readFailure({ message, code, type, status, http_code }: Record<string, unknown>): ServiceFailure {
-  const words = [message, code, type].map((value) => (typeof value === "number" ? String(value) : asText(value)));
+  const words = [message, code, type].map(asTextOrNumber);
   const own = [http_code, status, code].map(Number).find((number) => number >= 400 && number <= 599);
   const known = STATUSES.find(([pattern]) => pattern.test(words.join(" ")))?.[1];
   return { status: own ?? known ?? 400, message: words.find(Boolean) ?? "供应商报告了错误" };

@@ -1,3 +1,4 @@
+import { textsIn } from "../texts-in";
 import type { SDKMessage } from "./sdk-message";
 
 /** As the agent has read it, which can be more than the person wrote and sees. */
@@ -20,6 +21,6 @@ export function promptTextOf(message: SDKMessage): string | undefined {
   const { content } = message.message;
   if (typeof content === "string") return content;
   if (!Array.isArray(content) || content.some((block) => block?.type === "tool_result")) return undefined;
-  const texts = content.flatMap((block) => (block?.type === "text" ? [block.text] : []));
+  const texts = textsIn(content);
   return texts.length > 0 ? texts.join("\n") : undefined;
 }

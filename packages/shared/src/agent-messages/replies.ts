@@ -1,3 +1,4 @@
+import { textsIn } from "../texts-in";
 import type { SDKAssistantMessage, SDKMessage } from "./sdk-message";
 
 /** What the agent itself says, not those who work for it, nor a failure. */
@@ -6,8 +7,5 @@ export const isMainReply = (message: SDKMessage): message is SDKAssistantMessage
 
 export function replyText(messages: readonly SDKMessage[]): string {
   const blocks = messages.filter(isMainReply).flatMap(({ message }) => message.content);
-  return blocks
-    .flatMap((block) => (block.type === "text" ? block.text : []))
-    .join("\n\n")
-    .trim();
+  return textsIn(blocks).join("\n\n").trim();
 }

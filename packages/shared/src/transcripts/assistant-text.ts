@@ -1,19 +1,16 @@
 import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import { textsIn } from "../texts-in";
 import { splitThoughts } from "./thoughts";
 import { summarizeToolUse } from "./tool-summary";
 
 /** The texts of what the agent said to the user: half-streamed states and sub-agents are left out. */
 export function assistantTexts(messages: readonly SDKAssistantMessage[]): string[] {
-  return blocksOf(messages)
-    .flatMap((block) => (block.type === "text" ? [withoutThoughts(block.text)] : []))
+  return textsIn(blocksOf(messages))
+    .map(withoutThoughts)
     .filter((text) => text !== "");
 }
 
-const withoutThoughts = (text: string) =>
-  splitThoughts(text)
-    .map((part) => (part.type === "text" ? part.text : ""))
-    .join("")
-    .trim();
+const withoutThoughts = (text: string) => textsIn(splitThoughts(text)).join("").trim();
 
 export interface AssistantText {
   text: string;

@@ -17,13 +17,13 @@ export function buildTranscriptRows(groups: readonly MessageGroup[]): Transcript
     const provenance = normalizeMessageProvenance(source?._provenance);
     return {
       role: group.type === "assistant-turn" ? "assistant" : group.type,
-      ...textOf(group),
+      ...summaryOf(group),
       ...(provenance && { author: provenance.author }),
     };
   });
 }
 
-function textOf(group: MessageGroup): { text: string; toolSummaries: string[] } {
+function summaryOf(group: MessageGroup): { text: string; toolSummaries: string[] } {
   if (group.type === "assistant-turn") return collectAssistantText(group.assistantMessages);
   const { message } = group;
   let text = groupPreviewText(group);

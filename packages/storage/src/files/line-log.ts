@@ -116,7 +116,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
       const to = known.startOf(end);
       if (to - from > constants.MAX_STRING_LENGTH) throw new Error(`记录里有一行过长，无法读取: ${path}`);
       const bytes = await readBytes(file, from, to);
-      return { lines: linesIn(bytes, from).map(textOf), startIndex, total };
+      return { lines: linesIn(bytes, from).map(decodeLine), startIndex, total };
     } finally {
       await file.close();
     }
@@ -124,7 +124,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
 
   async function* readAll(): AsyncGenerator<string[]> {
     for (const batch of readLineBatches(path)) {
-      yield batch.map(textOf);
+      yield batch.map(decodeLine);
       await setImmediate();
     }
   }
@@ -145,7 +145,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
   return { append, flush, readPage, readAll, replace };
 }
 
-function textOf({ bytes }: FileLine): string {
+function decodeLine({ bytes }: FileLine): string {
   const text = bytes.toString("utf8");
   return text.endsWith("\r") ? text.slice(0, -1) : text;
 }

@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import { userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { searchPattern, snippetAround } from "@riziro/shared/conversations";
@@ -87,5 +88,5 @@ async function linesBefore(path: string, place: number): Promise<number> {
 function spokenText(message: SDKMessage): string {
   if (message.type === "system") return (message.subtype === "task_trigger" && message.message) || "";
   if (message.type !== "assistant") return userMessageTitleText(message);
-  return message.message.content.flatMap((block) => (block?.type === "text" ? block.text : [])).join("\n");
+  return textsIn(message.message.content).join("\n");
 }

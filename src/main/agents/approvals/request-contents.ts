@@ -10,7 +10,7 @@ import type { CallFacts } from "./verdict";
 
 const MAX_PREVIEW_LENGTH = 10_000;
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
+const textOrNothing = (value: unknown) => (typeof value === "string" ? value : undefined);
 const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const actions = new Map([
@@ -73,7 +73,7 @@ export function describeCall(
   tool?: Pick<AgentTool, "title" | "subjectOf">,
 ): Pick<PermissionRequest, Shown> {
   const action = actions.get(toolName) ?? labelOfOwnTool(toolName) ?? tool?.title;
-  const command = isShell(toolName) ? textOf(input.command) : undefined;
+  const command = isShell(toolName) ? textOrNothing(input.command) : undefined;
   const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input) ?? subjectOf(tool, input);
   const isGrave = concern !== undefined && concern !== "unknown";
   return {
@@ -83,7 +83,7 @@ export function describeCall(
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
     warning: concern && warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit)}` : ""),
     alwaysAllows: grants?.map((grant) => scopeOf(grant, action ?? readableToolName(toolName))).join("、"),
-    sdkDescription: command === undefined ? undefined : textOf(input.description),
+    sdkDescription: command === undefined ? undefined : textOrNothing(input.description),
   };
 }
 
@@ -91,7 +91,7 @@ export function describeCall(
 export function withDistinctQuestions(input: ToolInput): ToolInput {
   const times = new Map<string, number>();
   const questions = recordsOf(input.questions).map((each) => {
-    const question = textOf(each.question) ?? "";
+    const question = textOrNothing(each.question) ?? "";
     const count = (times.get(question) ?? 0) + 1;
     times.set(question, count);
     return count > 1 ? { ...each, question: `${question}（${count}）` } : each;
@@ -101,12 +101,12 @@ export function withDistinctQuestions(input: ToolInput): ToolInput {
 
 export function parseQuestions({ questions }: ToolInput): UserQuestion[] {
   return recordsOf(questions).map(({ question, header, options, multiSelect }) => ({
-    question: textOf(question) ?? "",
-    header: textOf(header),
+    question: textOrNothing(question) ?? "",
+    header: textOrNothing(header),
     options: recordsOf(options).map(({ label, description, preview }) => ({
-      label: textOf(label) ?? "",
-      description: textOf(description),
-      preview: textOf(preview)?.slice(0, MAX_PREVIEW_LENGTH),
+      label: textOrNothing(label) ?? "",
+      description: textOrNothing(description),
+      preview: textOrNothing(preview)?.slice(0, MAX_PREVIEW_LENGTH),
     })),
     multiSelect: multiSelect === true,
   }));
@@ -114,6 +114,6 @@ export function parseQuestions({ questions }: ToolInput): UserQuestion[] {
 
 export function parseAllowedPrompts({ allowedPrompts }: ToolInput): PlanAllowedPrompt[] {
   return recordsOf(allowedPrompts)
-    .map(({ tool, prompt }) => ({ tool: textOf(tool) ?? "Bash", prompt: textOf(prompt) ?? "" }))
+    .map(({ tool, prompt }) => ({ tool: textOrNothing(tool) ?? "Bash", prompt: textOrNothing(prompt) ?? "" }))
     .filter(({ prompt }) => prompt !== "");
 }

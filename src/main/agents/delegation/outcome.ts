@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
@@ -17,8 +18,7 @@ const LONGEST_SUMMARY = 8_000;
 export function lastWordsIn(messages: readonly SDKMessage[]): string | undefined {
   for (const message of messages.toReversed()) {
     if (!isMainReply(message) || message._errorCode) continue;
-    const words = message.message.content.flatMap((block) => (block.type === "text" ? [block.text] : []));
-    const text = words.join("\n").trim();
+    const text = textsIn(message.message.content).join("\n").trim();
     if (text) return shortened(text, LONGEST_SUMMARY);
   }
   return undefined;

@@ -1,6 +1,6 @@
 /** Watches one turn through its messages, and at its end notes what follows from them. */
 import { isDeepStrictEqual } from "node:util";
-import { isRecord } from "@riziro/shared";
+import { isRecord, textsIn } from "@riziro/shared";
 import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import type { TurnHooks } from "../runs";
 import type { Happening, HarnessTurnUsage, TurnState } from "./events";
@@ -38,7 +38,7 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
     const call = openCalls.get(block.tool_use_id);
     openCalls.delete(block.tool_use_id);
     if (!call || factFingerprints.has(call.id)) return;
-    const result = { text: textOf(block.content), isError: block.is_error === true };
+    const result = { text: textsIn(block.content).join("\n"), isError: block.is_error === true };
     const input = isRecord(call.input) ? call.input : {};
     const fact = buildToolFact(
       { goalId, turnId, taskId },
@@ -106,9 +106,4 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
       else enter("settled", "completed");
     },
   };
-}
-
-function textOf(content: unknown): string {
-  if (!Array.isArray(content)) return typeof content === "string" ? content : "";
-  return (content as SDKContentBlock[]).map((block) => (block.type === "text" ? block.text : "")).join("\n");
 }

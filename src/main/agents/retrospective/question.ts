@@ -1,4 +1,4 @@
-import { isRecord } from "@riziro/shared";
+import { isRecord, asTextOrNumber } from "@riziro/shared";
 import type { RetrospectiveResult, TaskGraphNode } from "@riziro/shared/messages";
 
 const MIN_CONFIDENCE = 0.7;
@@ -57,17 +57,16 @@ export function readAbandonments(reply: string): Abandonment[] | undefined {
   } catch {
     return undefined;
   }
-  const textOf = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
   return (Array.isArray(abandonments) ? abandonments : []).filter(isRecord).flatMap((found) => {
     const { confidence, evidenceTurns } = found;
     if (typeof confidence !== "number" || confidence < MIN_CONFIDENCE) return [];
     return {
-      direction: textOf(found["direction"]),
-      reason: textOf(found["reason"]),
-      reasonVerbatim: textOf(found["reasonVerbatim"]),
+      direction: asTextOrNumber(found["direction"]),
+      reason: asTextOrNumber(found["reason"]),
+      reasonVerbatim: asTextOrNumber(found["reasonVerbatim"]),
       evidenceTurns: Array.isArray(evidenceTurns) ? evidenceTurns.map(Number).filter(Number.isInteger) : [],
-      switchedTo: textOf(found["switchedTo"]) || null,
-      mappedTaskId: textOf(found["mappedTaskId"]),
+      switchedTo: asTextOrNumber(found["switchedTo"]) || null,
+      mappedTaskId: asTextOrNumber(found["mappedTaskId"]),
       confidence,
     };
   });

@@ -16,7 +16,8 @@ export function createPlanReminders({ load }: Pick<TaskGraphs, "load">) {
     async join({ runtime, session: { id, sdkSessionId } }) {
       // The others are told with each turn what they are working on.
       const isForgetful = !AGENT_RUNTIMES[runtime].takesTaskPrompt;
-      if (due.delete(id) || untold.has(id) || (isForgetful && !sdkSessionId)) untold.set(id, textOf(await load(id)));
+      if (due.delete(id) || untold.has(id) || (isForgetful && !sdkSessionId))
+        untold.set(id, describeGraph(await load(id)));
       return isForgetful
         ? {
             hear: (message) =>
@@ -33,7 +34,7 @@ export function createPlanReminders({ load }: Pick<TaskGraphs, "load">) {
   return { companion, changedByHand: (sessionId: string) => void due.add(sessionId) };
 }
 
-function textOf(graph: TaskGraph): string {
+function describeGraph(graph: TaskGraph): string {
   const tasks = Object.values(graph.nodes);
   if (tasks.length === 0) return "";
   const open = tasks.filter(({ status }) => status === "pending" || status === "in_progress");

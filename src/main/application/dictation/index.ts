@@ -34,11 +34,11 @@ export function createDictation(ports: DictationPorts) {
   const { desktop, settings, focusedWindow, mainWindow } = ports;
   const stored = (): VoiceDictationSettings => settings.get().voiceDictation ?? { hasAccessToken: false };
   const accessWith = (given: VoiceDictationUpdate, accessToken: string): SpeechAccess => ({
-    appId: textOf(given.appId),
+    appId: trimmedText(given.appId),
     accessToken: accessToken.trim(),
-    resourceId: textOf(given.resourceId),
-    language: textOf(given.language),
-    hotWords: textOf(given.hotWords),
+    resourceId: trimmedText(given.resourceId),
+    language: trimmedText(given.language),
+    hotWords: trimmedText(given.hotWords),
   });
 
   const recognition = createRecognition({
@@ -97,7 +97,7 @@ export function createDictation(ports: DictationPorts) {
   }
 
   async function commit(given: string): Promise<VoiceCommitResult> {
-    const text = textOf(given);
+    const text = trimmedText(given);
     if (!text) return { mode: "clipboard", success: false, message: "没有可输出的语音文本" };
     const { outputMode = "auto" } = stored();
     const window = [target, mainWindow()].find((each) => each && !each.isClosed);
@@ -199,7 +199,7 @@ export function createDictation(ports: DictationPorts) {
   };
 }
 
-const textOf = (value: unknown): string => asText(value).trim();
+const trimmedText = (value: unknown): string => asText(value).trim();
 
 function checkedId(id: unknown): string {
   if (typeof id !== "string" || id === "") throw new Error("语音会话无效");

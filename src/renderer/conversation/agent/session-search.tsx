@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import { userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useStore } from "jotai";
@@ -15,7 +16,7 @@ function listed(message: SDKMessage): ListedMessage[] {
   if (id && prompt) return [{ id, role: "user", content: prompt }];
   if (!id || message.type !== "assistant" || message.parent_tool_use_id) return [];
   const { content: blocks, model } = message.message;
-  const content = blocks.flatMap((block) => (block.type === "text" ? block.text : [])).join("\n");
+  const content = textsIn(blocks).join("\n");
   return content ? [{ id, role: "assistant", content, model }] : [];
 }
 

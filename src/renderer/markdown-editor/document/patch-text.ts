@@ -57,13 +57,13 @@ function textChange(old: Node, block: Node) {
   const end = ends.b + overlap;
   const start = old.resolve(from);
   if (!start.parent.isTextblock || start.end() < oldEnd || block.resolve(from).end() < end) return undefined;
-  const textOf = (node: Node, start: number, end: number) => node.textBetween(start, end, "\n", "\n");
+  const plainBetween = (node: Node, start: number, end: number) => node.textBetween(start, end, "\n", "\n");
   return {
-    earlier: textOf(old, 0, from),
-    before: textOf(old, start.start(), from),
-    removed: textOf(old, from, oldEnd),
-    added: textOf(block, from, end),
-    after: textOf(old, oldEnd, start.end()),
+    earlier: plainBetween(old, 0, from),
+    before: plainBetween(old, start.start(), from),
+    removed: plainBetween(old, from, oldEnd),
+    added: plainBetween(block, from, end),
+    after: plainBetween(old, oldEnd, start.end()),
   };
 }
 

@@ -103,8 +103,9 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
   /** Where the lines of the paragraph that is read begin. */
   let column = 1;
   const rawOf = (node: Nodes) => text.slice(startOf(node), node.position!.end.offset);
-  const textOf = (value: string) => (value ? [schema.text(value)] : []);
-  const verbatimBlock = (kind: VerbatimKind, value: string) => schema.node("verbatimBlock", { kind }, textOf(value));
+  const asTextNodes = (value: string) => (value ? [schema.text(value)] : []);
+  const verbatimBlock = (kind: VerbatimKind, value: string) =>
+    schema.node("verbatimBlock", { kind }, asTextNodes(value));
 
   /** The lines of a block without the indents and quotation signs of what is around it. */
   function ownText(node: Nodes): string | undefined {
@@ -173,7 +174,7 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
         return schema.node(
           "codeBlock",
           { language: [node.lang, node.meta].filter(Boolean).join(" ") || null },
-          textOf(node.value),
+          asTextNodes(node.value),
         );
       case "table":
         return table(node);

@@ -74,15 +74,15 @@ function inlineTree(
     while (mark && end < nodes.length && mark.isInSet(nodes[end]!.marks)) end++;
     const group = nodes.slice(start, end);
     if (!mark) tree.push(leafTree(node, lineEnd));
-    else if (mark.type.name === "verbatim") tree.push(rawTree(textOf(group)));
-    else if (mark.type.name === "code") tree.push({ type: "inlineCode", value: textOf(group) });
-    else tree.push(...markedTree(mark, inlineTree(group, lineEnd, [...open, mark]), textOf(group)));
+    else if (mark.type.name === "verbatim") tree.push(rawTree(joinedTexts(group)));
+    else if (mark.type.name === "code") tree.push({ type: "inlineCode", value: joinedTexts(group) });
+    else tree.push(...markedTree(mark, inlineTree(group, lineEnd, [...open, mark]), joinedTexts(group)));
     start = end;
   }
   return tree as PhrasingContent[];
 }
 
-const textOf = (nodes: readonly Node[]) => nodes.map((node) => node.text ?? " ").join("");
+const joinedTexts = (nodes: readonly Node[]) => nodes.map((node) => node.text ?? " ").join("");
 const rawTree = (value: string): Written => ({ type: "html", value });
 
 function leafTree(node: Node, lineEnd: string | undefined): Written {

@@ -69,11 +69,11 @@ export function SettingTextReader({ onRead }: { onRead(texts: TabTexts): void })
 }
 
 const textsOf = (tab: Element): TabText => ({
-  whole: textOf(tab),
-  settings: Array.from(tab.querySelectorAll("[data-setting]"), textOf),
+  whole: wordsShownIn(tab),
+  settings: Array.from(tab.querySelectorAll("[data-setting]"), wordsShownIn),
 });
 
-function textOf(element: Element): string {
+function wordsShownIn(element: Element): string {
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   const texts: string[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode.textContent!);
@@ -92,7 +92,7 @@ export function revealSetting(
   if (!content || !query.trim()) return undefined;
   const find = (selector: string) =>
     [...content.querySelectorAll<HTMLElement>(selector)].find((each) =>
-      hasAllWords(`${textOf(each)}\n${each.dataset.settingPlace ?? ""}`, query),
+      hasAllWords(`${wordsShownIn(each)}\n${each.dataset.settingPlace ?? ""}`, query),
     );
   const observer = new MutationObserver(reveal);
   function reveal(): void {

@@ -3,7 +3,7 @@ import type { DesktopApi, VoiceDictationState } from "@riziro/shared/messages";
 import { failureText } from "../../lib/failure-text";
 import type { Microphone } from "./microphone";
 import { createChunks, toPcm } from "./pcm";
-import { emptyTranscript, textOf, withHeard } from "./transcript";
+import { emptyTranscript, heardSoFar, withHeard } from "./transcript";
 
 type Host = Pick<
   DesktopApi,
@@ -152,7 +152,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     if (isUnanswered && performance.now() - stoppedAt < PATIENCE_MS)
       return wait(COMMIT_AFTER_LAST_WORDS_MS, () => void commit());
     endSession();
-    const text = textOf(transcript);
+    const text = heardSoFar(transcript);
     become({ status: "finishing", message: "正在写入" });
     let result: Partial<DictationView>;
     try {
@@ -212,7 +212,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
       unheard = [];
       shortSessions = 0;
       const turn = (sessionId = crypto.randomUUID());
-      become({ status: "recording", message: "请开始说话", text: textOf(transcript) });
+      become({ status: "recording", message: "请开始说话", text: heardSoFar(transcript) });
       try {
         const why = await whyNot();
         if (turn !== sessionId) return;
@@ -233,7 +233,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     /** The key or the button once more: the person has finished, or wants what was heard in spite of an error. */
     stop(): void {
       if (view.status === "error") {
-        if (textOf(transcript)) void commit();
+        if (heardSoFar(transcript)) void commit();
         else void tryAgain();
       } else if (view.status === "recording" && !isStopping) {
         isStopping = true;
@@ -253,8 +253,8 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
       transcript = withHeard(transcript, id, text);
       unheard = [];
       // Some services repeat what they know while nobody speaks.
-      if (isCapturing && textOf(transcript) !== view.text) hearWord();
-      become({ text: textOf(transcript) });
+      if (isCapturing && heardSoFar(transcript) !== view.text) hearWord();
+      become({ text: heardSoFar(transcript) });
       if (isStopping && isOpen && !isCapturing)
         wait(isFinal ? COMMIT_AFTER_LAST_WORDS_MS : COMMIT_MS, () => void commit());
     },

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createChunks, toPcm } from "./pcm";
-import { emptyTranscript, textOf, withHeard } from "./transcript";
+import { emptyTranscript, heardSoFar, withHeard } from "./transcript";
 import { fitHeight } from "./window-height";
 
 test("sound is brought to 16,000 samples a second, and cut into equal pieces", () => {
@@ -21,7 +21,7 @@ test("a session's text replaces its earlier one, and the next session's follows 
     ["b", ""],
     ["c", "很好"],
   ] as const;
-  expect(textOf(heard.reduce((before, [id, text]) => withHeard(before, id, text), emptyTranscript))).toBe(
+  expect(heardSoFar(heard.reduce((before, [id, text]) => withHeard(before, id, text), emptyTranscript))).toBe(
     "今天 use git很好",
   );
 });

@@ -17,7 +17,7 @@ function joinTexts(first: string, second: string): string {
   return first + (needsBlank ? " " : "") + second;
 }
 
-export const textOf = ({ committedText, currentSessionText }: DictationTranscript): string =>
+export const heardSoFar = ({ committedText, currentSessionText }: DictationTranscript): string =>
   joinTexts(committedText, currentSessionText);
 
 /** A later text of the same session takes the place of the earlier one. */
@@ -25,5 +25,5 @@ export function withHeard(before: DictationTranscript, sessionId: string, heard:
   const text = heard.trim();
   if (!text) return before;
   if (sessionId === before.currentSessionId) return { ...before, currentSessionText: text };
-  return { committedText: textOf(before), currentSessionText: text, currentSessionId: sessionId };
+  return { committedText: heardSoFar(before), currentSessionText: text, currentSessionId: sessionId };
 }

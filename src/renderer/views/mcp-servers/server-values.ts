@@ -33,7 +33,7 @@ const EMPTY: ServerValues = {
 
 type Pairs = Record<string, string | null>;
 
-const textOf = (pairs: Pairs = {}, separator: string) =>
+const asLines = (pairs: Pairs = {}, separator: string) =>
   Object.entries(pairs)
     .map(([name, value]) => `${name}${separator}${value ?? STORED_VALUE}`)
     .join("\n");
@@ -41,7 +41,7 @@ const textOf = (pairs: Pairs = {}, separator: string) =>
 export function valuesOf(name: string, entry: ShownMcpEntry): ServerValues {
   const { type, enabled } = entry;
   if (entry.type !== "stdio") {
-    return { ...EMPTY, name, type, enabled, url: entry.url, headers: textOf(entry.headers, ": ") };
+    return { ...EMPTY, name, type, enabled, url: entry.url, headers: asLines(entry.headers, ": ") };
   }
   return {
     ...EMPTY,
@@ -50,7 +50,7 @@ export function valuesOf(name: string, entry: ShownMcpEntry): ServerValues {
     enabled,
     command: entry.command,
     args: entry.args?.join(", ") ?? "",
-    env: textOf(entry.env, "="),
+    env: asLines(entry.env, "="),
     timeout: entry.timeout?.toString() ?? "",
   };
 }

@@ -12,17 +12,17 @@ export interface ProfileData {
   updatedAt: number | null;
 }
 
-const textOf = async (path: ProfileTopic) => (await globalMemoryFolder.read(path)).content ?? "";
+const readTopic = async (path: ProfileTopic) => (await globalMemoryFolder.read(path)).content ?? "";
 
 export async function loadProfileData(): Promise<ProfileData> {
   // Reading the summary makes the files on first use, so it comes before them.
   const { updatedAt } = await desktopAPI.getGlobalMemorySummary();
   const [profile, preferences, inferences, devices, servers] = await Promise.all([
-    textOf("user-profile.md"),
-    textOf("preferences.md"),
-    textOf("inferences.md"),
-    textOf("devices.md"),
-    textOf("servers.md"),
+    readTopic("user-profile.md"),
+    readTopic("preferences.md"),
+    readTopic("inferences.md"),
+    readTopic("devices.md"),
+    readTopic("servers.md"),
   ]);
   return {
     updatedAt: updatedAt || null,

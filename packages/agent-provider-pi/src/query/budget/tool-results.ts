@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
@@ -25,7 +26,7 @@ export function createResultTrimming(persist: PersistToolResult) {
   async function trim({ content, toolCallId }: ToolResultMessage): Promise<Content> {
     if (lengthOf(content) <= LONGEST_OLD_RESULT) return content;
     if (trimmed.has(content)) return trimmed.get(content)!;
-    const whole = content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
+    const whole = textsIn(content).join("\n");
     const file = whole.startsWith(FULL_OUTPUT_MARKER) ? undefined : await persist(toolCallId, whole);
     const text = file
       ? `${FULL_OUTPUT_MARKER}（${whole.length} 个字符）已保存到 ${file}；需要时请用 Read 分页读取。]\n\n${trimTextMiddle(whole, EXCERPT_LENGTH)}`

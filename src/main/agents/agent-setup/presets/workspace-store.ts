@@ -75,7 +75,7 @@ export function createPresetFileStore(configDirOf: (slug: string) => string | un
 /** Without a text the file goes. */
 type Exchange = [fileName: string, text: string | undefined];
 
-const textOf = (value: object) => JSON.stringify(value, null, 2);
+const asJson = (value: object) => JSON.stringify(value, null, 2);
 
 /** Who asks for it must not think that it was done. */
 function refuseNewer({ fileName }: PresetSource, presetId: string): never {
@@ -89,11 +89,11 @@ function filesAfter(folder: string, files: WorkspacePresetFiles, change: Workspa
   const written = presets.flatMap((preset): Exchange[] => {
     const source = sources.get(preset.id);
     const former = config.presets.find(({ id }) => id === preset.id);
-    const isChanged = !former || textOf(former) !== textOf(preset);
+    const isChanged = !former || asJson(former) !== asJson(preset);
     if (isChanged && source?.isReadOnly) refuseNewer(source, preset.id);
     const fileName = source?.fileName ?? `${preset.id}.json`;
     if (!isChanged && (!isLegacy || existsSync(join(folder, fileName)))) return [];
-    return [[fileName, textOf({ schema: PRESET_SCHEMA, ...storedPreset(isChanged ? preset : source!.stored) })]];
+    return [[fileName, asJson({ schema: PRESET_SCHEMA, ...storedPreset(isChanged ? preset : source!.stored) })]];
   });
   const removed = [...sources].flatMap(([id, source]): Exchange[] => {
     if (presets.some((preset) => preset.id === id)) return [];
@@ -117,7 +117,7 @@ function filesAfter(folder: string, files: WorkspacePresetFiles, change: Workspa
     legacySource: isLegacy ? { file: LEGACY_FILE, importedAt: new Date().toISOString() } : document.legacySource,
   };
   // The configuration comes after the presets: once it is there, nobody reads the one file of earlier versions any more.
-  return [...written, [CONFIG_FILE, textOf({ ...ours, ...document, ...ours })], ...removed];
+  return [...written, [CONFIG_FILE, asJson({ ...ours, ...document, ...ours })], ...removed];
 }
 
 /** All of it, or nothing: a failure puts back what was there. */

@@ -1,5 +1,6 @@
 /** What stands in front of a message: facts that change from turn to turn, and what the runtime's session does not hold. */
 import type { ForeignTool } from "@riziro/agent-core/contract";
+import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
@@ -172,8 +173,8 @@ function spokenMessages(messages: readonly SDKMessage[]): SpokenMessage[] {
     // The words of a failure are Riziro's, not the model's.
     if (message.type === "assistant" && message.error) continue;
     const { content } = message.message;
-    const blocks = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
-    const text = message._promptText ?? lines(...blocks.map((block) => block.type === "text" && block.text));
+    const blocks = typeof content === "string" ? [] : content;
+    const text = message._promptText ?? lines(...textsIn(content));
     const calls = blocks.flatMap((block) => (block.type === "tool_use" ? [describeCall(block.name, block.input)] : []));
     const speaker = speakerOf(message);
     // Calls mostly come in messages without words; what was done must not get lost with them.

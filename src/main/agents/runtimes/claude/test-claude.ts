@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentQueryRequest, ToolInput } from "@riziro/agent-core/contract";
 import { createProcessGuard } from "@riziro/agent-core/processes";
+import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { onTestFinished } from "vitest";
@@ -70,7 +71,7 @@ export async function startClaude() {
       retries,
       replies,
       blocks,
-      said: blocks.flatMap((block) => (block.type === "text" ? [block.text] : [])),
+      said: textsIn(blocks),
       results: final.filter((message) => message.type === "result"),
       resume: { runtimeSessionId },
     };

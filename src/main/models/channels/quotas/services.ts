@@ -1,5 +1,5 @@
 /** Where each provider tells a plan's quota, and how its answer is read. A reader throws a sentence when there is none. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, asTextOrNumber } from "@riziro/shared";
 import type { PlanQuotaResult, PlanQuotaWindow } from "@riziro/shared/messages";
 import type { QuotaService as QuotaServiceName } from "@riziro/shared/providers";
 
@@ -21,15 +21,15 @@ const custom = (label: string): Period => ({ type: "custom", label });
 
 const fields = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const entries = (value: unknown) => (Array.isArray(value) ? value.map(fields) : []);
-const textOf = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value).trim() : "");
+const wordOf = (value: unknown) => asTextOrNumber(value).trim();
 
 function numberOf(value: unknown): number | undefined {
-  return textOf(value) !== "" && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  return wordOf(value) !== "" && Number.isFinite(Number(value)) ? Number(value) : undefined;
 }
 
 /** Seconds, milliseconds or a date in words. */
 function timeOf(value: unknown): number | undefined {
-  const time = numberOf(value) ?? Date.parse(textOf(value));
+  const time = numberOf(value) ?? Date.parse(wordOf(value));
   return time > 0 ? (time < 1e10 ? time * 1000 : time) : undefined;
 }
 
@@ -56,13 +56,13 @@ const kimi: QuotaService = {
   addresses: () => ["https://api.kimi.com/coding/v1/usages"],
   read(answer) {
     const { code, usage, limits } = fields(answer);
-    if (code) throw new Error(`Kimi 额度查询失败: ${textOf(code)}`);
+    if (code) throw new Error(`Kimi 额度查询失败: ${wordOf(code)}`);
     if (!usage) throw new Error("Kimi 未返回订阅额度数据");
     const read = (period: Period, { remaining, used, resetTime }: Record<string, unknown>) =>
       windowOf(period, numberOf(remaining) ?? 0, timeOf(resetTime), numberOf(used));
     const others = entries(limits).map(({ window, detail }) => {
       const { duration, timeUnit } = fields(window);
-      const label = `${textOf(duration)} ${KIMI_UNITS.get(textOf(timeUnit)) ?? textOf(timeUnit)}`;
+      const label = `${wordOf(duration)} ${KIMI_UNITS.get(wordOf(timeUnit)) ?? wordOf(timeUnit)}`;
       return read(["5 小时", "300 分钟"].includes(label) ? FIVE_HOURS : custom(label), fields(detail));
     });
     return { planName: "Kimi For Coding", windows: [read(WEEK, fields(usage)), ...others] };
@@ -77,7 +77,7 @@ const minimax: QuotaService = {
   read(answer) {
     const { base_resp: outcome, model_remains: models } = fields(answer);
     if (isRecord(outcome) && outcome["status_code"] !== 0) {
-      throw new Error(textOf(outcome["status_msg"]) || "MiniMax Token Plan 额度查询失败");
+      throw new Error(wordOf(outcome["status_msg"]) || "MiniMax Token Plan 额度查询失败");
     }
     const windows = entries(models)
       .filter((model) => model["model_name"] === "general")
@@ -98,9 +98,9 @@ const deepseek: QuotaService = {
   addresses: (channel) => [`${channel?.origin ?? "https://api.deepseek.com"}/user/balance`],
   read(answer) {
     const { error, balance_infos: infos, is_available: isAvailable } = fields(answer);
-    if (fields(error)["message"]) throw new Error(textOf(fields(error)["message"]));
+    if (fields(error)["message"]) throw new Error(wordOf(fields(error)["message"]));
     const balances = entries(infos).map((balance) => ({
-      currency: textOf(balance["currency"]).toUpperCase(),
+      currency: wordOf(balance["currency"]).toUpperCase(),
       total: numberOf(balance["total_balance"]) ?? 0,
       base: (numberOf(balance["granted_balance"]) ?? 0) + (numberOf(balance["topped_up_balance"]) ?? 0),
     }));
@@ -132,7 +132,7 @@ const zhipu: QuotaService = {
   },
   read(answer) {
     const { success, code, msg, data } = fields(answer);
-    if (success !== true || code !== 200) throw new Error(textOf(msg) || "智谱 Coding Plan 额度查询失败");
+    if (success !== true || code !== 200) throw new Error(wordOf(msg) || "智谱 Coding Plan 额度查询失败");
     const limits = entries(fields(data)["limits"]);
     const windows = limits
       .filter(({ type }) => type === "TOKENS_LIMIT")
@@ -176,7 +176,7 @@ const codex: QuotaService = {
       return windowOf(periodOf(seconds), 100 - percent(used), resetAt);
     });
     if (windows.length === 0) throw new Error("ChatGPT 未返回 Codex 订阅额度数据");
-    const name = textOf(plan)
+    const name = wordOf(plan)
       .replace(/[_-]+/g, " ")
       .replace(/\b\w/g, (letter) => letter.toUpperCase());
     return { planName: `ChatGPT ${name || "订阅"} (Codex)`, windows };

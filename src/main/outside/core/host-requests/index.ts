@@ -4,7 +4,7 @@
  */
 import { dirname } from "node:path";
 import { findTool, type AgentTool, type ToolOutcome } from "@riziro/agent-core/contract";
-import { isRecord, messageOf } from "@riziro/shared";
+import { isRecord, messageOf, textsIn } from "@riziro/shared";
 import type { HostRequest, HostResponse } from "@riziro/shared/core";
 import type { PreviewRequest } from "@riziro/shared/messages";
 import { getPreviewCapability } from "@riziro/shared/preview";
@@ -122,7 +122,7 @@ const isShortText = (value: unknown): value is string =>
 
 /** What a tool has said as data; with pictures, all that it has said. */
 function resultOf({ content, isError }: ToolOutcome): unknown {
-  const texts = content.flatMap((part) => (part.type === "text" ? [part.text] : []));
+  const texts = textsIn(content);
   if (isError) throw new Error(texts.join("\n"));
   if (texts.length !== 1 || content.length > 1) return content;
   try {

@@ -61,7 +61,7 @@ export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest
 
   socket.once("message", (data) => {
     clearTimeout(patience);
-    const text = textOf(data);
+    const text = decodeFrame(data);
     const frame = text.length <= MOST_FIRST_CHARACTERS ? parseJson(text) : undefined;
     if (!isRecord(frame)) return refuse("authentication failed");
     if (frame.deviceId !== deviceId) {
@@ -122,7 +122,7 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
     // What was still on its way when the person has sent the phone away.
     if (socket.readyState !== socket.OPEN) return;
     guest.lastHeardAt = Date.now();
-    void hear(parseJson(textOf(data)));
+    void hear(parseJson(decodeFrame(data)));
   });
   socket.once("close", () => {
     reader.leave();
@@ -157,5 +157,5 @@ function dismiss(socket: WebSocket, code: number, reason: string): void {
 
 const isOfThisMachine = (address: string) => address === "::1" || address.startsWith("127.");
 
-const textOf = (data: RawData): string =>
+const decodeFrame = (data: RawData): string =>
   (Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as ArrayBuffer)).toString("utf8");

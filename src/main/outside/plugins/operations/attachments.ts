@@ -27,7 +27,7 @@ export function attachmentOperations({
   extractText,
   person,
 }: AttachmentPorts): OperationFamily<"attachments.select"> {
-  async function textOf(path: string): Promise<string> {
+  async function readAttachment(path: string): Promise<string> {
     const file = await stat(path);
     if (!file.isFile() || file.size > MOST_BYTES) throw failedBecause("附件必须是 8 MB 以内的普通文件");
     return extractText(path).catch((error: unknown) => {
@@ -60,7 +60,7 @@ export function attachmentOperations({
         let room = MOST_TEXT;
         for (const path of paths) {
           signal.throwIfAborted();
-          const text = await textOf(path);
+          const text = await readAttachment(path);
           room -= text.length;
           if (room < 0) throw failedBecause("附件文本总量超过 50 万字符");
           chosen.push({ name: basename(path), text });

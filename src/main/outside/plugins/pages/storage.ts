@@ -70,7 +70,7 @@ export function createPluginStorage(folder: string) {
 
     async set(pluginId: string, key: unknown, value: unknown): Promise<void> {
       assertKey(key);
-      const text = textOf(value);
+      const text = asJson(value);
       const stored = open(pluginId);
       const bytes = stored.bytes - sizeIn(stored, key) + sizeOf(key, text);
       if (bytes > MOST_BYTES) throw new Error("插件私有存储不能超过 512 KB");
@@ -114,7 +114,7 @@ function assertKey(key: unknown): asserts key is string {
   if (!isKey || key === "prototype" || key === "constructor") throw new Error("插件存储 key 非法");
 }
 
-function textOf(value: unknown): string {
+function asJson(value: unknown): string {
   try {
     const text = JSON.stringify(value) as string | undefined;
     if (text !== undefined) return text;

@@ -1,4 +1,5 @@
 /** What the agent is told of a task, and what whoever ordered it hears of the agent's work. */
+import { textsIn } from "@riziro/shared";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 import type { TaskArtifact, TaskResult } from "../protocol/task";
@@ -71,6 +72,5 @@ export function renderTranscript(messages: readonly SDKMessage[]): string {
 function spokenText(message: SDKMessage): string | undefined {
   if (message.type === "user") return promptTextOf(message)?.trim() || undefined;
   if (message.type !== "assistant" || message.parent_tool_use_id) return undefined;
-  const texts = message.message.content.flatMap((block) => (block.type === "text" ? [block.text] : []));
-  return texts.join("\n").trim() || undefined;
+  return textsIn(message.message.content).join("\n").trim() || undefined;
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { atomicWriteFile, diskReason } from "@riziro/storage/files";
 
 const RETRY_MS = 5_000;
-const textOf = (value: unknown) => JSON.stringify(value);
+const asJson = (value: unknown) => JSON.stringify(value);
 
 export function createKeptDocuments(folder: string) {
   /** What the disk does not have yet, in the order in which it was changed last. */
@@ -18,7 +18,7 @@ export function createKeptDocuments(folder: string) {
       // What changes from now on is a change of its own.
       waiting.delete(name);
       try {
-        await atomicWriteFile(join(folder, name), textOf(read()));
+        await atomicWriteFile(join(folder, name), asJson(read()));
       } catch (error) {
         console.error(`[DozerOdedid] 保存失败，稍后重试: ${name}:`, diskReason(error));
         const later = waiting.has(name) ? [...waiting] : [next, ...waiting];
@@ -37,7 +37,7 @@ export function createKeptDocuments(folder: string) {
 
   return {
     /** On the disk when it resolves. When it rejects, the disk has refused it, and it is not tried again. */
-    write: (name: string, value: unknown) => atomicWriteFile(join(folder, name), textOf(value)),
+    write: (name: string, value: unknown) => atomicWriteFile(join(folder, name), asJson(value)),
     /** Written soon, and again and again until the disk takes it. */
     keep(name: string, read: () => unknown): void {
       waiting.delete(name);

@@ -65,8 +65,8 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
     change({ bookmarks: data().bookmarks.map((each) => (each.url === url ? { ...each, ...changes } : each)) });
 
   function addBookmark(given: { title: string; url: string; favicon?: string }): void {
-    const url = textOf(given.url).trim();
-    const title = textOf(given.title).trim();
+    const url = requireText(given.url).trim();
+    const title = requireText(given.title).trim();
     const favicon = isPicture(given.favicon) ? given.favicon : "";
     const { href } = readPageAddress(url);
     const { bookmarks } = data();
@@ -131,7 +131,7 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
         return shown();
       });
       messages.handle("agent:update-browser-home-url", (_, url) =>
-        setHomeUrl(textOf(url).trim() === "" ? undefined : readPageAddress(url).href),
+        setHomeUrl(requireText(url).trim() === "" ? undefined : readPageAddress(url).href),
       );
       messages.handle("agent:clear-browser-history", () => change({ history: [] }));
     },
@@ -142,7 +142,7 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
   };
 }
 
-function textOf(value: unknown): string {
+function requireText(value: unknown): string {
   if (typeof value !== "string" || value.length > MOST_TEXT) throw new Error("请求的参数无效");
   return value;
 }

@@ -85,7 +85,7 @@ async function inspect(request: InspectionRequest, place: AgentPlace, ports: Ins
   // The text of a programme says all that there is to see.
   const mode = request.mode ?? (agentInspect === "content" ? "content" : kind === "image" ? "visual" : "both");
   const scope = request.scope ?? "overview";
-  const content = mode === "visual" ? undefined : await textOf(path, kind, ports);
+  const content = mode === "visual" ? undefined : await readContent(path, kind, ports);
   const picture =
     mode === "content"
       ? undefined
@@ -95,7 +95,7 @@ async function inspect(request: InspectionRequest, place: AgentPlace, ports: Ins
           kind,
           scope,
           ...(page !== undefined && { page }),
-          ...(kind === "markdown" && { text: (content ?? (await textOf(path, kind, ports)))?.text ?? "" }),
+          ...(kind === "markdown" && { text: (content ?? (await readContent(path, kind, ports)))?.text ?? "" }),
         });
   if (picture) checkPictures(picture);
   const revision = await revisionOf(path).catch(() => undefined);
@@ -163,7 +163,7 @@ export async function factsOf(path: string, kind: PreviewKind): Promise<FileFact
 
 const decoded = (bytes: Buffer) => new TextDecoder(encodingOfText(bytes) ?? "utf-8").decode(bytes);
 
-async function textOf(
+async function readContent(
   path: string,
   kind: PreviewKind,
   { extractText }: Pick<InspectionPorts, "extractText">,

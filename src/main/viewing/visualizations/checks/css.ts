@@ -30,7 +30,7 @@ export function checkVisualizationCss(css: string): void {
     if (token[0] === TokenType.Function && FETCHING.has(name)) refuse(OUTSIDE_SYNTAX);
     if (name === "-moz-binding" && following(tokens, index)?.[0] === TokenType.Colon) refuse(OUTSIDE_SYNTAX);
     const address =
-      token[0] === TokenType.Function && name === "url" ? textOf(following(tokens, index)) : addressIn(token);
+      token[0] === TokenType.Function && name === "url" ? quotedText(following(tokens, index)) : addressIn(token);
     if (address !== undefined && !isInlineResource(address)) refuse("可视化 CSS 包含外部资源");
   }
   parseListOfComponentValues(tokens, { onParseError });
@@ -49,4 +49,4 @@ const nameOf = (token: CSSToken): string => {
 const addressIn = (token: CSSToken) => (token[0] === TokenType.URL ? token[4].value : undefined);
 
 /** What is no string cannot be looked at before the browser has put it together. */
-const textOf = (token: CSSToken | undefined) => (token?.[0] === TokenType.String ? token[4].value : "");
+const quotedText = (token: CSSToken | undefined) => (token?.[0] === TokenType.String ? token[4].value : "");

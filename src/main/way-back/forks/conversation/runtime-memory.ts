@@ -50,7 +50,7 @@ export async function readTranscript(file: string): Promise<TranscriptLine[]> {
   return lines;
 }
 
-const textOf = (lines: readonly TranscriptLine[]) => lines.map(({ text }) => text).join("\n");
+const joinedLines = (lines: readonly TranscriptLine[]) => lines.map(({ text }) => text).join("\n");
 
 /** What is said while a reply grows stands before it in the log, but its agent reads it later, or never. */
 function noteOfUnheard(kept: readonly SDKMessage[], heardThrough: string | undefined, lines: TranscriptLine[]) {
@@ -59,7 +59,7 @@ function noteOfUnheard(kept: readonly SDKMessage[], heardThrough: string | undef
   const turn = turnOf(heard.findLast(isMainReply));
   const ofTurn = heard.filter((message) => promptTextOf(message) !== undefined && turnOf(message) === turn);
   // The first word of a turn is what its first reply answers.
-  const record = textOf(lines);
+  const record = joinedLines(lines);
   const unheard = ofTurn.slice(1).flatMap((message) => (isNotedIn(record, message) ? [] : (message.uuid ?? [])));
   return unheard.length > 0 ? [unheardNote(unheard, randomUUID())] : [];
 }
@@ -110,7 +110,7 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     const form = formOf(session);
     const noted = form.through(lines, lines.length - 1);
     const last = noted.findLastIndex(({ record }) => form.meaningOf(record).reply !== undefined);
-    return textOf(noted.slice(last + 1));
+    return joinedLines(noted.slice(last + 1));
   }
 
   /** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */

@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 
 export const BRANCH_TITLE = "探索分支";
@@ -24,8 +25,7 @@ export function lastAssistantConclusion(messages: readonly SDKMessage[], sourceM
   if (source < 0) return "";
   for (const message of messages.slice(source + 1).reverse()) {
     if (message.type !== "assistant" || message.parent_tool_use_id || message.error) continue;
-    const texts = message.message.content.flatMap((block) => (block.type === "text" ? block.text : []));
-    const text = texts.join("\n").trim();
+    const text = textsIn(message.message.content).join("\n").trim();
     if (text) return text;
   }
   return "";

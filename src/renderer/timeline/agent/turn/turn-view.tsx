@@ -109,7 +109,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         ...answer.map((step) => viewOf(step)),
       ];
 
-  const copied = textOf(answer);
+  const copied = saidIn(answer);
   return (
     <>
       <MessageAuthorRow model={turn.model} time={turn.createdAt} />
@@ -148,13 +148,13 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
   );
 }
 
-const textOf = (answer: readonly TurnStep[]) =>
+const saidIn = (answer: readonly TurnStep[]) =>
   answer.flatMap((step) => (step.type === "tool" ? [] : step.text.trim())).join("\n\n");
 
 async function wholeAnswerOf(sessionId: string, turn: TurnItem): Promise<string> {
   const whole = await Promise.all(turn.assistantMessages.map((message) => wholeTextsOf(sessionId, message)));
   const steps = turnSteps({ ...turn, assistantMessages: whole as SDKAssistantMessage[] }, false);
-  return textOf(layoutTurn(steps.filter((step) => !isTaskStep(step))).answer);
+  return saidIn(layoutTurn(steps.filter((step) => !isTaskStep(step))).answer);
 }
 
 /** Nothing folds or moves under the eyes of somebody who has scrolled back to read a running turn. */

@@ -3,7 +3,7 @@ import type { TestExtension } from "x11";
 import { connectToScreen, type ScreenServer } from "./connection";
 import { openSelections, type Selections } from "./selections";
 import { codeOf, symbolOf } from "./shortcuts";
-import { textOf } from "./windows";
+import { textProperty } from "./windows";
 
 /** Programs that keep a list of what was copied look at it first. */
 const settledMs = 80;
@@ -72,7 +72,7 @@ async function replacesMarkedText(server: ScreenServer, selections: Selections, 
   const owner = await selections.ownerOf(selections.primary);
   if (!owner || isNobody(focus) || !server.isSameProgram(owner, focus)) return false;
   for (let window = focus; window && window !== server.root;) {
-    const name = await textOf(server, window, "WM_CLASS");
+    const name = await textProperty(server, window, "WM_CLASS");
     if (name) return !terminals.test(name);
     const tree = await server.ask<{ parent: number }>((answer) => server.client.QueryTree(window, answer));
     window = tree.parent;

@@ -44,9 +44,13 @@ async function findBelow(server: ScreenServer, window: number, depth: number): P
 }
 
 const isOurs = async (server: ScreenServer, window: number) =>
-  (await textOf(server, window, "WM_CLASS")).split("\0")[1] === className;
+  (await textProperty(server, window, "WM_CLASS")).split("\0")[1] === className;
 
-export async function textOf({ client, ask, atom }: ScreenServer, window: number, property: string): Promise<string> {
+export async function textProperty(
+  { client, ask, atom }: ScreenServer,
+  window: number,
+  property: string,
+): Promise<string> {
   const name = await atom(property);
   const answer = await ask<{ data: Buffer }>((tell) => client.GetProperty(0, window, name, 0, 0, 256, tell)).catch(
     () => undefined,
@@ -74,7 +78,11 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
   }, introductionMs).unref();
 
   async function introduce(window: number): Promise<void> {
-    if (untitledPages === 0 || !isNew(await textOf(server, window, "_NET_WM_NAME")) || !(await isOurs(server, window)))
+    if (
+      untitledPages === 0 ||
+      !isNew(await textProperty(server, window, "_NET_WM_NAME")) ||
+      !(await isOurs(server, window))
+    )
       return;
     client.ChangeProperty(0, window, name!, text!, 8, Buffer.from(title));
     client.ChangeProperty(0, window, icon!, cardinal!, 32, [32, 32, ...picture]);

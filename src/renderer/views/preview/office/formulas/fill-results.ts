@@ -13,14 +13,14 @@ export function fillResults(workbook: Uint8Array): Uint8Array<ArrayBuffer> | und
   let size = 0;
   const parts = unzipSync(workbook, { filter: ({ originalSize }) => (size += originalSize) <= mostUnpacked });
   if (size > mostUnpacked) return undefined;
-  const textOf = (name: string) => (parts[name] ? strFromU8(parts[name]) : "");
-  const book = textOf("xl/workbook.xml");
-  const relations = textOf("xl/_rels/workbook.xml.rels").match(/<Relationship [^>]*>/g) ?? [];
+  const readPart = (name: string) => (parts[name] ? strFromU8(parts[name]) : "");
+  const book = readPart("xl/workbook.xml");
+  const relations = readPart("xl/_rels/workbook.xml.rels").match(/<Relationship [^>]*>/g) ?? [];
   const written = (book.match(/<sheet [^>]*>/g) ?? []).map((tag) => {
     const id = attribute(tag, "r:id");
     const target = attribute(relations.find((relation) => attribute(relation, "Id") === id) ?? "", "Target");
     const part = target.startsWith("/") ? target.slice(1) : `xl/${target}`;
-    return { name: attribute(tag, "name"), part, xml: textOf(part) };
+    return { name: attribute(tag, "name"), part, xml: readPart(part) };
   });
 
   // Some write a 0 for every result, and ask whoever opens the workbook to calculate.
@@ -28,7 +28,9 @@ export function fillResults(workbook: Uint8Array): Uint8Array<ArrayBuffer> | und
   const missing = isForLater ? /<f[ >]/ : /<\/f>\s*(<v\s*\/>|<v><\/v>|<\/c>)/;
   if (!written.some(({ xml }) => missing.test(xml))) return undefined;
 
-  const strings = [...textOf("xl/sharedStrings.xml").matchAll(/<si>(.*?)<\/si>/gs)].map(([, text]) => plainText(text!));
+  const strings = [...readPart("xl/sharedStrings.xml").matchAll(/<si>(.*?)<\/si>/gs)].map(([, text]) =>
+    plainText(text!),
+  );
   const sheets = new Map(written.map(({ name, xml }) => [name, readSheet(xml, strings, isForLater)]));
   const valueAt = createCalculator(sheets);
   for (const { name, part, xml } of written) {
