@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
+import { answer, fileAt, prompt, startTestSessions, toolResult } from "./test-sessions";
 
 test("a session goes with its delegated children and all their files, and nothing brings it back", async () => {
   const { root, page, layout, sessions, onRelease, newSession, pushed } = await startTestSessions();
@@ -105,4 +106,26 @@ test("a session that will not go is shown again with all it has, and stays", asy
   const next = await startTestSessions(root);
   await next.sessions.recover();
   expect((await next.page.call("agent:get-sdk-messages", id, { turns: 1 })).messages).toEqual([prompt("问")]);
+});
+
+test("sessions that go together take the long texts along that nobody else names", async () => {
+  const { page, layout, sessions, newSession } = await startTestSessions();
+  const ids = [(await newSession()).id, (await newSession()).id, (await newSession()).id] as const;
+  const long = (sign: string) => toolResult(sign.repeat(400_000), sign);
+  const texts = [
+    ["各自的", "两者的", "三者的"],
+    ["两者的", "三者的"],
+    ["三者的", "留下的"],
+  ];
+  for (const [place, id] of ids.entries()) sessions.appendMessages(id, texts[place]!.map(long));
+  const kept = () =>
+    readdirSync(layout.blobsDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8").slice(0, 3));
+  expect(kept().toSorted()).toEqual(["三者的", "两者的", "各自的", "留下的"].toSorted());
+  await setTimeout(50); // a text that was stored just now may belong to a line that nobody has seen yet
+
+  await Promise.all([page.call("agent:delete-session", ids[0]), page.call("agent:delete-session", ids[1])]);
+  await sessions.resumeWork();
+  expect(kept().toSorted()).toEqual(["三者的", "留下的"].toSorted());
 });

@@ -73,17 +73,19 @@ export async function copyBlobs(hashes: Iterable<string>, fromRoot: string, toRo
 }
 
 /**
- * Removes the texts that only this owner names. `logFolders` hold the logs that use the root, each named after its
- * owner or lying in a folder that is; of `deepFolders` every file is read, whatever its name.
+ * Removes the texts that only these owners name. The logs of all others are read for it, once. `logFolders` hold the logs
+ * that use the root, each named after its owner or lying in a folder that is; of `deepFolders` every file is read, whatever
+ * its name.
  */
 export async function removeUnusedBlobs(
   blobRoot: string,
-  ownerId: string,
+  ownerIds: readonly string[],
   logFolders: readonly string[],
   deepFolders: readonly string[],
 ): Promise<void> {
   const begin = Date.now() - CLOCK_GRAIN_MS;
-  const isOwn = (name: string) => name === ownerId || name === `${ownerId}.jsonl`;
+  const own = new Set(ownerIds.flatMap((id) => [id, `${id}.jsonl`]));
+  const isOwn = (name: string) => own.has(name);
   async function* files(wanted: (name: string) => boolean) {
     for (const folder of logFolders) yield* filesIn(folder, 2, wanted);
     for (const folder of deepFolders) yield* filesIn(folder, Infinity, wanted);

@@ -57,7 +57,7 @@ export function createArchivedHistories(parts: ArchivedHistoryParts) {
         const isWanted = session?.archived && session.archivedAt !== undefined && session.archivedAt <= archivedUntil;
         if (!isWanted || parts.isBusy(id) || !parts.isAtHand(id)) return false;
         // The texts of a project are only ever looked for there.
-        if (session.storageLayout === "project") await sessionData.removeOwnBlobs(session);
+        if (session.storageLayout === "project") await sessionData.removeOwnTexts([session]);
         await sessionData.remove(session, isHistory);
         return true;
       };

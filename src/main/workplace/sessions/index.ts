@@ -70,11 +70,7 @@ export function createSessions(ports: SessionsPorts) {
     queue,
     index,
     announce,
-    removeSessionData: (place) =>
-      shifts.run("", async (): Promise<void> => {
-        await sessionData.remove(place);
-        await moves.removeStrays(place.id);
-      }),
+    removeSessionData: (places) => shifts.run("", (): Promise<void> => moves.removeWith(places)),
     isProjectAway({ sessionId, workspaceId }) {
       const workspace = workspaceId && workspaces.get(workspaceId);
       // A project that was removed can be opened again.

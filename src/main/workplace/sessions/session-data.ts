@@ -33,8 +33,6 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
 
   /** In the order in which they are removed. */
   const rows: SessionFiles[] = [
-    // They are found through the log, so they go before it.
-    { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
     {
       kind: "消息文件",
       onMove: "history",
@@ -114,11 +112,26 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     return layouts.map((storageLayout) => ({ ...place, storageLayout }));
   }
 
-  function removeOwnBlobs(place: SessionPlace): Promise<unknown> {
+  /** Of sessions that keep them in the same folder, the long texts that only their histories name. */
+  async function removeOwnTexts(together: readonly SessionPlace[]): Promise<void> {
+    const [place] = together;
+    if (!place) return;
     const project = logFiles.projectOf(place);
     const logs = project ? [projectPath(project, "sessions")] : [layout.agentSessionsDir, layout.conversationsDir];
+    const ids = together.map(({ id }) => id);
     // What a rewind has cut off comes back when it is undone.
-    return removeUnusedBlobs(logFiles.blobsOf(place), place.id, logs, [rewindDir]);
+    await removeUnusedBlobs(logFiles.blobsOf(place), ids, logs, [rewindDir]);
+  }
+
+  /** All of them, with one look at the histories of all others: that costs more than the rest. */
+  async function removeWhole(places: readonly SessionPlace[]): Promise<void> {
+    const layouts = places.flatMap(inBothLayouts);
+    const folders = Map.groupBy(layouts, (one) => (one.storageLayout === "project" ? one.workspaceId : undefined));
+    for (const together of folders.values()) {
+      // They are found through the logs, so they go before them.
+      await removeOwnTexts(together).catch((error: unknown) => console.warn("[Agent 会话] 清理长文本失败:", error));
+    }
+    for (const place of places) await remove(place);
   }
 
   /** What cannot be removed is logged and left: the session is gone from there all the same. */
@@ -143,8 +156,9 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
 
   return {
     remove,
+    removeWhole,
     pathsOf,
-    removeOwnBlobs,
+    removeOwnTexts,
     storageDirOf,
     rows: (onMove: SessionFiles["onMove"]) => rows.filter((row) => row.onMove === onMove),
     /** What a package takes along, and where it lies. */

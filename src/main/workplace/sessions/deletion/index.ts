@@ -12,7 +12,7 @@ import type { DeletionQueue, DeletionRequest } from "./queue";
 export type Deletion = ReturnType<typeof createDeletion>;
 
 interface DeletionParts {
-  removeSessionData(place: SessionPlace): Promise<void>;
+  removeSessionData(places: readonly SessionPlace[]): Promise<void>;
   queue: DeletionQueue;
   index: SessionIndexStore;
   announce: Announcements;
@@ -69,7 +69,7 @@ export function createDeletion(parts: DeletionParts) {
         for (const { sessionIds } of queue.requests().filter((one) => !isPossible(one))) {
           for (const id of sessionIds) void stop(id);
         }
-        for (let next; !isClosed && (next = queue.requests().find(isPossible));) await attempt(next);
+        for (let next; !isClosed && (next = queue.requests().filter(isPossible)).length > 0;) await attempt(next);
       } catch (error) {
         console.error("[Agent 会话] 记录删除失败次数时队列不可写，暂停本轮消费:", error);
       } finally {
@@ -78,39 +78,70 @@ export function createDeletion(parts: DeletionParts) {
     }));
   }
 
-  async function attempt(request: DeletionRequest): Promise<void> {
-    try {
-      // Parents stop first, so that they start nothing new; children go first, so that none is left without a parent.
-      for (const id of request.sessionIds) await stop(id);
-      const withLateChildren = deletionOrder(request.sessionId, index.read().sessions);
-      const late = withLateChildren.filter((id) => !request.sessionIds.includes(id));
-      for (const id of late) await stop(id);
-      for (const id of [...late, ...request.sessionIds.toReversed()]) await deleteNow(id, request.workspaceId);
-      late.forEach(announce.gone);
-    } catch (error) {
-      return fail(request, error);
+  /** All that wait go together: what it costs to delete one grows with all that stay. */
+  async function attempt(requests: readonly DeletionRequest[]): Promise<void> {
+    const places = new Map<DeletionRequest, SessionPlace[]>();
+    const failures = new Map<DeletionRequest, unknown>();
+    for (const request of requests) {
+      try {
+        if (!isClosed) places.set(request, await takeOut(request));
+      } catch (error) {
+        failures.set(request, error);
+      }
     }
-    leave(request, "completed");
+    try {
+      await parts.removeSessionData([...places.values()].flat());
+      leave([...places.keys()], "completed");
+    } catch (error) {
+      for (const request of places.keys()) failures.set(request, error);
+    }
+    for (const [request, error] of failures) fail(request, error);
+    if (failures.size > 0) await pause(RETRY_MS, undefined, { ref: false });
   }
 
-  async function fail(request: DeletionRequest, error: unknown): Promise<void> {
+  /** From then on nothing is appended for its sessions any more. Answers where they lie. */
+  async function takeOut(request: DeletionRequest): Promise<SessionPlace[]> {
+    const { sessionId, sessionIds, workspaceId = null } = request;
+    // Parents stop first, so that they start nothing new; children go first, so that none is left without a parent.
+    for (const id of sessionIds) await stop(id);
+    const withLateChildren = deletionOrder(sessionId, index.read().sessions);
+    const late = withLateChildren.filter((id) => !sessionIds.includes(id));
+    for (const id of late) await stop(id);
+    if (late.length > 0) renew({ ...request, sessionIds: [...sessionIds, ...late.toReversed()] });
+    late.forEach(announce.gone);
+    const places = [...late, ...sessionIds.toReversed()].map((id): SessionPlace => {
+      const session = index.remove(id);
+      if (session) console.info(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
+      else console.info(`[Agent 会话] 会话不存在，继续清理残留文件: ${id}`);
+      return session ?? { id, workspaceId };
+    });
+    return places;
+  }
+
+  const renew = (request: DeletionRequest) =>
+    queue.store(queue.requests().map((other) => (other.id === request.id ? request : other)));
+
+  function fail(request: DeletionRequest, error: unknown): void {
     console.error(`[Agent 会话] 后台删除失败 (${request.sessionId}):`, error);
     const attempts = request.attempts + 1;
     if (attempts < ATTEMPTS) {
-      queue.store(queue.requests().map((other) => (other.id === request.id ? { ...other, attempts } : other)));
-      return pause(RETRY_MS, undefined, { ref: false });
+      const { sessionIds } = queue.requests().find(({ id }) => id === request.id) ?? request;
+      return renew({ ...request, sessionIds, attempts });
     }
     console.error(`[Agent 会话] 删除连续失败，已放弃并恢复显示: ${request.sessionId}`);
-    leave(request, "failed", messageOf(error));
+    leave([request], "failed", messageOf(error));
     for (const session of index.read().sessions) {
       if (request.sessionIds.includes(session.id) && !queue.names(session.id)) announce.session(session);
     }
   }
 
-  function leave(request: DeletionRequest, status: "completed" | "failed", error?: string): void {
-    queue.store(queue.requests().filter(({ id }) => id !== request.id));
-    tell(request, status, error);
-    titles.delete(request.id);
+  function leave(requests: readonly DeletionRequest[], status: "completed" | "failed", error?: string): void {
+    const ids = new Set(requests.map(({ id }) => id));
+    queue.store(queue.requests().filter(({ id }) => !ids.has(id)));
+    for (const request of requests) {
+      tell(request, status, error);
+      titles.delete(request.id);
+    }
   }
 
   async function stop(id: string): Promise<void> {
@@ -119,14 +150,6 @@ export function createDeletion(parts: DeletionParts) {
     } catch (error) {
       console.warn(`[Agent 会话] 停止失败，转为强制删除 (${id}):`, error);
     }
-  }
-
-  async function deleteNow(id: string, workspaceId: string | undefined): Promise<void> {
-    // From here on nothing is appended for it any more.
-    const session = index.remove(id);
-    if (!session) console.info(`[Agent 会话] 会话不存在，继续清理残留文件: ${id}`);
-    await parts.removeSessionData(session ?? { id, workspaceId: workspaceId ?? null });
-    if (session) console.info(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
   }
 
   return {
@@ -138,7 +161,7 @@ export function createDeletion(parts: DeletionParts) {
         if (!isDiskFull(error)) throw error;
         // Deleting is how a person makes room, so the files go before the wish can be written down.
         await stop(session.id);
-        await parts.removeSessionData(session);
+        await parts.removeSessionData([session]);
         return request([session], "user")[0]!.id;
       }
     },

@@ -157,12 +157,15 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
 
     unfinished: () => pending().map(({ to }) => to.id),
 
-    /** For a session that is being deleted, in the turn of that: it may have files at both ends of a transfer. */
-    async removeStrays(sessionId: string): Promise<void> {
-      const transfer = pending().find(({ to }) => to.id === sessionId);
-      if (!transfer) return;
-      for (const place of [transfer.from, transfer.to]) await parts.sessionData.remove(place);
-      note(pending().filter(({ to }) => to.id !== sessionId));
+    /** In its turn, all of the sessions and of their transfers: these may have left files at both ends. */
+    async removeWith(sessions: readonly SessionPlace[]): Promise<void> {
+      const ids = new Set(sessions.map(({ id }) => id));
+      const [left, others] = [
+        pending().filter(({ to }) => ids.has(to.id)),
+        pending().filter(({ to }) => !ids.has(to.id)),
+      ];
+      await parts.sessionData.removeWhole([...sessions, ...left.flatMap(({ from, to }) => [from, to])]);
+      if (left.length > 0) note(others);
     },
 
     /** Before a workspace is deleted with all that lies in it. */

@@ -77,7 +77,7 @@ export function stepsOf({ from, to }: Transfer, { sessionData, logFiles, workspa
     async finish(): Promise<void> {
       if (leavesWorkspace) {
         await sessionData.remove(from, ({ onMove }) => onMove === "runtime");
-        if (logFiles.blobsOf(from) !== logFiles.blobsOf(to)) await sessionData.removeOwnBlobs(from);
+        if (logFiles.blobsOf(from) !== logFiles.blobsOf(to)) await sessionData.removeOwnTexts([from]);
       } else {
         for (const { source, target } of ways("runtime")) await moveEntries(source, target);
       }
