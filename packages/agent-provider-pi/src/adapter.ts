@@ -1,7 +1,6 @@
 import { EventEmitter, on } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
 import type { AgentQueryRequest, AgentRuntimeAdapter, RunCredentials } from "@riziro/agent-core/contract";
-import { errorHelpers } from "@riziro/agent-core/errors";
 import { outlastOutage, patientClient } from "@riziro/agent-core/patience";
 import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
@@ -104,7 +103,6 @@ export function createPiAdapter({ productVersion }: { productVersion: string }):
   }
 
   return {
-    errorHelpers,
     guidance,
     transcriptForm,
     query,

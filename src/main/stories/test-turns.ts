@@ -99,8 +99,8 @@ const scenarios: Record<string, Scenario> = {
 
     const before = host.asked().length;
     host.provider.play(...often(refuse(529, "Overloaded")));
-    const { outcomeStatus, messages } = await host.turn("第二次");
-    expect(outcomeStatus).toBe("failed");
+    const { outcomeStatus, errorCode, messages } = await host.turn("第二次");
+    expect([outcomeStatus, errorCode]).toEqual(["failed", "provider_error"]);
     expect(host.asked().length - before).toBeGreaterThan(1);
     expect(host.asked().length - before).toBeLessThanOrEqual(4);
     expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "服务繁忙", _errorCanRetry: true }]);

@@ -13,14 +13,6 @@ export interface TypedAgentError {
   originalError?: string;
 }
 
-export interface RuntimeErrorHelpers {
-  friendlyErrorMessage(raw: string): string;
-  isPromptTooLongError(...texts: string[]): boolean;
-  isThinkingSignatureError(...texts: string[]): boolean;
-  mapSDKErrorToTypedError(kind: string, message: string, raw?: string): TypedAgentError;
-  extractErrorDetails(message: SDKMessage): { detailedMessage: string; originalError: string };
-}
-
 /** What only agents of this runtime read in the system prompt: its own ways with what all agents have. */
 export interface RuntimeGuidance {
   /** Those of its tool "Edit". */
@@ -33,7 +25,6 @@ export interface RuntimeGuidance {
 
 /** The host's side of a runtime. What it can at all stands in `AGENT_RUNTIMES`, for everybody. */
 export interface AgentRuntimeAdapter {
-  readonly errorHelpers: RuntimeErrorHelpers;
   readonly guidance: RuntimeGuidance;
   readonly transcriptForm: TranscriptForm;
   /**

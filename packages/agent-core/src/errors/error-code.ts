@@ -1,18 +1,12 @@
+/** The one place that reads out of a runtime's or a provider's words what has failed. All others ask for the code. */
 import { accountRefusalIn } from "@riziro/shared/account";
-import { isThinkingSignatureError } from "@riziro/shared/agent-messages";
-import { isEmptyAccount } from "@riziro/shared/failures";
+import { isEmptyAccount, isPromptTooLong, isThinkingSignatureError } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
-import {
-  extractHttpStatus,
-  isNetworkFailureText,
-  isPromptTooLongError,
-  isProviderBusyText,
-  isServiceErrorText,
-} from "./failure-texts";
+import { extractHttpStatus, isNetworkFailureText, isProviderBusyText, isServiceErrorText } from "./failure-texts";
 
 interface Failure {
   kind: string;
-  /** The message and the raw text. */
+  /** As it came. */
   said: string;
   /** The same, after the kind. */
   text: string;
@@ -38,13 +32,14 @@ const RULES = [
   ["empty_output", ({ kind }) => kind === "empty_output"],
   ["account_signed_out", ({ said }) => accountRefusalIn(said)?.code === "account_signed_out"],
   ["insufficient_credits", ({ said }) => accountRefusalIn(said)?.code === "insufficient_credits"],
+  ["login_expired", ({ said }) => said.endsWith(SIGN_IN_AGAIN)],
   // "API Error" is how a library begins every failure; it says nothing of a key.
   ["invalid_api_key", says(/api(?! error).*key|unauthorized|authentication|invalid.*credential/i)],
   ["invalid_api_key", ({ said, status }) => status === 401 || said.includes(SIGN_IN_AGAIN)],
   // Many providers say this with status 429.
   ["billing_error", ({ text, status }) => isEmptyAccount(text) || status === 402],
   ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || PLAN_USED_UP.test(text) || status === 429],
-  ["prompt_too_long", ({ text }) => isPromptTooLongError(text)],
+  ["prompt_too_long", ({ text }) => isPromptTooLong(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],
   ["network_error", ({ said }) => isNetworkFailureText(said)],
   ["provider_error", ({ text, status }) => /overloaded/i.test(text) || status === 529],
@@ -63,8 +58,7 @@ const RULES = [
 
 export type AgentErrorCode = (typeof RULES)[number][0];
 
-export function classifyFailure(kind: string, message: string, raw = ""): AgentErrorCode {
-  const said = `${message}\n${raw}`;
-  const failure = { kind, said, text: `${kind}\n${said}`, status: extractHttpStatus(message, raw) ?? 0 };
+export function classifyFailure(said: string, kind = ""): AgentErrorCode {
+  const failure = { kind, said, text: `${kind}\n${said}`, status: extractHttpStatus(said) ?? 0 };
   return RULES.find(([, fits]) => fits(failure))?.[0] ?? "unknown_error";
 }

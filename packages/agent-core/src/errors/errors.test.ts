@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { classifyNetworkFailure, describeFailure, errorHelpers, extractErrorDetails, extractHttpStatus } from ".";
-import { isRetryableProviderError } from "./retry-rule";
+import { describeFailure, extractErrorDetails, isRetryableProviderError } from ".";
+import { classifyNetworkFailure, extractHttpStatus } from "./failure-texts";
 
 test.each([
   [
@@ -11,6 +11,7 @@ test.each([
   ["401 invalid x-api-key", "invalid_api_key", "select_model retry"],
   ["API Error: 401 令牌已过期", "invalid_api_key", "select_model retry"],
   ["401 令牌已过期", "invalid_api_key", "select_model retry"],
+  ["订阅服务不再接受这次登录（HTTP 401），请重新登录", "login_expired", "settings retry"],
   ["429 余额不足或无可用资源包，请充值", "billing_error", "settings"],
   ["429 insufficient_quota", "billing_error", "settings"],
   ["API Error: 429 slow down", "rate_limited", "settings retry"],
@@ -42,8 +43,6 @@ test.each([
 ])("%s is %s", (raw, code, actions) => {
   const failure = describeFailure(raw);
   expect([failure.code, failure.actions.map(({ action }) => action).join(" ")]).toEqual([code, actions]);
-  // Our own advice must not change what a failure is taken for.
-  expect(errorHelpers.mapSDKErrorToTypedError("", errorHelpers.friendlyErrorMessage(raw), raw)).toEqual(failure);
 });
 
 test.each([

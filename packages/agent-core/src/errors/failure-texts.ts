@@ -1,9 +1,5 @@
 /** What the text of a failed request tells. Providers, gateways and libraries all have wordings of their own. */
 
-import { isPromptTooLong } from "@riziro/shared/failures";
-
-type Texts = (string | undefined)[];
-
 const STREAM_INTERRUPTED =
   /HTTP\/2 stream failed|stream was interrupted|stream (?:closed|ended|disconnected) prematurely|premature close|incomplete chunked read|stream ended before (?:a )?(?:terminal response event|message_stop)|peer closed connection/i;
 
@@ -40,20 +36,15 @@ const STATUS_FORMS = [
   /^(\d{3}) \S/m,
 ];
 
-const joined = (texts: Texts) => texts.filter(Boolean).join("\n");
+export const isNetworkFailureText = (text: string): boolean => NETWORK_ERROR_PATTERN.test(text);
+export const isProviderBusyText = (text: string): boolean => PROVIDER_BUSY.test(text);
+export const isServiceErrorText = (text: string): boolean => SERVICE_ERROR.test(text);
 
-export const isNetworkFailureText = (...texts: Texts): boolean => NETWORK_ERROR_PATTERN.test(joined(texts));
-export const isProviderBusyText = (...texts: Texts): boolean => PROVIDER_BUSY.test(joined(texts));
-export const isServiceErrorText = (...texts: Texts): boolean => SERVICE_ERROR.test(joined(texts));
-export const isPromptTooLongError = (...texts: Texts): boolean => isPromptTooLong(joined(texts));
-
-export function classifyNetworkFailure(...texts: Texts): NetworkFailureKind {
-  const text = joined(texts);
+export function classifyNetworkFailure(text: string): NetworkFailureKind {
   return NETWORK_FAILURES.find(([, pattern]) => pattern.test(text))?.[0] ?? "unknown";
 }
 
-/** From 400 to 599; null when the texts name none. */
-export function extractHttpStatus(...texts: Texts): number | null {
-  const text = joined(texts);
+/** From 400 to 599; null when it names none. */
+export function extractHttpStatus(text: string): number | null {
   return STATUS_FORMS.map((form) => Number(form.exec(text)?.[1])).find((code) => code >= 400 && code <= 599) ?? null;
 }

@@ -1,3 +1,5 @@
+/** When a failed request, or a whole turn, is worth another attempt. */
+import type { RunCompletion } from "@riziro/shared/messages";
 import { classifyFailure, type AgentErrorCode } from "./error-code";
 import { extractHttpStatus, isNetworkFailureText, isProviderBusyText, isServiceErrorText } from "./failure-texts";
 
@@ -21,8 +23,35 @@ export const firstRetryMs = (usual: number): number => Number(process.env["RIZIR
 /** Whether the same request may succeed a moment later. `raw` is the failure as it came, without advice of ours. */
 export function isRetryableProviderError(raw: string): boolean {
   const status = extractHttpStatus(raw);
-  if (status === 403 || LASTING.includes(classifyFailure("", raw))) return false;
+  if (status === 403 || LASTING.includes(classifyFailure(raw))) return false;
   // A number in the words of a refused request ("at most 512") is no status.
   if (status ? status === 429 || status >= 500 : /\b5\d\d\b/.test(raw)) return true;
   return PASSING.test(raw) || isProviderBusyText(raw) || isNetworkFailureText(raw) || isServiceErrorText(raw);
+}
+
+const PASSING_FAILURES: readonly unknown[] = [
+  "rate_limited",
+  "network_error",
+  "service_error",
+  "service_unavailable",
+  "provider_error",
+] satisfies AgentErrorCode[];
+const REST_MS = [60_000, 300_000, 900_000] as const;
+
+/** What a run that failed has failed of. */
+export const errorCodeOf = ({ errorCode, messages }: Pick<RunCompletion, "errorCode" | "messages">) =>
+  // Earlier versions of a Core say it only with the message.
+  errorCode ?? messages.findLast((message) => message._errorCode)?._errorCode;
+
+/** The same turn may go well a while later. */
+export const hasFailedForNow = (completion: Parameters<typeof errorCodeOf>[0]): boolean =>
+  PASSING_FAILURES.includes(errorCodeOf(completion));
+
+/**
+ * Work that nobody watches is tried again later, each time after a longer rest: how long before the attempt with this
+ * number, which begins at 1. Undefined when it is time to give up.
+ */
+export function restBeforeAttempt(attempt: number, random = Math.random): number | undefined {
+  const rest = REST_MS[attempt - 1];
+  return rest && Math.round(rest * (0.8 + 0.4 * random()));
 }

@@ -49,7 +49,8 @@ export async function outlastOutage<Result>(
       const pause = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
       const reason = `${error.message}。恢复后会自动继续`;
       const delaySeconds = pause / 1000;
-      const attempted = { attempt: count, timestamp: Date.now(), reason, errorMessage: error.message, delaySeconds };
+      const why = { reason, errorCode: "network_error", errorMessage: error.message };
+      const attempted = { attempt: count, timestamp: Date.now(), ...why, delaySeconds };
       announceRetry(onRetry, MOST_ATTEMPTS, attempted);
       await wait(pause, undefined, { signal });
     }

@@ -58,8 +58,8 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   }
 
   function attemptOf(attempt: number, errorMessage: string, delayMs: number) {
-    const reason = describeFailure(errorMessage).title;
-    return { attempt, timestamp: Date.now(), reason, errorMessage, delaySeconds: delayMs / 1000 };
+    const { title: reason, code: errorCode } = describeFailure(errorMessage);
+    return { attempt, timestamp: Date.now(), reason, errorCode, errorMessage, delaySeconds: delayMs / 1000 };
   }
 
   function endCompaction({ aborted, result, errorMessage, willRetry }: EventOf<"compaction_end">): void {

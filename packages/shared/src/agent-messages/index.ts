@@ -6,6 +6,5 @@ export { isNotedIn, promptTextOf, sentTextOf } from "./prompt-text";
 export { isMainReply, replyText } from "./replies";
 export type * from "./sdk-message";
 export { isTaskEnd } from "./task-end";
-export * from "./thinking-signature";
 export { unheardNote } from "./unheard-note";
 export { usageToldBy } from "./usage";

@@ -18,6 +18,14 @@ export const FAILURE_ADVICE = {
   network_error: "与模型服务的连接中断了，请检查网络和代理设置后重试",
 } as const;
 
+/** A provider signs a model's thoughts, and refuses a conversation that brings back thoughts signed by another. */
+export const THINKING_SIGNATURE_ERROR = {
+  code: "thinking_signature_invalid",
+  title: "思考内容无法沿用",
+  message:
+    "当前模型不接受这个会话里此前的思考内容，这通常发生在中途更换模型或渠道之后。请换回原来的模型，或在新对话中继续。",
+} as const;
+
 export const CHECK_KEY = "如果没有选错，多半是 API Key 有误或已过期，请在渠道设置中重新填写";
 
 /** By which a page knows a failure on which it acts. All others it only shows in the words that they bring. */

@@ -1,5 +1,8 @@
 /** How providers and gateways say what is wrong with a request, in whatever language and with whatever status. */
 import { accountRefusalIn } from "../account";
+import type { SDKAssistantMessage } from "../agent-messages";
+import type { RetryAttempt } from "../messages";
+import { SIGN_IN_AGAIN } from "../providers";
 
 const EMPTY_ACCOUNT =
   /insufficient[ _](?:quota|balance|credit|fund)|credit balance is too low|out of credits|payment required|余额不足|额度不足|欠费/i;
@@ -16,6 +19,13 @@ const PROMPT_TOO_LONG =
   /prompt is too long|prompt_too_long|input is too long|context_length_exceeded|context (?:length|limit|window|size)|reduce the length of the messages|maximum context|token limit|too many tokens|exceeds? the model|range of input length|input length (?:should|must)|(?:prompt|输入|上下文)[^。；\n]{0,12}(?:超长|过长|超出|超过)/i;
 
 export const isPromptTooLong = (text: string): boolean => PROMPT_TOO_LONG.test(text);
+
+const REFUSED_SIGNATURE =
+  /signature.{0,40}thinking|thinking.{0,60}signature|thought[ _]?signature|thinking.{0,60}blocks.{0,80}cannot be modified/i;
+
+export function isThinkingSignatureError(text: string): boolean {
+  return REFUSED_SIGNATURE.test(text);
+}
 
 /** Why a model of Chat has not answered, or not to the end. */
 export type ReplyFailureCode =
@@ -50,3 +60,16 @@ const REPLY_FAILURES: readonly (readonly [ReplyFailureCode, RegExp])[] = [
 /** For what only words tell: a provider's own, and the replies that earlier versions have stored without a code. */
 export const replyFailureIn = (text: string): ReplyFailureCode | undefined =>
   accountRefusalIn(text)?.code ?? REPLY_FAILURES.find(([, words]) => words.test(text))?.[0];
+
+/** Why an agent's turn has failed. Some codes were less exact in earlier versions, and the words have to help. */
+export function turnFailureOf({ _errorCode, error }: Pick<SDKAssistantMessage, "_errorCode" | "error">) {
+  const words = error?.message ?? "";
+  if (isThinkingSignatureError(words)) return "thinking_signature_invalid";
+  return _errorCode === "invalid_api_key" && words.includes(SIGN_IN_AGAIN) ? "login_expired" : _errorCode;
+}
+
+/** What is told of an attempt that failed. Earlier versions of a Core give no code. */
+export const isServiceBusy = ({ errorCode, reason }: Pick<RetryAttempt, "errorCode" | "reason">): boolean =>
+  errorCode === undefined
+    ? /繁忙|服务暂时不可用|HTTP (?:503|529)\b/.test(reason)
+    : errorCode === "provider_error" || errorCode === "service_unavailable";

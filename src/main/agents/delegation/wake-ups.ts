@@ -106,15 +106,11 @@ export function createWakeUps(
           ? "parent_active"
           : undefined;
 
-  function heard(
-    parentId: string,
-    news: News,
-    { backgroundTasksPending, outcomeStatus, messages }: RunCompletion,
-  ): void {
-    if (backgroundTasksPending) return;
+  function heard(parentId: string, news: News, completion: RunCompletion): void {
+    if (completion.backgroundTasksPending) return;
     const attempt = (rests.get(parentId)?.attempt ?? 0) + 1;
     rests.delete(parentId);
-    const rest = outcomeStatus === "failed" && hasFailedForNow(messages) && restBeforeAttempt(attempt);
+    const rest = completion.outcomeStatus === "failed" && hasFailedForNow(completion) && restBeforeAttempt(attempt);
     if (!rest) return;
     news.mark(false);
     const resting = { attempt, isOver: false };

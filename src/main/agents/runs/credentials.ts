@@ -1,14 +1,15 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import { describeFailure } from "@riziro/agent-core/errors";
+import { describeFailure, type AgentErrorCode } from "@riziro/agent-core/errors";
 import { HttpFailure } from "@riziro/desktop/network";
 import { KeychainWaiting } from "@riziro/storage/secrets";
 import { messageOf } from "@riziro/shared";
-import { accountRefusalIn } from "@riziro/shared/account";
 import { resolveProviderProtocol } from "@riziro/shared/protocols";
 import { resolveAgentEndpoint, subscriptionOf } from "@riziro/shared/providers";
 import { onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
 import { AgentRuntimeError } from "./turn/failure";
+
+const OF_ACCOUNT: readonly AgentErrorCode[] = ["account_signed_out", "insufficient_credits"];
 
 /** What a runtime needs to reach the channel's models with the channel's own key or login. */
 export async function resolveChannelRunCredentials(
@@ -27,7 +28,8 @@ export async function resolveChannelRunCredentials(
         ? await subscriptionCredentials(channel.id, subscription)
         : { provider, baseUrl: runEndpointOf(channel, runtime), apiKey: keyOf(channel.id), apiProtocol, ...route };
   } catch (error) {
-    if (accountRefusalIn(messageOf(error))) throw new AgentRuntimeError(describeFailure(messageOf(error)));
+    const failure = describeFailure(messageOf(error));
+    if (OF_ACCOUNT.includes(failure.code)) throw new AgentRuntimeError(failure);
     // The login could not be renewed, and that is not for the person to mend.
     if (error instanceof HttpFailure) {
       throw new AgentRuntimeError({ ...describeFailure("Connection error."), message: error.message });

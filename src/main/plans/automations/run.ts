@@ -83,7 +83,7 @@ export function createAutomationRunner(parts: RunnerParts) {
     { kind }: AutomationTrigger,
     { status, completion }: UnattendedOutcome,
   ): Outage | undefined {
-    const hasFailed = status === "failed" && hasFailedForNow(completion?.messages ?? []);
+    const hasFailed = status === "failed" && completion !== undefined && hasFailedForNow(completion);
     const attempt = (attempts.get(id) ?? 0) + 1;
     const rest = hasFailed && kind !== "manual" ? restBeforeAttempt(attempt) : undefined;
     if (rest) attempts.set(id, attempt);

@@ -1,6 +1,6 @@
 /** One turn of a goal as a run of its session, and what the agent says of it. */
 import { defineAgentTool, fullToolName, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { hasFailedForNow } from "@riziro/agent-core/errors";
+import { errorCodeOf, hasFailedForNow } from "@riziro/agent-core/errors";
 import { usageToldBy, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentGoal, GoalUsage } from "@riziro/shared/goals";
 import type { RunCompletion } from "@riziro/shared/messages";
@@ -91,8 +91,8 @@ function resultOf(completion: RunCompletion | undefined, report: GoalTurnResult 
   // A reply was too long: there is more to do, and a next turn to do it in.
   if (outcomeStatus === "failed" && endReason !== "max_tokens") {
     const failure = failed(resultErrors[0] ?? "Goal 本轮执行失败");
-    if (messages.findLast((message) => message._errorCode)?._errorCode === "empty_output") return failure;
-    return { ...failure, hindrance: hasFailedForNow(messages) ? "passing" : "lasting" };
+    if (errorCodeOf(completion) === "empty_output") return failure;
+    return { ...failure, hindrance: hasFailedForNow(completion) ? "passing" : "lasting" };
   }
   if (report) return report;
   switch (activityIn(messages)) {

@@ -142,6 +142,8 @@ export interface RetryAttempt {
   attempt: number;
   timestamp: number;
   reason: string;
+  /** By which programs know the reason. */
+  errorCode?: string;
   errorMessage: string;
   delaySeconds: number;
   environment?: { runtime: string; platform: string; model: string; workspace?: string };
@@ -176,6 +178,8 @@ export interface CompletionFields {
   startedAt?: number;
   resultSubtype?: string;
   resultErrors?: string[];
+  /** By which programs know why it has failed. */
+  errorCode?: string;
   /** The turn has ended, but its background tasks go on. */
   backgroundTasksPending?: boolean;
   endReason?: EndReason;

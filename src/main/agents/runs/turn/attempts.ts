@@ -1,14 +1,19 @@
 /** Asks the runtime until the turn has an outcome: once, unless its session is lost or a passing failure came first. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
-import { firstRetryMs, isRetryableProviderError } from "@riziro/agent-core/errors";
+import {
+  describeFailure,
+  extractErrorDetails,
+  firstRetryMs,
+  isRetryableProviderError,
+} from "@riziro/agent-core/errors";
 import { announceRetry } from "@riziro/agent-core/patience";
 import { messageOf } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import type { Attempt } from "../../agent-setup";
-import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult } from "./failure";
+import { displayTextOf, errorMessageFor, failureOfResult } from "./failure";
 import { resolveEndReason } from "./outcome";
 import type { PreparedProviderQuery } from "./preparation";
 import type { RuntimeSessionBinder } from "./runtime-binding";
@@ -35,6 +40,8 @@ export interface AttemptPorts extends PreparedProviderQuery {
 export interface AttemptEnd {
   /** In words for the person. The conversation shows it already. */
   error?: string | undefined;
+  /** By which programs know it. */
+  errorCode?: string | undefined;
   result?: SDKResultMessage | undefined;
   /** Resolves when the runtime has let go. */
   drained?: Promise<void>;
@@ -65,25 +72,26 @@ const GO_ON =
 type Try = Attempt & { isPromptHeld?: boolean | undefined };
 
 export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
-  const { adapter, binder, stop, tellRetry } = ports;
+  const { binder, stop, tellRetry } = ports;
   let attempt: Try = { memory: binder.resume ? "kept" : "none" };
   let waits = 0;
 
   function remedyFor({ text, kind }: Failure, wasRetried: boolean): Remedy | undefined {
-    const isLost = kind === "session_not_found" || adapter.errorHelpers.isThinkingSignatureError(text);
+    const isLost = kind === "session_not_found" || describeFailure(text, kind).code === "thinking_signature_invalid";
     if (isLost) return attempt.memory === "kept" ? "replay-history" : undefined;
     if (kind === "empty_output") return attempt.followsEmptyOutput ? undefined : "ask-for-words";
     return !wasRetried && waits < MAX_WAITS && isRetryableProviderError(text) ? "wait" : undefined;
   }
 
-  function attemptData(reason: string, delaySeconds: number): RetryAttempt {
-    return { attempt: waits, timestamp: Date.now(), reason, errorMessage: reason, delaySeconds };
+  function attemptData(reason: string, errorCode: string | undefined, delaySeconds: number): RetryAttempt {
+    return { attempt: waits, timestamp: Date.now(), reason, errorCode, errorMessage: reason, delaySeconds };
   }
 
   for (let isRepeat = false; ; isRepeat = true) {
     const end = await runAttempt(ports, attempt, isRepeat, remedyFor);
     if (!("remedy" in end)) {
-      if (waits > 0 && end.error !== undefined) tellRetry({ status: "failed", attemptData: attemptData(end.error, 0) });
+      const { error, errorCode } = end;
+      if (waits > 0 && error) tellRetry({ status: "failed", attemptData: attemptData(error, errorCode, 0) });
       return end;
     }
     const once = { status: "starting", attempt: 1, maxAttempts: 1, delaySeconds: 0 } as const;
@@ -103,8 +111,8 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
       case "wait": {
         attempt.isPromptHeld ||= attempt.memory === "kept" && end.isReply;
         const delayMs = firstRetryMs(1_000) * 2 ** waits++;
-        const reason = adapter.errorHelpers.friendlyErrorMessage(end.text);
-        announceRetry(tellRetry, MAX_WAITS, attemptData(reason, delayMs / 1000));
+        const { message, code } = describeFailure(end.text, end.kind);
+        announceRetry(tellRetry, MAX_WAITS, attemptData(message, code, delayMs / 1000));
         await pause(delayMs, undefined, { signal: stop }).catch(() => {});
       }
     }
@@ -130,7 +138,6 @@ async function runAttempt(
   isRepeat: boolean,
   remedyFor: (failure: Failure, wasRetried: boolean) => Remedy | undefined,
 ): Promise<AttemptEnd | (Failure & { remedy: Remedy })> {
-  const { errorHelpers } = adapter;
   const { apiKey } = query.credentials;
   /** Some providers repeat the key that they refuse, and some answer with a whole page. */
   const keyless = <Value>(value: Value, longest = LONGEST_FAILURE): Value =>
@@ -152,10 +159,11 @@ async function runAttempt(
       again = { ...failure, remedy };
       return transcript.dropUnfinished();
     }
-    const message = shown ?? errorMessageFor(describeRawFailure(errorHelpers, failure.text, failure.kind));
+    const message = shown ?? errorMessageFor(describeFailure(failure.text, failure.kind));
     transcript.keepUnfinished();
     // Under an id of its own, so that it does not take the place of what was said before it.
     transcript.add({ ...message, uuid: undefined });
+    end.errorCode = message._errorCode;
     end.error = displayTextOf({ title: message._errorTitle ?? "", message: message.error!.message });
   }
 
@@ -164,7 +172,7 @@ async function runAttempt(
     const { reason, label } = resolveEndReason({ resultSubtype: result.subtype });
     // A step that was cut off for a queued message is followed by the answer to that one.
     const isCutOff = result.terminal_reason?.startsWith("aborted");
-    if (text === undefined || isCutOff) end.error = undefined;
+    if (text === undefined || isCutOff) end.error = end.errorCode = undefined;
     else if (reason.startsWith("max_")) end.error = label;
     else if (end.error === undefined) fail({ text });
     if (again) return;
@@ -181,7 +189,7 @@ async function runAttempt(
       if (stop.aborted) return;
       const failed = keyless(message);
       // A failure that comes in words for the person has the provider's own beside them.
-      const text = failed._errorDetails?.join("\n") || errorHelpers.extractErrorDetails(failed).originalError;
+      const text = failed._errorDetails?.join("\n") || extractErrorDetails(failed).originalError;
       fail({ text, kind: failed.error?.errorType, isReply: true }, failed._errorCode ? failed : undefined);
     } else {
       if (showsRetry && message.type === "assistant") {

@@ -1,5 +1,5 @@
 /** How a failure stands in the conversation. */
-import type { RuntimeErrorHelpers, TypedAgentError } from "@riziro/agent-core/contract";
+import type { TypedAgentError } from "@riziro/agent-core/contract";
 import type { SDKAssistantMessage, SDKResultMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
 
 /** A failure whose words are known where it happens. */
@@ -11,10 +11,6 @@ export class AgentRuntimeError extends Error {
 
 export function displayTextOf({ title, message }: Pick<TypedAgentError, "title" | "message">): string {
   return title ? `${title}: ${message}` : message;
-}
-
-export function describeRawFailure(helpers: RuntimeErrorHelpers, raw: string, kind = ""): TypedAgentError {
-  return helpers.mapSDKErrorToTypedError(kind, helpers.friendlyErrorMessage(raw), raw);
 }
 
 export function errorMessageFor(typed: TypedAgentError): SDKAssistantMessage {

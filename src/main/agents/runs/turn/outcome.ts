@@ -7,7 +7,7 @@ export type StopReason = "user" | "parent_cancel" | "delegation_cancel" | "quit"
 
 export type RunOutcome =
   | { status: "completed" }
-  | { status: "failed"; error: string }
+  | { status: "failed"; error: string; errorCode?: string | undefined }
   | { status: "stopped"; stopReason: StopReason; startedBy?: Actor };
 
 const END_REASON_LABELS: Record<EndReason, string> = {
@@ -75,7 +75,9 @@ export function summarizeRunOutcome(outcome: RunOutcome, result?: SDKResultMessa
       // A runtime may call it a success that it has passed on a provider's refusal.
       const told = resultSubtype === "success" ? undefined : resultSubtype;
       const { reason, label } = resolveEndReason({ resultSubtype: told, hasError: true });
-      return { ...common, resultErrors: [outcome.error], endReason: reason, endReasonLabel: label };
+      const { error, errorCode } = outcome;
+      const failure = { resultErrors: [error], ...(errorCode && { errorCode }) };
+      return { ...common, ...failure, endReason: reason, endReasonLabel: label };
     }
   }
 }

@@ -1,5 +1,6 @@
 /** One turn from its preparation to its last word: the same for both runtimes. */
 import { randomUUID } from "node:crypto";
+import { describeFailure } from "@riziro/agent-core/errors";
 import { messageOf } from "@riziro/shared";
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
@@ -16,8 +17,7 @@ import type { RunRequest } from "../request/run-request";
 import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts, type AttemptEnd } from "./attempts";
-import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
-import { interruptionRecord } from "./failure";
+import { AgentRuntimeError, displayTextOf, errorMessageFor, interruptionRecord } from "./failure";
 import { resolveEndReason, summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { isOver, type Phase } from "./phase";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
@@ -308,8 +308,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
 
   function showFailure(error: unknown): AttemptEnd {
     if (!(error instanceof AgentRuntimeError)) logUnhandledError(executorRef, sessionId, error);
-    const typed =
-      error instanceof AgentRuntimeError ? error.typed : describeRawFailure(adapter.errorHelpers, messageOf(error));
+    const typed = error instanceof AgentRuntimeError ? error.typed : describeFailure(messageOf(error));
     // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored. Sent by the
     // person, one that may only read could do all that they may.
     const isRepeatable = phase.name !== "preparing" && !request.readsOnly;
@@ -317,10 +316,10 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     transcript.add(errorMessageFor({ ...typed, actions, canRetry: isRepeatable && typed.canRetry }));
     // The person may send the same message again; whoever else asked learns from the ledger that it has been tried.
     if (trigger.kind !== "user_message") entry.begin();
-    return { error: displayTextOf(typed) };
+    return { error: displayTextOf(typed), errorCode: typed.code };
   }
 
-  function finish({ error, result }: AttemptEnd): RunCompletion {
+  function finish({ error, errorCode, result }: AttemptEnd): RunCompletion {
     const hasStarted = phase.name !== "preparing";
     leave({ name: "ended" });
     guard.close();
@@ -329,7 +328,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
         ? { status: "stopped", stopReason: phase.reason, startedBy: trigger.actor }
         : error === undefined
           ? { status: "completed" }
-          : { status: "failed", error };
+          : { status: "failed", error, errorCode };
     const summary = summarizeRunOutcome(outcome, result);
     transcript.keepUnfinished();
     if (outcome.status !== "completed") {

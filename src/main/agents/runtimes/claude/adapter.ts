@@ -1,5 +1,4 @@
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
-import { errorHelpers } from "@riziro/agent-core/errors";
 import { loadLibrary } from "./library";
 import { startQuery, type ClaudePorts, type ClaudeQuery } from "./query";
 import { transcriptForm } from "./transcript-form";
@@ -9,7 +8,6 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
   const queries = new Map<string, ClaudeQuery>();
 
   return {
-    errorHelpers,
     guidance: { editArguments: "file_path + old_string/new_string" },
     transcriptForm,
     // What fails here fails again in the turn, where somebody hears of it.

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKAssistantMessage, SDKResultError, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
-import { describeFailure, errorHelpers, extractErrorDetails } from "@riziro/agent-core/errors";
+import { describeFailure, extractErrorDetails, failureOf, type AgentErrorCode } from "@riziro/agent-core/errors";
 import type { HttpFailure } from "@riziro/desktop/network";
 import { setAside } from "@riziro/storage/files";
 import { ProjectMovedError } from "@riziro/storage/workspaces";
@@ -14,12 +14,12 @@ interface RequestFailure {
 }
 
 /** Where the library's own sentence would send the person to a terminal or to its maker. */
-const OWN_WORDS: readonly (readonly [sentence: RegExp, kind: string, words: string])[] = [
-  [/Connection to the API was lost/, "network", "回复在传输途中断开了，请检查网络后重试"],
-  [/Stream idle timeout/i, "network", "模型的回复中途停住了，请检查网络后重试"],
-  [/without receiving any events/, "network", "模型服务没有按 Anthropic 协议回答，请检查渠道的 Base URL"],
-  [/issue with the selected model/, "model", "模型服务找不到所选的模型，请检查渠道的 Base URL 和模型名称"],
-  [/can't help with this/, "invalid request", "模型拒绝回答这个请求，请换一种说法，或在新会话中继续"],
+const OWN_WORDS: readonly (readonly [sentence: RegExp, code: AgentErrorCode, words: string])[] = [
+  [/Connection to the API was lost/, "network_error", "回复在传输途中断开了，请检查网络后重试"],
+  [/Stream idle timeout/i, "network_error", "模型的回复中途停住了，请检查网络后重试"],
+  [/without receiving any events/, "network_error", "模型服务没有按 Anthropic 协议回答，请检查渠道的 Base URL"],
+  [/issue with the selected model/, "invalid_model", "模型服务找不到所选的模型，请检查渠道的 Base URL 和模型名称"],
+  [/can't help with this/, "invalid_request", "模型拒绝回答这个请求，请换一种说法，或在新会话中继续"],
 ];
 
 export const sentenceOf = ({ message }: SDKAssistantMessage): string => extractErrorDetails({ message }).originalError;
@@ -35,14 +35,14 @@ export function describeFailedRequest(
     return { ...describeFailure(`Connection error: ${code}`), message: connection.message + advice };
   }
   const sentence = sentenceOf(message);
-  const [, kind, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];
-  if (kind && ownWords) return { ...errorHelpers.mapSDKErrorToTypedError(kind, ownWords), originalError: sentence };
+  const [, code, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];
+  if (code && ownWords) return failureOf(code, ownWords, sentence);
   const { api_error_status: status, api_error_params: { server_message: words } = {} } = message;
   return describeFailure(status && words ? `API Error: ${status} ${words}` : sentence, message.error);
 }
 
 export const emptyOutput = (): TypedAgentError =>
-  errorHelpers.mapSDKErrorToTypedError("empty_output", "模型没有给出任何回复，请重试，或换一个模型");
+  failureOf("empty_output", "模型没有给出任何回复，请重试，或换一个模型");
 
 /** Throws when a result only says that the program could not begin, for a reason that has a remedy. */
 export function assertHasBegun(result: SDKResultMessage, { resume, stateDirectories }: AgentQueryRequest): void {

@@ -1,5 +1,6 @@
 import type { SDKAPIRetryMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { describeFailure } from "@riziro/agent-core/errors";
 import { announceRetry } from "@riziro/agent-core/patience";
 import type { RetryAttempt } from "@riziro/shared/messages";
 import type { KeyRelay } from "./key-relay";
@@ -10,12 +11,14 @@ export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRela
   return {
     begin({ attempt, max_retries: maxAttempts, retry_delay_ms, error_status, error }: SDKAPIRetryMessage): void {
       const reason = error_status ? `模型服务返回 HTTP ${error_status}` : "与模型服务的连接中断";
+      const errorMessage = error_status ? `${error_status} ${error}` : reason;
       const delaySeconds = Math.round(retry_delay_ms / 100) / 10;
       current = {
         attempt,
         timestamp: Date.now(),
         reason,
-        errorMessage: error_status ? `${error_status} ${error}` : reason,
+        errorCode: error_status ? describeFailure(errorMessage).code : "network_error",
+        errorMessage,
         delaySeconds,
         stderr: lastWords() || undefined,
       };
@@ -26,7 +29,8 @@ export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRela
       // A request that is refused as invalid it repeats in plainer forms, at once and without a word.
       const attempt = relay.refusalsInARow() - 1;
       if (errorMessage !== undefined && attempt > 0) {
-        current ??= { attempt, timestamp: Date.now(), reason: "模型服务拒绝了请求", errorMessage, delaySeconds: 0 };
+        const refusal = { reason: "模型服务拒绝了请求", errorCode: "invalid_request", errorMessage };
+        current ??= { attempt, timestamp: Date.now(), ...refusal, delaySeconds: 0 };
       }
       if (!current) return;
       onRetry?.(

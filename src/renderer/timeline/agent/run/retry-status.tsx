@@ -1,3 +1,4 @@
+import { isServiceBusy } from "@riziro/shared/failures";
 import type { RetryAttempt } from "@riziro/shared/messages";
 import { TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
@@ -7,9 +8,6 @@ import { Disclosure } from "../../../ui/disclosure";
 import { Spinner } from "../../../ui/spinner";
 import { Arrow } from "../../message/step-line";
 import { useClock } from "./use-clock";
-
-/** In the words of both runtimes. */
-const SERVICE_IS_BUSY = /繁忙|服务暂时不可用|HTTP (?:503|529)\b/;
 
 /** The provider is being asked again: which attempt it is, when it begins, and why the others failed. */
 export function RetryStatus({
@@ -24,7 +22,7 @@ export function RetryStatus({
   const isCounting = !failed && last !== undefined;
   const now = useClock(isCounting);
   const countdown = isCounting ? Math.ceil(last.delaySeconds - Math.max(0, now - last.timestamp) / 1000) : 0;
-  const isBusy = last !== undefined && SERVICE_IS_BUSY.test(last.reason);
+  const isBusy = last !== undefined && isServiceBusy(last);
   const heading = [
     `${failed ? "重试失败" : "重试"} ${currentAttempt}/${maxAttempts}`,
     countdown > 0 && `${countdown}秒后继续`,

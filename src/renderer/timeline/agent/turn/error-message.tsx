@@ -1,6 +1,5 @@
-import { THINKING_SIGNATURE_ERROR, type SDKAssistantMessage } from "@riziro/shared/agent-messages";
-import { CHECK_KEY } from "@riziro/shared/failures";
-import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
+import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import { CHECK_KEY, THINKING_SIGNATURE_ERROR, turnFailureOf } from "@riziro/shared/failures";
 import { useSetAtom } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { openSettingsAtom } from "../../../state/settings/settings-dialog";
@@ -11,7 +10,9 @@ import { MessageMarkdown } from "../../markdown/message-markdown";
 import { Arrow, stepLine } from "../../message/step-line";
 import { useOpened } from "../../message/use-opened";
 import type { AgentActions } from "../agent-timeline-props";
-import { isSignatureFailure, recoveryActionsOf } from "../model/recovery-actions";
+import { recoveryActionsOf } from "../model/recovery-actions";
+
+const isSignatureFailure = (message: SDKAssistantMessage) => turnFailureOf(message) === THINKING_SIGNATURE_ERROR.code;
 
 export const errorTextOf = (message: SDKAssistantMessage) =>
   isSignatureFailure(message) ? THINKING_SIGNATURE_ERROR.message : message.error?.message || "未知错误";
@@ -58,7 +59,7 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
       <div className="max-h-60 overflow-y-auto [--text-reading--line-height:1.55] [--text-reading:var(--text-control)]">
         <MessageMarkdown>{errorTextOf(message)}</MessageMarkdown>
       </div>
-      {message._errorCode === "invalid_api_key" && !errorTextOf(message).includes(SIGN_IN_AGAIN) && <p>{CHECK_KEY}</p>}
+      {turnFailureOf(message) === "invalid_api_key" && <p>{CHECK_KEY}</p>}
       {details.length > 0 && (
         <button
           type="button"
