@@ -3,7 +3,6 @@ import path from "node:path";
 import { query } from "@anthropic-ai/claude-agent-sdk/core";
 import { InMemoryCredentialStore } from "@earendil-works/pi-ai";
 import * as pi from "@earendil-works/pi-coding-agent";
-import type { AgentRuntime } from "@riziro/shared/sessions";
 import { CHAT_KEY } from "../e2e/frame/chat";
 
 export interface BareTurn {
@@ -64,4 +63,4 @@ async function askPi({ url, cwd, home, prompt }: BareTurn): Promise<void> {
   session.dispose();
 }
 
-export const askLibrary: Record<AgentRuntime, (turn: BareTurn) => Promise<void>> = { claude: askClaude, pi: askPi };
+export const askLibrary = { claude: askClaude, pi: askPi };

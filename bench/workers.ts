@@ -1,6 +1,6 @@
 /** An agent that hands out as much as it may, with a model that takes its time for each. */
 import { setTimeout as wait } from "node:timers/promises";
-import { MAX_RUNNING_DELEGATIONS, type AgentRuntime } from "@riziro/shared/sessions";
+import { MAX_RUNNING_DELEGATIONS } from "@riziro/shared/sessions";
 import { askAgent, startAgent, turnHasEnded } from "../e2e/frame/agent";
 import { messagesOf, send } from "../e2e/frame/chat";
 import type { Question, Script } from "../tools/model-provider";
@@ -49,7 +49,7 @@ export const fullHouse = (["pi", "claude"] as const).flatMap((runtime): Measurem
   ];
 });
 
-async function record(runtime: AgentRuntime): Promise<Record<"times" | "frames", Times>> {
+async function record(runtime: keyof typeof counts): Promise<Record<"times" | "frames", Times>> {
   const started = await startAgent({
     runtime,
     permissionMode: "bypassPermissions",

@@ -26,7 +26,8 @@ export interface RuntimeGuidance {
 /** The host's side of a runtime. What it can at all stands in `AGENT_RUNTIMES`, for everybody. */
 export interface AgentRuntimeAdapter {
   readonly guidance: RuntimeGuidance;
-  readonly transcriptForm: TranscriptForm;
+  /** Without one, the model is told the history after each rewind and fork. */
+  readonly transcriptForm?: TranscriptForm;
   /**
    * One turn. While an assistant message grows it comes again and again, `_partial` and under the uuid that its final
    * form will have. When the stream has ended, the runtime's own processes are gone. What its commands have left

@@ -17,7 +17,7 @@ export interface CommandWatch {
   onExit(exitCode: number): void;
 }
 
-/** What the shell tool of either runtime takes beside its command. */
+/** What the shell tool of every runtime takes beside its command. */
 export const backgroundFields = z.object({
   description: z.string().optional().describe("What it is for, in a few words of the user's language."),
   run_in_background: z

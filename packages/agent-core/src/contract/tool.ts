@@ -57,7 +57,7 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 /** As a runtime's library knows it that has tools of servers. */
 export const fullToolName = ({ server, name }: Pick<AgentTool, "server" | "name">): string => `mcp__${server}__${name}`;
 
-/** As permission rules, presets and timeline know it, on both runtimes. */
+/** As permission rules, presets and timeline know it, on every runtime. */
 export const knownToolName = (tool: Pick<AgentTool, "server" | "name" | "knownAs">): string =>
   tool.knownAs ?? fullToolName(tool);
 

@@ -5,7 +5,7 @@ export interface ErrorDetails {
   originalError: string;
 }
 
-/** Reads a failed assistant message or result, of either runtime. */
+/** Reads a failed assistant message or result, of any runtime. */
 export function extractErrorDetails(failed: object): ErrorDetails {
   const { error, errorMessage, message, content, errors } = failed as Record<string, unknown>;
   const originalError =

@@ -2,7 +2,7 @@ import * as z from "zod";
 import type { AgentTool } from "../contract";
 
 /**
- * The model's way into and out of plan mode, on both runtimes. The host changes the mode when it allows the call, so
+ * The model's way into and out of plan mode, on every runtime. The host changes the mode when it allows the call, so
  * all that is left to the tool is to tell the model.
  */
 export const PLAN_TOOLS = [

@@ -1,4 +1,4 @@
-// The library has its own names for tools and their inputs; permission rules and timeline know one set for both runtimes.
+// The library has its own names for tools and their inputs; permission rules and timeline know one set for all runtimes.
 import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 

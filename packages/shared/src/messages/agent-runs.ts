@@ -16,7 +16,7 @@ import type {
   TaskOutputRequest,
 } from "./types/agent-run";
 import type { AgentSessionRecord, PermissionMode } from "./types/agent-session";
-import type { PiHarnessTaskView } from "./types/task-graph";
+import type { HarnessTaskView } from "./types/task-graph";
 
 /** Turns of agents: sending, stopping, what streams back, the questions a run asks, and its processes. */
 export const agentRunMessages = {
@@ -87,7 +87,7 @@ export const agentRunMessages = {
   "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>()
     .servedByCore("session")
     .as("killProcess"),
-  "agent:get-pi-harness-snapshot": request<[sessionId: string], PiHarnessTaskView | null>()
+  "agent:get-pi-harness-snapshot": request<[sessionId: string], HarnessTaskView | null>()
     .servedByCore("session")
     .as("getPiHarnessSnapshot"),
   "agent:continue-pi-harness-candidate": request<[sessionId: string, taskId: string], void>()

@@ -1,7 +1,7 @@
 /**
  * An agent hands parts of its task to child sessions, which work on its files, and hears how they get on. What must
  * outlive the host stands in the children's records. An idle parent is woken once for each question and once when all
- * have ended. It can allow its child only what it may do itself unasked. Children on the Claude runtime are programs, so
+ * have ended. It can allow its child only what it may do itself unasked. Children on some runtimes are programs, so
  * they stand in line.
  */
 import { setTimeout as delay } from "node:timers/promises";

@@ -81,7 +81,7 @@ const heading = z.object({
 
 /** An event as its writer knows it; the log adds the heading. */
 export type Happening = z.infer<typeof happening>;
-export type PiHarnessEvent = z.infer<typeof heading> & Happening;
+export type HarnessEvent = z.infer<typeof heading> & Happening;
 export type HarnessPolicy = z.infer<typeof policy>;
 export type TurnState = z.infer<typeof turnState>;
 export type HarnessTurnUsage = z.infer<typeof turnUsage>;
@@ -96,7 +96,7 @@ export interface HarnessDiagnostic {
 }
 
 /** Undefined for a line that an earlier version wrote and nobody needs. */
-export function parseHarnessLine(text: string): PiHarnessEvent | HarnessDiagnostic | undefined {
+export function parseHarnessLine(text: string): HarnessEvent | HarnessDiagnostic | undefined {
   let value: { version?: unknown; type?: unknown } | null;
   try {
     value = JSON.parse(text) as typeof value;
@@ -106,6 +106,6 @@ export function parseHarnessLine(text: string): PiHarnessEvent | HarnessDiagnost
   if (value?.version !== 1) return { code: "unsupported_version", message: "忽略未知 Du Vuzuzod 事件版本" };
   if (value.type === "autonomy_budget_consumed") return undefined;
   // As it was written, so that a copy loses no field that is unknown here.
-  if (heading.safeParse(value).success && happening.safeParse(value).success) return value as PiHarnessEvent;
+  if (heading.safeParse(value).success && happening.safeParse(value).success) return value as HarnessEvent;
   return { code: "invalid_event", message: "忽略格式无效的 Du Vuzuzod 事件" };
 }

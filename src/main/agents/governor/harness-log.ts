@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createLineLog } from "@riziro/storage/files";
-import { parseHarnessLine, type Happening, type HarnessDiagnostic, type PiHarnessEvent } from "./events";
-import { foldPiHarnessEvents } from "./snapshot";
+import { parseHarnessLine, type Happening, type HarnessDiagnostic, type HarnessEvent } from "./events";
+import { foldHarnessEvents } from "./snapshot";
 
 export type HarnessLogs = ReturnType<typeof createHarnessLogs>;
 
@@ -9,7 +9,7 @@ export function createHarnessLogs(pathOf: (sessionId: string) => string) {
   const logOf = (sessionId: string) => createLineLog(pathOf(sessionId));
 
   async function read(sessionId: string) {
-    const events: PiHarnessEvent[] = [];
+    const events: HarnessEvent[] = [];
     const diagnostics: HarnessDiagnostic[] = [];
     let line = 0;
     for await (const lines of logOf(sessionId).readAll()) {
@@ -31,13 +31,13 @@ export function createHarnessLogs(pathOf: (sessionId: string) => string) {
 
     async load(sessionId: string) {
       const { events, diagnostics } = await read(sessionId);
-      return foldPiHarnessEvents(sessionId, events, diagnostics);
+      return foldHarnessEvents(sessionId, events, diagnostics);
     },
 
     /** A fork inherits the goals that were settled by then, under ids of its own. Answers how many events those are. */
     async fork(sourceId: string, targetId: string, cutoff: number): Promise<number> {
       const events = (await read(sourceId)).events.filter(({ timestamp }) => timestamp <= cutoff);
-      const { goals } = foldPiHarnessEvents(sourceId, events);
+      const { goals } = foldHarnessEvents(sourceId, events);
       const ids = new Map<string, string>();
       const renamed = (id: string) => ids.get(id) ?? ids.set(id, randomUUID()).get(id)!;
       const copies = events

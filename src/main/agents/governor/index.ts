@@ -10,8 +10,8 @@ import type { Sessions } from "../../workplace/sessions";
 import type { TaskGraphs } from "../task-graphs";
 import { createHarnessLogs } from "./harness-log";
 import { buildContinuationMessage } from "./task-texts";
-import { buildPiHarnessTaskView } from "./task-view";
-import { beginPiHarnessTurn, findContinuation } from "./turn-setup";
+import { buildHarnessTaskView } from "./task-view";
+import { beginHarnessTurn, findContinuation } from "./turn-setup";
 import { watchTurn } from "./turn-watch";
 
 export interface GovernorPorts {
@@ -38,7 +38,7 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
       async join({ runtime, request: { sessionId, userMessage, uuid }, policy: { permissionMode }, folders: { cwd } }) {
         if (!AGENT_RUNTIMES[runtime].takesTaskPrompt || userMessage.trim() === "/compact") return undefined;
         const request = { sessionId, userMessage, permissionMode, continuedTaskId: continuedTasks.get(uuid) };
-        const { focusBlock, ...turn } = await beginPiHarnessTurn({ logs, graphs }, request);
+        const { focusBlock, ...turn } = await beginHarnessTurn({ logs, graphs }, request);
         return { query: { focusBlock }, ...watchTurn({ logs, graphs }, { ...turn, cwd }) };
       },
     },
@@ -46,7 +46,7 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
 
     registerHandlers(messages, runs) {
       messages.handle("agent:get-pi-harness-snapshot", async (_, sessionId) =>
-        isKnown(sessionId) ? buildPiHarnessTaskView(await logs.load(sessionId)) : null,
+        isKnown(sessionId) ? buildHarnessTaskView(await logs.load(sessionId)) : null,
       );
       messages.handle("agent:continue-pi-harness-candidate", async ({ window }, sessionId, taskId) => {
         if (!isKnown(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);

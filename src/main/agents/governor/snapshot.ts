@@ -4,7 +4,7 @@ import type {
   HarnessDiagnostic,
   HarnessPolicy,
   HarnessTurnUsage,
-  PiHarnessEvent,
+  HarnessEvent,
   ToolFact,
   TurnState,
   Verification,
@@ -34,7 +34,7 @@ export interface HarnessTurn {
 
 export type GovernorCandidate = Candidate & { eventId: string; goalId: string; timestamp: number };
 
-export interface PiHarnessSnapshot {
+export interface HarnessSnapshot {
   sessionId: string;
   goals: Map<string, HarnessGoal>;
   turns: Map<string, HarnessTurn>;
@@ -49,12 +49,12 @@ export interface PiHarnessSnapshot {
 
 const ENDS: readonly TurnState[] = ["settled", "interrupted", "failed"];
 
-export function foldPiHarnessEvents(
+export function foldHarnessEvents(
   sessionId: string,
-  events: readonly PiHarnessEvent[],
+  events: readonly HarnessEvent[],
   diagnostics: readonly HarnessDiagnostic[] = [],
-): PiHarnessSnapshot {
-  const snapshot: PiHarnessSnapshot = {
+): HarnessSnapshot {
+  const snapshot: HarnessSnapshot = {
     sessionId,
     goals: new Map(),
     turns: new Map(),
@@ -79,7 +79,7 @@ export function foldPiHarnessEvents(
   return snapshot;
 }
 
-function apply(snapshot: PiHarnessSnapshot, event: PiHarnessEvent): unknown {
+function apply(snapshot: HarnessSnapshot, event: HarnessEvent): unknown {
   const { goals, turns, candidates } = snapshot;
   const { eventId, goalId, timestamp } = event;
   const changeGoal = (change: Partial<HarnessGoal>) =>
@@ -135,7 +135,7 @@ function apply(snapshot: PiHarnessSnapshot, event: PiHarnessEvent): unknown {
 }
 
 /** The one that is pursued, or else the last that was. */
-export function currentGoalOf({ goals }: PiHarnessSnapshot): HarnessGoal | undefined {
+export function currentGoalOf({ goals }: HarnessSnapshot): HarnessGoal | undefined {
   const byAge = [...goals.values()].sort((one, other) => one.updatedAt - other.updatedAt);
   return byAge.findLast(({ state }) => state === "active") ?? byAge.at(-1);
 }

@@ -1,15 +1,15 @@
 /** What a page may know of the harness: for each task how far it is, without evidence and fingerprints. */
-import type { PiHarnessTaskView } from "@riziro/shared/messages";
-import { currentGoalOf, type GovernorCandidate, type HarnessTurn, type PiHarnessSnapshot } from "./snapshot";
+import type { HarnessTaskView } from "@riziro/shared/messages";
+import { currentGoalOf, type GovernorCandidate, type HarnessTurn, type HarnessSnapshot } from "./snapshot";
 
-type TaskView = PiHarnessTaskView["tasks"][string];
+type TaskView = HarnessTaskView["tasks"][string];
 
-export const canManuallyContinue = ({ manuallyContinued }: PiHarnessSnapshot, candidate: GovernorCandidate): boolean =>
+export const canManuallyContinue = ({ manuallyContinued }: HarnessSnapshot, candidate: GovernorCandidate): boolean =>
   candidate.action === "ready_task" &&
   candidate.blockedReason === "shadow_mode" &&
   !manuallyContinued.has(candidate.fingerprint);
 
-export function buildPiHarnessTaskView(snapshot: PiHarnessSnapshot): PiHarnessTaskView {
+export function buildHarnessTaskView(snapshot: HarnessSnapshot): HarnessTaskView {
   const goal = currentGoalOf(snapshot);
   const tasks = new Map<string, TaskView>();
   /** Each kind is gone through from its oldest, so the newest stays. */

@@ -6,7 +6,7 @@ import type { TaskGraphs } from "../task-graphs";
 import type { Happening } from "./events";
 import { buildGraphFocusBlock } from "./focus-block";
 import type { HarnessLogs } from "./harness-log";
-import { currentGoalOf, type PiHarnessSnapshot } from "./snapshot";
+import { currentGoalOf, type HarnessSnapshot } from "./snapshot";
 import { rootTaskOf } from "./task-texts";
 import { canManuallyContinue } from "./task-view";
 
@@ -30,7 +30,7 @@ export interface HarnessScope {
   taskId: string | undefined;
 }
 
-export async function beginPiHarnessTurn({ logs, graphs }: HarnessStores, request: TurnRequest) {
+export async function beginHarnessTurn({ logs, graphs }: HarnessStores, request: TurnRequest) {
   const { sessionId, userMessage, permissionMode, continuedTaskId } = request;
   const snapshot = await logs.load(sessionId);
   let graph = await graphs.load(sessionId);
@@ -70,7 +70,7 @@ export async function beginPiHarnessTurn({ logs, graphs }: HarnessStores, reques
 }
 
 /** The proposal by which the person may go on with this task, as long as it holds. */
-export function findContinuation(snapshot: PiHarnessSnapshot, graph: TaskGraph, taskId: string) {
+export function findContinuation(snapshot: HarnessSnapshot, graph: TaskGraph, taskId: string) {
   if (!getReadyTasks(graph).some(({ id }) => id === taskId)) return undefined;
   return [...snapshot.candidates.values()].findLast((candidate) => {
     const goal = snapshot.goals.get(candidate.goalId);

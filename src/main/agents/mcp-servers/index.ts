@@ -1,6 +1,6 @@
 /**
  * The servers that a person connects their agents to: what is configured, what runs, and the tools that come of it. The
- * host connects them, for both runtimes, and no library gets their keys.
+ * host connects them, for all runtimes, and no library gets their keys.
  */
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";

@@ -1,6 +1,6 @@
 /**
  * What agents keep running: background tasks, services, and whatever a command has left behind. The host runs every
- * command, for both runtimes, in nested scopes: host, session, turn, command. Processes inherit their scope's marks (a
+ * command, for all runtimes, in nested scopes: host, session, turn, command. Processes inherit their scope's marks (a
  * variable, on Linux a limit that survives `env -i`, on Windows a job). A stop sweeps the turn's, a deletion the
  * session's, and a watcher all of them when the host is killed.
  */

@@ -1,4 +1,4 @@
-/** How an agent, on either runtime, reads the output of a background task and stops it. */
+/** How an agent, on any runtime, reads the output of a background task and stops it. */
 import { setTimeout as wait } from "node:timers/promises";
 import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import * as z from "zod";

@@ -1,5 +1,5 @@
 /**
- * How models are asked that the account pays for. Chat, titles and both runtimes form their requests as for any provider;
+ * How models are asked that the account pays for. Chat, titles and the runtimes form their requests as for any provider;
  * on its way each gets a token that holds, and what the account's service refuses is told in words for the person.
  */
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";

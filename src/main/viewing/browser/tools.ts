@@ -1,4 +1,4 @@
-/** The browser as agents use it, one table for both runtimes. */
+/** The browser as agents use it, one table for all runtimes. */
 import { defineAgentTool, textOutcome, type AgentTool, type ToolEffect } from "@riziro/agent-core/contract";
 import * as z from "zod";
 import type { BrowserActions, Target } from "./actions";

@@ -2,13 +2,14 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { auditAgentTranscripts } from ".";
 
 test("a transcript of the other runtime is listed first, then the largest difference", async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-audit-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const cases: Record<string, { agentRuntime: string; pi?: number; claude?: number; own: number }> = {
+  const cases: Record<string, { agentRuntime: AgentRuntime; own: number } & Partial<Record<AgentRuntime, number>>> = {
     equal: { agentRuntime: "pi", pi: 2, own: 2 },
     near: { agentRuntime: "pi", pi: 2, own: 3 },
     far: { agentRuntime: "pi", pi: 12, own: 10 },

@@ -60,18 +60,18 @@ export interface RetrospectiveResult {
   skipped?: "no-new-turns" | "llm-failed" | "parse-failed";
 }
 
-/** What the governor of a pi session knows of its tasks. */
-export interface PiHarnessTaskView {
+/** What the governor of a session knows of its tasks. */
+export interface HarnessTaskView {
   sessionId: string;
   goal?: {
     state: "active" | "paused" | "settled";
     activeTaskId?: string | undefined;
     pauseReason?: string | undefined;
   };
-  tasks: Record<string, PiHarnessTask>;
+  tasks: Record<string, HarnessTask>;
 }
 
-export interface PiHarnessTask {
+export interface HarnessTask {
   taskId: string;
   assurance?: {
     state: "not_required" | "pending" | "failed" | "verified" | "waived";

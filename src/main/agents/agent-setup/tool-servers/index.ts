@@ -13,7 +13,7 @@ export interface ToolServer {
   name: string;
   /** By which a preset switches it off. */
   group?: CapabilityGroupId;
-  /** It gives none when the turn lacks what they work on. A tool is defined once, for both runtimes. */
+  /** It gives none when the turn lacks what they work on. A tool is defined once, for all runtimes. */
   toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
 }
 

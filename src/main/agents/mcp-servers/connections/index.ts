@@ -1,5 +1,5 @@
 /**
- * The connections to the servers of all workspaces. The runs of a workspace share them, on both runtimes, so a server
+ * The connections to the servers of all workspaces. The runs of a workspace share them, on all runtimes, so a server
  * is one process however many agents use it. None is closed under a run: that waits for the workspace's last one.
  */
 import { createHash } from "node:crypto";

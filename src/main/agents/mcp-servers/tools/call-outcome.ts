@@ -24,7 +24,7 @@ function picture(data: string, named: string): ToolContent {
   return text(`（模型无法查看的图片：${named}，已损坏或格式不受支持）`);
 }
 
-/** A server's answer in the form that both runtimes give to the model. */
+/** A server's answer in the form that all runtimes give to the model. */
 export function outcomeOf(result: CallResult): ToolOutcome {
   const content: ToolContent[] = [];
   if (Array.isArray(result.content)) {

@@ -1,4 +1,4 @@
-/** The tools of a person's servers, as agents on both runtimes have them. */
+/** The tools of a person's servers, as agents on all runtimes have them. */
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { thatFit } from "@riziro/agent-core/foreign-tools";
 import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";

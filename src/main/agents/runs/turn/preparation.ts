@@ -1,4 +1,4 @@
-/** Gathers what a runtime needs for a turn, the same for both runtimes. */
+/** Gathers what a runtime needs for a turn, the same for all runtimes. */
 import type { AgentQueryRequest, CanUseTool } from "@riziro/agent-core/contract";
 import { paragraphs } from "@riziro/agent-core/markup";
 import { isProjectThere } from "@riziro/storage/workspaces";

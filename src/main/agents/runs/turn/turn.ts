@@ -1,4 +1,4 @@
-/** One turn from its preparation to its last word: the same for both runtimes. */
+/** One turn from its preparation to its last word: the same for all runtimes. */
 import { randomUUID } from "node:crypto";
 import { describeFailure } from "@riziro/agent-core/errors";
 import { messageOf } from "@riziro/shared";

@@ -1,6 +1,6 @@
 /**
  * Stands in for the library's own Bash, under its name and with its inputs. Run by the host, a command is in the
- * person's sight as it is on the other runtime, and what it starts does not end with the library's program.
+ * person's sight as it is on the others, and what it starts does not end with the library's program.
  */
 import { mkdir, writeFile } from "node:fs/promises";
 import { randomUUID } from "node:crypto";

@@ -25,7 +25,7 @@ const ALWAYS = {
   CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
   // It would give up a reply that falls silent. The relay breaks that off sooner, and then it asks again.
   CLAUDE_STREAM_IDLE_TIMEOUT_MS: "1800000",
-  // Its own would end with its program. The host runs them instead, in the same way for both runtimes.
+  // Its own would end with its program. The host runs them instead, in the same way for all runtimes.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
   // The host puts a folder's instructions into the system prompt itself.
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",

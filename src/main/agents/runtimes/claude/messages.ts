@@ -1,4 +1,4 @@
-/** From the library's stream to the vocabulary that log and timeline share with the other runtime. */
+/** From the library's stream to the vocabulary that log and timeline share with the other runtimes. */
 import type * as Claude from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
 import { outputFailure } from "@riziro/agent-core/output-format";

@@ -1,4 +1,4 @@
-/** What plugins offer to agents. A page that nobody sees runs each tool, and both runtimes have them like any other. */
+/** What plugins offer to agents. A page that nobody sees runs each tool, and all runtimes have them like any other. */
 import { createHash } from "node:crypto";
 import { textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { abridged, thatFit } from "@riziro/agent-core/foreign-tools";

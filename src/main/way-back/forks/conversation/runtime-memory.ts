@@ -66,13 +66,13 @@ function noteOfUnheard(kept: readonly SDKMessage[], heardThrough: string | undef
 
 export type RuntimeMemories = ReturnType<typeof createRuntimeMemories>;
 
-export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { transcriptForm: TranscriptForm }>>) {
+export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { transcriptForm?: TranscriptForm }>>) {
   const formOf = ({ agentRuntime }: StoredAgentSession) => runtimes[normalizeAgentRuntime(agentRuntime)].transcriptForm;
 
   /** The file in which the runtime remembers the session. */
   async function find(session: StoredAgentSession, folders: SessionFolders): Promise<string | undefined> {
     const { sdkSessionId, piSessionFile } = session;
-    return sdkSessionId ? formOf(session).find(folders, sdkSessionId, piSessionFile) : undefined;
+    return sdkSessionId ? formOf(session)?.find(folders, sdkSessionId, piSessionFile) : undefined;
   }
 
   async function recall(
@@ -81,6 +81,7 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     kept: readonly SDKMessage[],
   ): Promise<RuntimeMemory | undefined> {
     const form = formOf(session);
+    if (!form) return undefined;
     const { sdkSessionId, piSessionFile } = session;
     // A runtime session that was lost has been followed by another; the kept replies may all be the earlier one's.
     for (const runtimeSessionId of new Set([sdkSessionId, kept.findLast(isMainReply)?.session_id])) {
@@ -104,10 +105,10 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
 
   /** What the runtime has noted since the model's last reply. Words that still waited to be read are not among it. */
   async function notedSinceReply(session: StoredAgentSession, folders: SessionFolders): Promise<string> {
+    const form = formOf(session);
     const file = await find(session, folders);
     const lines = file ? await readTranscript(file) : [];
-    if (lines.length === 0) return "";
-    const form = formOf(session);
+    if (!form || lines.length === 0) return "";
     const noted = form.through(lines, lines.length - 1);
     const last = noted.findLastIndex(({ record }) => form.meaningOf(record).reply !== undefined);
     return joinedLines(noted.slice(last + 1));
@@ -120,7 +121,8 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     folders: SessionFolders,
     adapt: <Value>(value: Value) => Value = (value) => value,
   ) {
-    const form = formOf(owner);
+    // Or it could have recalled nothing.
+    const form = formOf(owner)!;
     const sdkSessionId = randomUUID();
     const file = await form.pathFor(folders, sdkSessionId);
     async function* texts() {
@@ -142,6 +144,6 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     recall,
     notedSinceReply,
     plant,
-    nameOfReply: (session: StoredAgentSession, reply: SDKAssistantMessage) => formOf(session).nameOf(reply),
+    nameOfReply: (session: StoredAgentSession, reply: SDKAssistantMessage) => formOf(session)?.nameOf(reply),
   };
 }

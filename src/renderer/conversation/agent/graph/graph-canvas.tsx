@@ -1,4 +1,4 @@
-import type { PiHarnessTaskView, TaskGraph } from "@riziro/shared/messages";
+import type { HarnessTaskView, TaskGraph } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { LocateFixed } from "lucide-react";
@@ -15,7 +15,7 @@ import { describeTaskHarnessState, type HarnessState } from "./task-look";
 interface GraphCanvasProps {
   sessionId: string;
   graph: TaskGraph;
-  harness: PiHarnessTaskView | null;
+  harness: HarnessTaskView | null;
   room: Size;
   selectedId: string | undefined;
   workerOf(taskId: string): AgentSessionRecord | undefined;

@@ -1,4 +1,4 @@
-import type { PiHarnessTaskView, TaskGraph as Graph } from "@riziro/shared/messages";
+import type { HarnessTaskView, TaskGraph as Graph } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { CircleAlert, Workflow } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
@@ -39,7 +39,7 @@ export default function TaskGraph({ sessionId, refreshes, onRefresh, onLeave }: 
 
 interface LoadedGraphProps extends Pick<TaskGraphProps, "sessionId" | "onLeave"> {
   graph: Graph;
-  harness: PiHarnessTaskView | null;
+  harness: HarnessTaskView | null;
 }
 
 function LoadedGraph({ sessionId, graph, harness, onLeave }: LoadedGraphProps) {

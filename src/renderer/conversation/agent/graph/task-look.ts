@@ -1,4 +1,4 @@
-import type { PiHarnessTaskView, TaskGraphNode, TaskStatus } from "@riziro/shared/messages";
+import type { HarnessTaskView, TaskGraphNode, TaskStatus } from "@riziro/shared/messages";
 import { Circle, CircleCheck, CircleMinus, CircleX, LoaderCircle, type LucideIcon } from "lucide-react";
 
 export const taskLooks: Record<TaskStatus, { Icon: LucideIcon; label: string; tone: string }> = {
@@ -30,7 +30,7 @@ const assuranceBadges: Partial<Record<string, HarnessState["badge"]>> = {
 /** What the host's books say of a task. */
 export function describeTaskHarnessState(
   { id }: Pick<TaskGraphNode, "id">,
-  view: PiHarnessTaskView | null,
+  view: HarnessTaskView | null,
 ): HarnessState {
   const task = view && Object.hasOwn(view.tasks, id) ? view.tasks[id] : undefined;
   if (!task) return { notes: [], canManuallyContinue: false };

@@ -1,4 +1,4 @@
-import type { PiHarnessTaskView, TaskGraph, TaskGraphSummary } from "@riziro/shared/messages";
+import type { HarnessTaskView, TaskGraph, TaskGraphSummary } from "@riziro/shared/messages";
 import { atom, useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -37,7 +37,7 @@ export function useTaskGraphSummary(sessionId: string): TaskGraphSummary | null 
 interface LoadedGraph {
   graph: TaskGraph | null;
   /** Of tasks whose results were looked at. */
-  harness: PiHarnessTaskView | null;
+  harness: HarnessTaskView | null;
 }
 
 /** `refreshes` counts how often the person has asked to read it anew. */

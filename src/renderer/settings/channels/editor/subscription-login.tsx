@@ -1,4 +1,5 @@
-import { subscriptionOf } from "@riziro/shared/providers";
+import { runtimesOfProvider, subscriptionOf } from "@riziro/shared/providers";
+import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { LogIn } from "lucide-react";
 import { bringIntoView } from "../../../lib/bring-into-view";
@@ -27,6 +28,7 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
     return <p className="p-4 text-control text-muted-foreground">订阅账号在「{home.name}」那台设备上登录。</p>;
   }
   const { name } = SUBSCRIPTIONS[provider];
+  const runtimes = runtimesOfProvider(provider).map(agentRuntimeLabel).join(" / ");
   const isSignedIn = saved !== null && saved.channel.hasApiKey && subscriptionOf(saved.channel) === provider;
   return (
     <div className="flex items-start gap-3 p-4">
@@ -39,9 +41,9 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
         ) : signIn.error ? (
           <TestResult success={false} message={signIn.error} />
         ) : isSignedIn ? (
-          <TestResult success message="已登录。新建 Agent 会话、内核选 Pi 即可使用；不用于 Chat 模式" />
+          <TestResult success message={`已登录。新建 Agent 会话、内核选 ${runtimes} 即可使用；不用于 Chat 模式`} />
         ) : (
-          `在浏览器里登录 ${name} 账号，用订阅额度运行 Agent（Pi 内核），不需要 API Key${home.id === "core" ? `。登录交给「${home.name}」保管和续期` : ""}`
+          `在浏览器里登录 ${name} 账号，用订阅额度运行 Agent（${runtimes} 内核），不需要 API Key${home.id === "core" ? `。登录交给「${home.name}」保管和续期` : ""}`
         )}
       </div>
       {signIn.isRunning ? (

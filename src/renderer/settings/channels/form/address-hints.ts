@@ -10,7 +10,9 @@ import {
   resolveChatCompletionsUrl,
   resolveMessagesEndpoint,
   stripEndpointSuffix,
+  runtimesOfProvider,
 } from "@riziro/shared/providers";
+import { agentRuntimeLabel } from "@riziro/shared/sessions";
 
 /** How far requests to an address travel. */
 export function describeAddressScope(address: string): string {
@@ -34,7 +36,7 @@ export function describeChatEndpoint(
     case "ollama":
       return `${stripEndpointSuffix(typed, "/v1")}/v1/chat/completions（Agent: /v1/messages）`;
     case "local":
-      return `${resolveChatCompletionsUrl(address, provider)}（Chat / Pi 同端点）`;
+      return `${resolveChatCompletionsUrl(address, provider)}（${["Chat", ...runtimesOfProvider(provider).map(agentRuntimeLabel)].join(" / ")} 同端点）`;
   }
   if (!isProviderId(provider)) return resolveChatCompletionsUrl(address, provider);
   const spoken = chatProtocolOf(provider, address, apiProtocol);

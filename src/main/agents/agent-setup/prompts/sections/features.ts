@@ -4,7 +4,7 @@ import { hasServer, isSuppressed, toolNamed, type PromptContext } from "../promp
 
 export interface Guidance {
   text: string;
-  /** On pi it travels with the messages that call for it, and leaves the system prompt short. */
+  /** Where the runtime takes task prompts, it travels with the messages that call for it, and leaves the system prompt short. */
   isCalledFor: boolean;
 }
 

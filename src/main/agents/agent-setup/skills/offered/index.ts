@@ -1,4 +1,4 @@
-/** The Skills that one turn is offered, on either runtime. */
+/** The Skills that one turn is offered, on any runtime. */
 import { join } from "node:path";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createSkillHashes } from "@riziro/storage/skills";
@@ -52,7 +52,7 @@ export interface OfferedSkills {
   companion: TurnCompanion;
 }
 
-/** On both runtimes, under these names. */
+/** On every runtime, under these names. */
 const BASIC_TOOLS = ["Read", "Write", "Edit", "Glob", "Grep", "Bash", "AskUserQuestion"];
 
 export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
