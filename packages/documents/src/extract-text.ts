@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
+import { TEXT_TOO_LONG } from "@riziro/shared/failures";
 import { decodePlainText } from "@riziro/shared/text-encoding";
 import { documentKindOf, type DocumentKind } from "./document-types";
 import { extractLegacyWordText } from "./legacy-word-text";
@@ -38,6 +39,6 @@ const readers: Record<DocumentKind, (bytes: Buffer, extension: string) => string
 /** Takes as long and as much memory as the file makes it: a host asks `createDocumentReader` instead. */
 export async function extractTextFromFile(path: string): Promise<string> {
   const text = await readers[documentKindOf(path) ?? "text"](await readFile(path), extname(path).toLowerCase());
-  if (text.length > MAX_TEXT_LENGTH) throw new Error("文本超过 500 万字符，请拆分后重试");
+  if (text.length > MAX_TEXT_LENGTH) throw new Error(TEXT_TOO_LONG);
   return text;
 }

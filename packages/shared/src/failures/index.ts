@@ -36,3 +36,4 @@ export const hasCode = (error: unknown, code: FailureCode): boolean =>
 
 /** What is said of a scanned document. The person reads what they can do instead, the model this. */
 export const PDF_WITHOUT_TEXT = "PDF 附件没有可提取的文本（不含 OCR）";
+export const TEXT_TOO_LONG = "文本超过 500 万字符，请拆分后重试";

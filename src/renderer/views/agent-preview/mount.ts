@@ -1,7 +1,7 @@
 /** The page of the hidden window in which files are drawn for agents. Each task takes the place of the one before. */
 import type { AgentPreviewApi, AgentPreviewResult, AgentPreviewTask } from "@riziro/shared/messages";
 import { layOut } from "./lay-out";
-import { PageOutOfRangeError, pagesFor, warningsFor, type RenderedPreview } from "./rendered-preview";
+import { PreviewRefusal, pagesFor, warningsFor, type RenderedPreview } from "./rendered-preview";
 
 export function mountAgentPreviewRenderer(root: HTMLElement): void {
   const { agentPreviewAPI: host } = window as { agentPreviewAPI?: AgentPreviewApi };
@@ -36,7 +36,7 @@ function begin(root: HTMLElement, task: AgentPreviewTask, host: AgentPreviewApi)
     } catch (error) {
       if (isOver) return;
       const message = (error instanceof Error && error.message) || fallback;
-      host.sendError(task.id, { message, ...(error instanceof PageOutOfRangeError && { code: error.code }) });
+      host.sendError(task.id, { message, ...(error instanceof PreviewRefusal && { code: error.code }) });
     }
   }
 

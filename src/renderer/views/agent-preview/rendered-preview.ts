@@ -1,5 +1,5 @@
 import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
-import type { AgentPreviewTask } from "@riziro/shared/messages";
+import type { AgentPreviewFailure, AgentPreviewTask } from "@riziro/shared/messages";
 
 /** A file as it has been laid out, with its first page in view. */
 export interface RenderedPreview {
@@ -9,9 +9,14 @@ export interface RenderedPreview {
   dispose?(): void;
 }
 
-/** A failure that the agent can mend by asking for another page. */
-export class PageOutOfRangeError extends Error {
-  readonly code = "page_out_of_range";
+/** A failure that the agent can mend by asking for something else. */
+export class PreviewRefusal extends Error {
+  constructor(
+    readonly code: AgentPreviewFailure["code"],
+    message: string,
+  ) {
+    super(message);
+  }
 }
 
 const OVERVIEW_PAGES = 12;
@@ -24,13 +29,14 @@ export function pagesFor(
   if (!Number.isInteger(pageCount) || pageCount < 1) throw new Error("预览没有返回有效页数");
   if (scope === "page") {
     if (page < 1 || page > pageCount) {
-      throw new PageOutOfRangeError(`页码 ${page} 超出范围（共 ${pageCount} 页）`);
+      throw new PreviewRefusal("page_out_of_range", `页码 ${page} 超出范围（共 ${pageCount} 页）`);
     }
-    if (page > 1 && !showPage) throw new PageOutOfRangeError(`页码 ${page} 超出当前格式可检查范围`);
+    if (page > 1 && !showPage) throw new PreviewRefusal("page_out_of_range", `页码 ${page} 超出当前格式可检查范围`);
     return [page];
   }
   const { maxPages } = AGENT_PREVIEW_LIMITS;
-  if (scope === "all" && pageCount > maxPages) throw new Error(`页数超过 ${maxPages} 页限制`);
+  if (scope === "all" && pageCount > maxPages)
+    throw new PreviewRefusal("render_budget_exceeded", `页数超过 ${maxPages} 页限制`);
   if (scope === "all" && pageCount > 1 && !showPage) throw new Error("该格式当前无法逐页截图");
   const last = scope === "all" ? pageCount : Math.min(pageCount, showPage ? OVERVIEW_PAGES : 1);
   return Array.from({ length: last }, (_, index) => index + 1);

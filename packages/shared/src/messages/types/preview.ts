@@ -113,6 +113,6 @@ export interface AgentPreviewResult {
 }
 
 export interface AgentPreviewFailure {
-  code?: string;
+  code?: "page_out_of_range" | "render_budget_exceeded" | undefined;
   message: string;
 }

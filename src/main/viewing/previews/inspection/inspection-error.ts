@@ -1,3 +1,5 @@
+import { TEXT_TOO_LONG } from "@riziro/shared/failures";
+
 /** Why an agent gets no look at a file, in words for the model. */
 export class InspectionError extends Error {
   constructor(
@@ -11,9 +13,9 @@ export class InspectionError extends Error {
   }
 
   static from(error: unknown): InspectionError {
-    if (error instanceof InspectionError && error.code !== "renderer_failed") return error;
+    if (error instanceof InspectionError) return error;
     const message = error instanceof Error && error.message ? error.message : "预览失败";
-    return message.includes("超过")
+    return message === TEXT_TOO_LONG
       ? new InspectionError("render_budget_exceeded", message)
       : new InspectionError("renderer_failed", message, true);
   }

@@ -49,6 +49,8 @@ test("a page that goes or hangs fails its task, and the next file gets a new one
     () => {},
     (page: MemoryPage, { id }: AgentPreviewTask) =>
       page.notify("agent-preview:error", id, { code: "page_out_of_range", message: "" }),
+    (page: MemoryPage, { id }: AgentPreviewTask) =>
+      page.notify("agent-preview:error", id, { code: "render_budget_exceeded", message: "页数超过 80 页限制" }),
     photograph,
   ];
   const { pages, render } = start((page, task) => plays.shift()!(page, task));
@@ -62,6 +64,7 @@ test("a page that goes or hangs fails its task, and the next file gets a new one
     message: "页码超出范围",
     retryable: false,
   });
+  await expect(render()).rejects.toMatchObject({ code: "render_budget_exceeded", retryable: false });
   await render();
 });
 

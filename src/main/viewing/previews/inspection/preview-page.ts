@@ -109,12 +109,8 @@ export function createPreviewPage({ hiddenPages, schemes }: Pick<DesktopRuntime,
       });
       messages.onNotice("agent-preview:result", ({ page }, id, result) => pendingOf(page, id)?.resolve(result));
       messages.onNotice("agent-preview:error", ({ page }, id, { code, message }) => {
-        const isOutOfRange = code === "page_out_of_range";
-        pendingOf(page, id)?.reject(
-          isOutOfRange
-            ? new InspectionError("page_out_of_range", message || "页码超出范围")
-            : failed(message || "Agent 预览渲染失败"),
-        );
+        const refusal = code && new InspectionError(code, message || "页码超出范围");
+        pendingOf(page, id)?.reject(refusal || failed(message || "Agent 预览渲染失败"));
       });
     },
   };
