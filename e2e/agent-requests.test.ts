@@ -129,7 +129,7 @@ test.for(runtimes)(
     await send(page, "写一份报告");
 
     // Somebody else answers while the person is writing: the sentence goes on in the composer.
-    await banner.getByRole("radio", { name: "其他..." }).click();
+    await banner.getByRole("option", { name: "其他..." }).click();
     await page.keyboard.type("一份带图");
     await page.evaluate(async () => {
       const [request] = (await window.desktopAPI.getPendingRequests()).askUsers;
@@ -144,7 +144,7 @@ test.for(runtimes)(
     expect(await button(page, "下一题").isDisabled()).toBe(true);
     for (const key of ["Escape", "2", "Enter"]) await page.keyboard.press(key);
     await banner.getByText("2-多选：范围").waitFor();
-    await banner.getByRole("checkbox", { name: "成本" }).click();
+    await banner.getByRole("option", { name: "成本" }).click();
     await page.keyboard.press("3");
     await page.keyboard.type("利润 1");
     // What is begun is still there after a look at something else.
@@ -161,7 +161,7 @@ test.for(runtimes)(
 
     await banner.getByRole("heading", { name: "第二版" }).waitFor();
     expect(lastAsked(provider)).toContain("请先备份 2 份");
-    await banner.getByRole("button", { name: "批准并自动审批" }).click();
+    await banner.getByRole("option", { name: "批准并自动审批" }).click();
 
     await banner.getByText(askedCommand("approved"), { exact: true }).waitFor();
     expect(await planOutline.count()).toBe(0);

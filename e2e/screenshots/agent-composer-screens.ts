@@ -89,7 +89,7 @@ export const agentComposerScreens: Screen[] = [
     replies: [reply({ call: "AskUserQuestion", with: { questions } })],
     async show(page) {
       await ask(page);
-      await page.getByRole("radio", { name: "表格" }).click();
+      await page.getByRole("option", { name: "表格" }).click();
       await page.getByRole("table").waitFor();
     },
   },

@@ -12,13 +12,17 @@ import {
 } from "react";
 import { sayAloud } from "../../../lib/say-aloud";
 import { focusHome, isEditable } from "../../../state/keys";
+import { Button, type ButtonProps } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 
 const findBanner = () => document.querySelector<HTMLElement>("[data-request-banner]");
 
-/** Who listens must hear what Enter would choose, so the focus goes to the answer on which the arrows stand. */
+/**
+ * Who listens must hear what Enter would choose, so the focus goes to the answer on which the arrows stand. On the banner
+ * itself a screen reader would also keep the keys: it takes them for its own wherever nothing can be chosen.
+ */
 const enter = (banner: HTMLElement | null) =>
-  (banner?.querySelector<HTMLElement>("[data-choice=current]") ?? banner)?.focus();
+  (banner?.querySelector<HTMLElement>("[data-choice=current], [data-choice][tabindex='0']") ?? banner)?.focus();
 
 /** Answers whether there is one. */
 export function focusBanner(): boolean {
@@ -117,27 +121,35 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
       aria-describedby={bodyId}
       className={`group/banner flex min-h-0 animate-rise flex-col overflow-y-auto rounded-lg border solid-card text-control shadow-raised outline-none ${isWarning ? "border-warning/60 focus:border-warning" : "border-line focus:border-ring"} ${props.className ?? ""}`}
     >
-      <header
-        className={`flex shrink-0 items-center gap-2 pr-2.5 pl-4 ${isWarning ? "mb-2.5 border-b border-warning/30 bg-warning-soft py-2 text-warning" : "pt-2.5 pb-1.5"}`}
-      >
-        <span className="flex shrink-0 *:size-4">{icon}</span>
-        <h2 id={titleId} className="shrink-0 text-body font-semibold">
-          {title}
-        </h2>
-        {waiting > 0 && <span className="shrink-0 text-muted-foreground tabular-nums">(+{waiting})</span>}
-        <span className="one-line min-w-0 flex-1 text-end text-caption text-muted-foreground">{note}</span>
-        <IconButton size="small" label="关闭并终止 Agent" icon={<X />} onClick={props.onRequestStop} />
-      </header>
-      <BannerContext value={{ bodyId, title, hint }}>{props.children}</BannerContext>
-      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">
-        <p className="min-w-0 flex-1 text-caption whitespace-nowrap text-muted-foreground">
-          <span className="block truncate group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
-          <span className="hidden group-has-[[role=textbox]:focus]/stack:block">按 Esc 后可用键盘回答</span>
-        </p>
-        {buttons}
-      </footer>
+      <BannerContext value={{ bodyId, title, hint }}>
+        <header
+          className={`flex shrink-0 items-center gap-2 pr-2.5 pl-4 ${isWarning ? "mb-2.5 border-b border-warning/30 bg-warning-soft py-2 text-warning" : "pt-2.5 pb-1.5"}`}
+        >
+          <span className="flex shrink-0 *:size-4">{icon}</span>
+          <h2 id={titleId} className="shrink-0 text-body font-semibold">
+            {title}
+          </h2>
+          {waiting > 0 && <span className="shrink-0 text-muted-foreground tabular-nums">(+{waiting})</span>}
+          <span className="one-line min-w-0 flex-1 text-end text-caption text-muted-foreground">{note}</span>
+          <IconButton size="small" label="关闭并终止 Agent" icon={<X />} onClick={props.onRequestStop} />
+        </header>
+        {props.children}
+        <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">
+          <p className="min-w-0 flex-1 text-caption whitespace-nowrap text-muted-foreground">
+            <span className="block truncate group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
+            <span className="hidden group-has-[[role=textbox]:focus]/stack:block">按 Esc 后可用键盘回答</span>
+          </p>
+          {buttons}
+        </footer>
+      </BannerContext>
     </section>
   );
+}
+
+/** The answer that Enter gives. Who listens comes to it, and hears with it what is asked. */
+export function MainAnswer(button: ButtonProps) {
+  const { bodyId } = use(BannerContext);
+  return <Button kind="primary" data-choice="current" aria-describedby={bodyId} {...button} />;
 }
 
 /**
@@ -148,10 +160,12 @@ export function BannerBody({ className = "", ...props }: ComponentProps<"div">) 
   const { bodyId, title, hint } = use(BannerContext);
   const tell = useEffectEvent(() => {
     const body = document.getElementById(bodyId)!;
-    if (!body.checkVisibility()) return;
+    // Who answers one question after another hears each with its answers.
+    const hasKeys = body.closest("[data-request-banner]")!.contains(document.activeElement);
+    if (hasKeys || !body.checkVisibility()) return;
     const text = body.innerText.replace(/\s+/g, " ").trim();
     const said = text.length > MOST_SAID ? `${text.slice(0, MOST_SAID)}……（共 ${text.length} 字）` : text;
-    sayAloud(`${title}：${said}。按 Esc 后回答：${hint} · Tab 到其他按钮`, "assertive");
+    sayAloud(`${title}：${said.replace(/。$/, "")}。按 Esc 后回答：${hint} · Tab 到其他按钮`, "assertive");
   });
   useEffect(() => tell(), []);
   return (

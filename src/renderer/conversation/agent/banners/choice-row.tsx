@@ -9,12 +9,21 @@ interface ChoiceRowProps extends Omit<ComponentProps<"button">, "children"> {
   descriptionClass?: string;
   /** The arrows stand on it. */
   isFocused: boolean;
-  /** Tab leads to it as long as the arrows stand nowhere. */
+  /** The keys come to it as long as the arrows stand nowhere. */
   isEntrance?: boolean;
-  isSelected?: boolean;
+  isSelected: boolean;
 }
 
-/** One of the numbered answers of a banner, which has the keys. */
+interface ChoiceListProps extends ComponentProps<"div"> {
+  hasSeveral?: boolean;
+}
+
+/** The numbered answers of a banner. Screen readers leave arrows and digits to a list, and would keep them for buttons. */
+export function ChoiceList({ hasSeveral, ...list }: ChoiceListProps) {
+  return <div role="listbox" aria-multiselectable={hasSeveral} {...list} />;
+}
+
+/** One of the answers. The banner has the keys. */
 export function ChoiceRow({
   number,
   icon,
@@ -32,12 +41,14 @@ export function ChoiceRow({
     const focused = document.activeElement!;
     const banner = row.current!.closest("[data-request-banner]")!;
     const hasKeys = focused === banner || (focused.matches("[data-choice]") && banner.contains(focused));
-    if (isFocused && hasKeys) row.current!.focus();
-  }, [isFocused]);
+    if ((isFocused || isEntrance) && hasKeys) row.current!.focus();
+  }, [isFocused, isEntrance]);
   return (
     <button
       ref={row}
       type="button"
+      role="option"
+      aria-selected={isSelected}
       tabIndex={isFocused || isEntrance ? 0 : -1}
       data-choice={isFocused ? "current" : ""}
       {...button}

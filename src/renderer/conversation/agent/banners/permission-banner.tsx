@@ -4,7 +4,7 @@ import { readableToolName } from "@riziro/shared/presets";
 import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
-import { BannerBody, BannerFrame, onSingleClick } from "./banner-frame";
+import { BannerBody, BannerFrame, MainAnswer, onSingleClick } from "./banner-frame";
 import { RequestedCall } from "./requested-call";
 import { useAnswer, type BannerProps } from "./use-answer";
 
@@ -37,16 +37,18 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
       onRequestStop={onRequestStop}
       buttons={
         <>
-          {permissionChoices(request).map(({ label, behavior, alwaysAllow }) => (
-            <Button
-              key={label}
-              kind={behavior === "allow" && !alwaysAllow ? "primary" : "ordinary"}
-              tone={isDangerous && behavior === "allow" ? "danger" : "neutral"}
-              onClick={onSingleClick(() => answer.run(behavior, alwaysAllow))}
-            >
-              {label}
-            </Button>
-          ))}
+          {permissionChoices(request).map(({ label, behavior, alwaysAllow }) => {
+            const Answer = behavior === "allow" && !alwaysAllow ? MainAnswer : Button;
+            return (
+              <Answer
+                key={label}
+                tone={isDangerous && behavior === "allow" ? "danger" : "neutral"}
+                onClick={onSingleClick(() => answer.run(behavior, alwaysAllow))}
+              >
+                {label}
+              </Answer>
+            );
+          })}
         </>
       }
     >

@@ -1,14 +1,14 @@
 import type { ExitPlanModeRequest, ExitPlanModeResponse } from "@riziro/shared/messages";
 import { PLAN_CHOICES } from "@riziro/shared/permissions";
 import { ClipboardList, MessageSquare, ShieldCheck, X, Zap } from "lucide-react";
-import { useState } from "react";
+import { useId, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Markdown } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { AnswerField } from "./answer-field";
 import { BannerBody, BannerFrame, onSingleClick } from "./banner-frame";
 import { useBegunAnswer } from "./begun-answer";
-import { ChoiceRow, rowAfterKey } from "./choice-row";
+import { ChoiceList, ChoiceRow, rowAfterKey } from "./choice-row";
 import { useAnswer, type BannerProps } from "./use-answer";
 
 const icons = { approve_auto: <Zap />, approve_edit: <ShieldCheck />, deny: <X />, feedback: <MessageSquare /> };
@@ -16,6 +16,7 @@ const icons = { approve_auto: <Zap />, approve_edit: <ShieldCheck />, deny: <X /
 /** A plan that waits to be approved. */
 export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerProps<ExitPlanModeRequest>) {
   const { plan, allowedPrompts } = request;
+  const questionId = useId();
   const [focused, setFocused] = useState(0);
   const [{ isWriting, feedback }, setBegun] = useBegunAnswer(request, { isWriting: false, feedback: "" });
   const answer = useAnswer(request, (ids, action: ExitPlanModeResponse["action"]) =>
@@ -46,7 +47,9 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
       onRequestStop={onRequestStop}
     >
       <BannerBody className="select-text">
-        <p className="text-muted-foreground low:sr-only">Agent 已完成计划，请选择如何继续</p>
+        <p id={questionId} className="text-muted-foreground low:sr-only">
+          Agent 已完成计划，请选择如何继续
+        </p>
         {allowedPrompts.length > 0 && (
           <div className="flex flex-wrap items-center gap-1.5 text-caption">
             <span className="text-muted-foreground">计划需要的权限：</span>
@@ -64,21 +67,23 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
         )}
       </BannerBody>
       <div className="grid shrink-0 gap-1 px-4 pt-2 low:grid-cols-2">
-        {PLAN_CHOICES.map(({ action, ...option }, row) => (
-          <ChoiceRow
-            key={action}
-            {...option}
-            icon={icons[action]}
-            number={row + 1}
-            descriptionClass="low:sr-only"
-            isFocused={row === focused}
-            onFocus={() => setFocused(row)}
-            isSelected={action === "feedback" && isWriting}
-            aria-disabled={answer.isBusy}
-            className={action === "deny" ? "live:hover:text-danger" : undefined}
-            onClick={onSingleClick(() => choose(row))}
-          />
-        ))}
+        <ChoiceList aria-labelledby={questionId} className="contents">
+          {PLAN_CHOICES.map(({ action, ...option }, row) => (
+            <ChoiceRow
+              key={action}
+              {...option}
+              icon={icons[action]}
+              number={row + 1}
+              descriptionClass="low:sr-only"
+              isFocused={row === focused}
+              onFocus={() => setFocused(row)}
+              isSelected={action === "feedback" && isWriting}
+              aria-disabled={answer.isBusy}
+              className={action === "deny" ? "live:hover:text-danger" : undefined}
+              onClick={onSingleClick(() => choose(row))}
+            />
+          ))}
+        </ChoiceList>
         {isWriting && (
           <AnswerField
             label="修改意见"

@@ -1,8 +1,9 @@
 import type { UserQuestion } from "@riziro/shared/messages";
+import { useId } from "react";
 import { Markdown } from "../../../timeline";
 import { Badge } from "../../../ui/badge";
 import { AnswerField } from "./answer-field";
-import { ChoiceRow } from "./choice-row";
+import { ChoiceList, ChoiceRow } from "./choice-row";
 import type { UserQuestionAnswer } from "./question-answers";
 
 interface QuestionItemProps {
@@ -34,29 +35,35 @@ export function AskUserQuestionItem({
   ...on
 }: QuestionItemProps) {
   const { options, multiSelect, header } = question;
+  const questionId = useId();
+  const rows = [...options, { label: "其他...", description: undefined }];
+  const isSelected = (row: number) =>
+    row < options.length ? answer.selected.includes(options[row]!.label) : answer.showCustom;
+  const entrance = Math.max(
+    0,
+    rows.findIndex((_, row) => isSelected(row)),
+  );
   const preview = (options[focusedIndex] ?? options.find(({ label }) => answer.selected.includes(label)))?.preview;
 
   return (
     <>
-      <div className="flex">
+      <div id={questionId} className="flex flex-col items-start gap-2">
         <Badge tone="primary">{`${questionIndex + 1}-${multiSelect ? "多选" : "单选"}${header ? `：${header}` : ""}`}</Badge>
+        <Markdown>{question.question}</Markdown>
       </div>
-      <Markdown>{question.question}</Markdown>
-      <div role={multiSelect ? "group" : "radiogroup"} aria-label="选项" className="flex flex-col gap-1">
-        {[...options, { label: "其他...", description: undefined }].map(({ label, description }, row) => {
-          const selected = row < options.length ? answer.selected.includes(label) : answer.showCustom;
+      <ChoiceList hasSeveral={multiSelect} aria-labelledby={questionId} className="flex flex-col gap-1">
+        {rows.map(({ label, description }, row) => {
+          const selected = isSelected(row);
           const focused = row === focusedIndex;
           return (
             <ChoiceRow
               key={row}
-              role={multiSelect ? "checkbox" : "radio"}
-              aria-checked={selected}
               number={row + 1}
               label={label}
               description={description}
               isSelected={selected}
               isFocused={focused}
-              isEntrance={focusedIndex < 0 && row === 0}
+              isEntrance={focusedIndex < 0 && row === entrance}
               onFocus={() => on.onFocusRow(row)}
               className={marked("ask-user-option", { selected, focused })}
               descriptionClass={`ask-user-option-description ${marked("ask-user-option-description", { selected, focused })}`}
@@ -64,7 +71,7 @@ export function AskUserQuestionItem({
             />
           );
         })}
-      </div>
+      </ChoiceList>
       {answer.showCustom && (
         <AnswerField
           label="自定义答案"
