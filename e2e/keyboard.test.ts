@@ -53,13 +53,24 @@ test("a new conversation can be written in at once", async ({ startRiziro }) => 
   await expect.poll(() => focusedText(page)).toBe("消息");
 });
 
-test("after a deletion the keys go on at what stands in its place", async ({ startRiziro }) => {
-  const page = await (await startRiziro()).mainWindow();
+test("the keys go on at what stands in the place of what has gone", async ({ startRiziro }) => {
+  const home = homeWithOpenConversations([{ title: "甲" }]);
+  const page = await (await startRiziro({ home })).mainWindow();
   await page.evaluate(async () => {
-    for (const title of ["丙", "乙", "甲"]) await window.desktopAPI.createTodo({ title });
+    for (const title of ["丁", "丙", "乙", "甲"]) await window.desktopAPI.createTodo({ title });
   });
   await page.getByRole("button", { name: "Todo，" }).press("Enter");
+  await expect.poll(() => focusedText(page)).toBe("新 Todo");
   await page.getByRole("button", { name: "删除 乙" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).press("Enter");
   await expect.poll(() => focusedText(page)).toBe("完成 丙");
+  await page.keyboard.press("Space");
+  await expect.poll(() => focusedText(page)).toBe("完成 丁");
+
+  // A button that has nothing more to do is disabled.
+  await page.getByLabel("新 Todo").fill("戊");
+  await page.getByRole("button", { name: "添加", exact: true }).press("Enter");
+  await expect.poll(() => focusedText(page)).toBe("新 Todo");
+  await page.getByRole("button", { name: "返回会话" }).press("Enter");
+  await expect.poll(() => focusedText(page)).toBe("消息");
 });

@@ -3,9 +3,11 @@ import { lazy, Suspense, type ComponentType } from "react";
 import { AppTree } from "./shell/entry/app-tree";
 import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
 import { SpecialWindow } from "./shell/entry/special-window";
+import { focusHome } from "./state/keys";
 import { windowKind } from "./state/window/window-kind";
 import { ignoreStraySecondClicks } from "./ui/second-click";
 import "./ui/styles.css";
+import { keepFocusInPage } from "./ui/way-back";
 
 const kind = windowKind();
 const root = document.getElementById("root")!;
@@ -31,6 +33,7 @@ if (kind === "agent-preview") {
   mountAgentPreviewRenderer(root);
 } else {
   ignoreStraySecondClicks();
+  keepFocusInPage(focusHome);
   createRoot(root, {
     onUncaughtError(error, { componentStack }) {
       console.error("[页面] 界面出错:", error, componentStack);

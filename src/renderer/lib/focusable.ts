@@ -14,6 +14,12 @@ export function focusableIn(region: ParentNode, without?: string): HTMLElement[]
   );
 }
 
+/** The element itself, or what the Tab key reaches first in it. */
+export const firstFocusableOf = (element: Element): HTMLElement | undefined =>
+  element instanceof HTMLElement && element.matches(focusable) && isVisible(element)
+    ? element
+    : focusableIn(element)[0];
+
 export function isVisible(element: HTMLElement): boolean {
   return element.checkVisibility() && !element.closest("[aria-hidden=true], [inert]");
 }

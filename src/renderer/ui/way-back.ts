@@ -1,7 +1,39 @@
-import { focusableIn } from "../lib/focusable";
+import { firstFocusableOf, isVisible } from "../lib/focusable";
 
 /** A list can hear of a deletion only after the question has gone. */
 const LATE_NEWS_MS = 2_000;
+/** Whoever changes the page gives the focus to the right place at once, if they know one. */
+const SETTLED_MS = 100;
+
+/** Where an element stands, from the inside out, within the part of the window that it belongs to. */
+type Places = readonly { parent: Element; index: number }[];
+
+const partsOfTheWindow = "main, nav, aside, section[aria-live], [role=dialog], [role=alertdialog], [data-work-surface]";
+
+function placesOf(element: Element | null): Places {
+  const places: { parent: Element; index: number }[] = [];
+  while (element && !element.matches(partsOfTheWindow)) {
+    const parent: Element | null = element.parentElement;
+    if (!parent || parent.matches("#root, body")) break;
+    places.push({ parent, index: [...parent.children].indexOf(element) });
+    element = parent;
+  }
+  return places;
+}
+
+/** The focus comes to what stands there now, unless somebody has given it to something better. */
+function focusSuccessor(places: Places): boolean {
+  for (const { parent, index } of places) {
+    if (!parent.isConnected) continue;
+    if (!document.activeElement?.contains(parent)) return true;
+    const successor = parent.children[Math.min(index, parent.children.length - 1)];
+    const next = (successor && firstFocusableOf(successor)) ?? firstFocusableOf(parent);
+    if (!next) continue;
+    next.focus();
+    return true;
+  }
+  return false;
+}
 
 /**
  * Remembers where the focus is. What it returns gives it back: to the same element or, when that has gone with what
@@ -9,29 +41,46 @@ const LATE_NEWS_MS = 2_000;
  */
 export function rememberFocus(): () => void {
   const opener = document.activeElement as HTMLElement | null;
-  const places: { parent: Element; index: number }[] = [];
-  for (let element: Element | null = opener; element?.parentElement; element = element.parentElement) {
-    places.push({ parent: element.parentElement, index: [...element.parentElement.children].indexOf(element) });
-  }
-  function focusSuccessor(): void {
-    const place = places.find(({ parent }) => parent.isConnected);
-    // Somebody may have given the focus to something better.
-    if (!place || place.parent === document.body || !document.activeElement?.contains(place.parent)) return;
-    const { children } = place.parent;
-    const successor = children[Math.min(place.index, children.length - 1)] ?? place.parent;
-    const next = focusableIn(successor)[0] ?? focusableIn(place.parent)[0];
-    next?.focus();
-  }
-
+  const places = placesOf(opener);
   return () => {
-    if (!opener?.isConnected) return focusSuccessor();
+    if (!opener?.isConnected) return void focusSuccessor(places);
     opener.focus();
     const watch = new MutationObserver(() => {
       if (opener.isConnected) return;
       watch.disconnect();
-      focusSuccessor();
+      focusSuccessor(places);
     });
     watch.observe(document.body, { childList: true, subtree: true });
     setTimeout(() => watch.disconnect(), LATE_NEWS_MS);
   };
+}
+
+/**
+ * The browser lets the focus go when its element is removed, hidden or disabled: a todo that is ticked off, a button
+ * whose work begins. Who has only the keys would start again at the top of the window, without a word. So it goes on at
+ * what stands there now, and `otherwise` where the whole part has gone. A pointer goes on where it is.
+ */
+export function keepFocusInPage(otherwise: () => void): () => void {
+  let places: Places = [];
+  let isPointer = false;
+  const end = new AbortController();
+  const options = { capture: true, signal: end.signal };
+  window.addEventListener("pointerdown", () => (isPointer = true), options);
+  window.addEventListener("keydown", () => (isPointer = false), options);
+  window.addEventListener("focusin", ({ target }) => (places = placesOf(target as Element)), options);
+  window.addEventListener(
+    "focusout",
+    ({ target, relatedTarget }) => {
+      if (relatedTarget || isPointer) return;
+      const left = places;
+      setTimeout(() => {
+        const lost = target as HTMLElement;
+        const isStillThere = lost.isConnected && isVisible(lost) && !lost.matches(":disabled");
+        if (isStillThere || document.activeElement !== document.body || end.signal.aborted) return;
+        if (!focusSuccessor(left)) otherwise();
+      }, SETTLED_MS);
+    },
+    options,
+  );
+  return () => end.abort();
 }

@@ -15,6 +15,7 @@ import { CoreSwitcher } from "../core-switcher/core-switcher";
 import { sessionKinds, sessionTypes } from "../session-kinds";
 import { chooseMode } from "./mode-switcher";
 import { newSession } from "./new-session";
+import { enterMainView } from "./sidebar-navigation";
 import { isListHiddenAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { CreditsBadge } from "./credits-badge";
 import { RailScroller } from "./rail-scroller";
@@ -137,7 +138,11 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
         data-riziro-navigation-item={view.id}
         data-riziro-navigation-active={isActive || undefined}
         data-tour={view.id}
-        onClick={() => setActive(active === view.id ? "conversations" : view.id)}
+        onClick={({ detail: clicks, currentTarget }) => {
+          setActive(active === view.id ? "conversations" : view.id);
+          // Who sees it has come with the pointer.
+          if (clicks === 0 && active !== view.id) enterMainView(view, currentTarget);
+        }}
       />
     </WithDot>
   );

@@ -37,14 +37,17 @@ function moveToMainView(item: HTMLElement, command: "left" | "right"): boolean {
   if (!view) return false;
   const isOpen = item.dataset.riziroNavigationActive !== undefined;
   if (isOpen === (command === "left")) item.click();
-  if (command === "left") return true;
+  else if (isOpen) enterMainView(view, item);
+  return true;
+}
+
+/** The keys go on from the button to the page that it has opened. */
+export function enterMainView({ region, entrances }: (typeof mainViews)[number], button: HTMLElement): void {
   function enter(framesLeft: number): void {
     // Meanwhile somebody may have gone elsewhere.
-    if (document.activeElement !== item) return;
-    if (framesLeft > 0 && !document.querySelector(view!.entrances.join())) {
-      requestAnimationFrame(() => enter(framesLeft - 1));
-    } else focusInto(view!.region, view!.entrances);
+    if (document.activeElement !== button) return;
+    if (framesLeft > 0 && !document.querySelector(entrances.join())) requestAnimationFrame(() => enter(framesLeft - 1));
+    else focusInto(region, entrances);
   }
   requestAnimationFrame(() => enter(PATIENCE));
-  return true;
 }
