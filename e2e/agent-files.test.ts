@@ -44,6 +44,8 @@ test("the file panel follows the project, and takes a change back after asking",
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "notes.txt" }).click();
   await page.getByText("新的一行").last().waitFor();
+  // Who listens hears which lines have gone and which have come.
+  expect(await page.locator(".preview-diff").ariaSnapshot()).toMatch(/删除：\s*旧的一行[^]*新增：\s*新的一行/);
   await panel.getByRole("button", { name: "notes.txt" }).hover();
   await panel.getByRole("button", { name: "还原文件变更" }).click();
   const question = page.getByRole("alertdialog");

@@ -31,12 +31,12 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   // What would be done, and how to answer.
   await expect.poll(told).toMatch(/危险操作需要确认：.*rm -rf ~\/build.*按 Esc 后回答：Enter 允许/);
   await press("Escape");
-  await expect.poll(focused).toMatch(/^region 危险操作需要确认 .*rm -rf ~\/build/);
+  await expect.poll(focused).toMatch(/^button 允许 .*rm -rf ~\/build/);
   await press("Enter");
 
   await expect.poll(told).toMatch(/Agent 需要你的回答：.*用哪种格式？.*表格.*列表/);
-  await press("Escape", "ArrowDown", "ArrowDown");
-  await expect.poll(focused).toMatch(/^radio 2 ?列表 ?便于阅读/);
+  await press("Escape", "ArrowDown");
+  await expect.poll(focused).toMatch(/^option 2 ?列表 ?便于阅读/);
   await press("Enter");
 
   await expect.poll(told).toMatch(/整理好了。.*回复共 \d+ 字，按 Page Up 从头阅读/s);
@@ -63,4 +63,41 @@ test("a short reply is read when it is whole", async ({ startChat }) => {
   provider.play({ steps: [{ say: "第一句。第二句。" }] });
   await send(page, "你好");
   await expect.poll(told).toContain("第一句。第二句。");
+});
+
+test("who hears the screen is told of a session that waits, comes to it, and always knows in which one they are", async ({
+  startAgent,
+}) => {
+  const { page, provider } = await startAgent({ permissionMode: "auto" });
+  const { told, focused } = await startScreenReader(page);
+  provider.play(
+    { ...reply({ waitMs: 2_000 }, bash("rm -rf ~/build")), when: ({ text }) => text.includes("清理") },
+    { ...reply({ say: "公式 $$a^2$$ 和\n\n## 小结\n\n清理好了。" }), when: ({ text }) => text.includes("清理") },
+  );
+  await send(page, "清理");
+  await expect.poll(told).toContain("Agent 正在工作");
+  await page.keyboard.press("Control+w");
+  await expect.poll(told).toContain("草稿纸");
+
+  await expect.poll(told).toMatch(/需要确认：.*清理.*rm -rf ~\/build.*按 Alt\+T 后可以选择“查看”/);
+  await page.keyboard.press("Alt+t");
+  await expect.poll(focused).toMatch(/^button 查看/);
+  await page.keyboard.press("Enter");
+  await expect.poll(told).toMatch(/危险操作需要确认：.*rm -rf ~\/build/);
+  await expect.poll(focused).toMatch(/^textbox 消息/);
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Enter");
+
+  // From what has been found the keys go on, and from inside a message to its beginning.
+  await expect.poll(told).toContain("清理好了。");
+  await turnHasEnded(page);
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("小结");
+  await page.getByRole("option", { name: "小结" }).waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toMatch(/^article 回复 公式 a\^2 和 小结 清理好了。/);
+  await page.getByRole("article").last().getByRole("button", { name: "复制" }).last().press("Enter");
+  await expect.poll(told).toContain("已复制");
+  await page.keyboard.press("PageUp");
+  await expect.poll(focused).toMatch(/^article 回复/);
 });

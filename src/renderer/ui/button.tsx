@@ -1,6 +1,7 @@
 import { cva } from "class-variance-authority";
 import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { BusyLine } from "./busy-line";
+import { useSurroundingRow } from "./field";
 import { Spinner } from "./spinner";
 import { Tooltip } from "./tooltip";
 
@@ -53,10 +54,13 @@ export function Button({
   children,
   ...button
 }: ButtonProps) {
+  // In a row of settings "打开" alone does not say what it opens.
+  const row = useSurroundingRow();
   return (
     <Tooltip>
       <button
         type="button"
+        aria-describedby={row?.labelId}
         {...button}
         aria-busy={isBusy || undefined}
         aria-disabled={isBusy || undefined}

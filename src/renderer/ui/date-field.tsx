@@ -6,7 +6,7 @@ import { leaveEscapeToText } from "./escape-key";
 import { fieldBox } from "./field-box";
 import { floatingSurface } from "./floating";
 import { IconButton } from "./icon-button";
-import { addMonths, daysOfMonth, nameOfDay, weekdayNames } from "./month-days";
+import { addMonths, dayInMonth, daysOfMonth, nameOfDay, weekdayNames } from "./month-days";
 
 const monthText = dateText({ year: "numeric", month: "long" });
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
@@ -63,6 +63,9 @@ export function DateField({ value, placeholder = "选择日期", onChange, ...pr
   );
 }
 
+const weeksOf = <Cell,>(cells: readonly Cell[]) =>
+  Array.from({ length: cells.length / 7 }, (_, week) => cells.slice(week * 7, week * 7 + 7));
+
 function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoose(day: number): void }) {
   const [today] = useState(() => startOfDay(Date.now()));
   /** What the arrow keys have reached. */
@@ -74,7 +77,7 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
     const date = new Date(current);
     const next = steps
       ? date.setDate(date.getDate() + steps)
-      : { PageUp: addMonths(current, -1), PageDown: addMonths(current, 1) }[event.key];
+      : { PageUp: dayInMonth(current, -1), PageDown: dayInMonth(current, 1) }[event.key];
     if (next === undefined) return;
     event.preventDefault();
     const grid = event.currentTarget;
@@ -100,31 +103,42 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
           onClick={() => setCurrent(addMonths(current, 1))}
         />
       </header>
-      <div onKeyDown={onKeyDown} className="grid grid-cols-7 text-center text-caption">
+      {/* Screen readers leave the arrows to a grid, and would keep them among buttons. */}
+      <div
+        role="grid"
+        aria-label={monthText(current)}
+        onKeyDown={onKeyDown}
+        className="grid grid-cols-7 text-center text-caption"
+      >
         {weekdayNames.map((name) => (
           <span key={name} aria-hidden className="size-8 leading-8 text-muted-foreground">
             {name}
           </span>
         ))}
-        {cells.map((day, place) =>
-          day === null ? (
-            <span key={place} />
-          ) : (
-            <button
-              key={day}
-              type="button"
-              data-day={day}
-              aria-label={nameOfDay(day)}
-              aria-pressed={day === chosen}
-              aria-current={day === today ? "date" : undefined}
-              tabIndex={day === startOfDay(current) ? 0 : -1}
-              onClick={() => onChoose(day)}
-              className="size-8 rounded-md tabular-nums transition-colors hover:bg-hover aria-[current=date]:font-semibold aria-[current=date]:text-primary aria-pressed:bg-primary! aria-pressed:text-primary-foreground!"
-            >
-              {new Date(day).getDate()}
-            </button>
-          ),
-        )}
+        {weeksOf(cells).map((week, place) => (
+          <div key={place} role="row" className="contents">
+            {week.map((day, weekday) =>
+              day === null ? (
+                <span key={weekday} />
+              ) : (
+                <button
+                  key={day}
+                  type="button"
+                  role="gridcell"
+                  data-day={day}
+                  aria-label={nameOfDay(day)}
+                  aria-selected={day === chosen}
+                  aria-current={day === today ? "date" : undefined}
+                  tabIndex={day === startOfDay(current) ? 0 : -1}
+                  onClick={() => onChoose(day)}
+                  className="size-8 rounded-md tabular-nums transition-colors hover:bg-hover aria-selected:bg-primary! aria-selected:text-primary-foreground! aria-[current=date]:font-semibold aria-[current=date]:text-primary"
+                >
+                  {new Date(day).getDate()}
+                </button>
+              ),
+            )}
+          </div>
+        ))}
       </div>
     </div>
   );

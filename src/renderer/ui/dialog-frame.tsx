@@ -2,6 +2,7 @@ import { cva, type VariantProps } from "class-variance-authority";
 import { Dialog as Radix } from "radix-ui";
 import { useInsertionEffect, useRef, type ReactNode } from "react";
 import { leaveEscapeToText } from "./escape-key";
+import { NamedByRow } from "./field";
 import { rememberFocus } from "./way-back";
 
 const centred =
@@ -93,7 +94,8 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           className={look({ size })}
           style={{ width: props.width }}
         >
-          {children}
+          {/* The row from which it was opened names nothing in it. */}
+          <NamedByRow value={null}>{children}</NamedByRow>
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>

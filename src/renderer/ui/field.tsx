@@ -30,6 +30,7 @@ const RowContext = createContext<RowMarks | null>(null);
 
 /** Lets a row name the control in it. */
 export const NamedByRow = RowContext.Provider;
+export const useSurroundingRow = (): RowMarks | null => use(RowContext);
 
 interface FieldProps extends FieldText {
   /** A name for screen readers where nothing visible names the control. */
@@ -40,7 +41,7 @@ interface FieldProps extends FieldText {
 /** A control with its label above, and its description and error below. */
 export function Field({ id, label, labelMark, description, error, name, children }: FieldProps) {
   const ownId = useId();
-  const surroundingRow = use(RowContext);
+  const surroundingRow = useSurroundingRow();
   const row = label === undefined && name === undefined ? surroundingRow : null;
   const controlId = id ?? row?.controlId ?? ownId;
   const describedBy = [description ? `${ownId}-description` : row?.descriptionId, error && `${ownId}-error`];

@@ -23,6 +23,13 @@ export function addMonths(time: number, count: number): number {
   return new Date(date.getFullYear(), date.getMonth() + count, 1).getTime();
 }
 
+/** The same day of another month, or the last that it has. */
+export function dayInMonth(day: number, count: number): number {
+  const month = addMonths(day, count);
+  const last = new Date(daysOfMonth(month).lastDay).getDate();
+  return new Date(month).setDate(Math.min(new Date(day).getDate(), last));
+}
+
 const dayText = dateText({ year: "numeric", month: "long", day: "numeric", weekday: "short" });
 /** Says all of it, where only its number is seen. */
 export const nameOfDay = (day: number): string => dayText(day);

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { Toaster } from "sonner";
+import { sayAloud } from "../lib/say-aloud";
 import { findFreePlace, type Place } from "./free-place";
 import { Spinner } from "./spinner";
 
@@ -7,6 +8,38 @@ const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
 
 const controls =
   "button, a[href], [role=link], input, textarea, select, [contenteditable=true], [role=button], [role=tab], [role=slider]";
+
+/**
+ * Who listens hears a notice whole, and how to come to its button. Left to itself a reader would begin with that button.
+ */
+function tellNotices(stack: HTMLElement): () => void {
+  stack.ariaLive = "off";
+  const told = new WeakMap<Element, string>();
+  function tell(): void {
+    for (const notice of stack.querySelectorAll<HTMLElement>("[data-sonner-toast]:not([data-removed=true])")) {
+      const [title, description, button] = ["title", "description", "button"].map(
+        (part) => notice.querySelector(`[data-${part}]`)?.textContent,
+      );
+      const text = [title, description].filter(Boolean).join("：");
+      if (told.get(notice) === text) continue;
+      told.set(notice, text);
+      sayAloud(button ? `${text}。按 Alt+T 后可以选择“${button}”` : text);
+    }
+  }
+  const observer = new MutationObserver(tell);
+  observer.observe(stack, { childList: true, subtree: true, characterData: true });
+  // The key gives the focus to the list as a whole.
+  function enter({ target }: FocusEvent): void {
+    if (!(target instanceof Element) || !target.matches("[data-sonner-toaster]")) return;
+    const find = (name: string) => target.querySelector<HTMLElement>(`[data-${name}]`);
+    (find("button") ?? find("close-button"))?.focus();
+  }
+  stack.addEventListener("focusin", enter);
+  return () => {
+    observer.disconnect();
+    stack.removeEventListener("focusin", enter);
+  };
+}
 
 /** Keeps the notices off the controls that can be used now: those of the dialog on top, otherwise those of the page. */
 function keepOffControls(stack: HTMLElement | null) {
@@ -31,7 +64,9 @@ function keepOffControls(stack: HTMLElement | null) {
   observer.observe(stack, { childList: true, subtree: true });
   observer.observe(document.body, { childList: true });
   window.addEventListener("resize", place);
+  const stopTelling = tellNotices(stack);
   return () => {
+    stopTelling();
     observer.disconnect();
     window.removeEventListener("resize", place);
   };

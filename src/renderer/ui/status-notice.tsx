@@ -1,4 +1,6 @@
 import { CircleAlert } from "lucide-react";
+import { useEffect } from "react";
+import { sayAloud } from "../lib/say-aloud";
 import { Button } from "./button";
 import { Spinner } from "./spinner";
 
@@ -9,11 +11,19 @@ interface StatusNoticeProps {
   retryLabel?: string;
 }
 
+/** Who listens is told of a wait that they notice. Any other would only talk over what they have come for. */
+const LONG_MS = 2_000;
+
 /** Says that something is being loaded, or why it could not be. */
 export function StatusNotice({ isLoading = false, message, onRetry, retryLabel = "重试" }: StatusNoticeProps) {
+  useEffect(() => {
+    if (!isLoading) return;
+    const wait = setTimeout(() => sayAloud(message), LONG_MS);
+    return () => clearTimeout(wait);
+  }, [isLoading, message]);
   return (
     <div
-      role={isLoading ? "status" : "alert"}
+      role={isLoading ? undefined : "alert"}
       aria-busy={isLoading}
       className="flex items-center gap-2 px-4 py-3 text-control text-muted-foreground"
     >

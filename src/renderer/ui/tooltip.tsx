@@ -2,7 +2,6 @@ import { Slot } from "radix-ui";
 import {
   useEffect,
   useEffectEvent,
-  useId,
   useRef,
   useState,
   type FocusEvent,
@@ -29,7 +28,6 @@ interface TooltipProps {
 
 /** A short word on what lies under the pointer or has the focus. */
 export function Tooltip({ text, side = "top", children }: TooltipProps) {
-  const id = useId();
   const [shown, setShown] = useState<{ text: string; anchor: Element } | null>(null);
   const wait = useRef<number>(undefined);
 
@@ -46,13 +44,10 @@ export function Tooltip({ text, side = "top", children }: TooltipProps) {
   }
   useEffect(() => () => clearTimeout(wait.current), []);
 
-  // A label that says as much needs no description beside it.
-  const label = children.props["aria-label"] ?? "";
-  const describes = shown !== null && text !== undefined && !wordsOf(label).includes(wordsOf(text));
   return (
     <>
       <Slot.Root
-        {...(describes && { "aria-describedby": id })}
+        aria-description={besideLabel(text, children.props["aria-label"]) || undefined}
         onPointerEnter={({ pointerType, currentTarget }: PointerEvent) => {
           if (pointerType === "touch") return;
           show(currentTarget, performance.now() - lastShownAt < stillReadingMs ? 0 : delayMs);
@@ -66,12 +61,19 @@ export function Tooltip({ text, side = "top", children }: TooltipProps) {
       >
         {children}
       </Slot.Root>
-      {shown && <Bubble id={id} side={side} {...shown} onLeave={hide} />}
+      {shown && <Bubble side={side} {...shown} onLeave={hide} />}
     </>
   );
 }
 
 const wordsOf = (text: string) => text.replaceAll(/[\p{P}\s]/gu, "");
+
+/** Who listens has heard the label, and only needs what the tooltip says beside it: the keys, for example. */
+function besideLabel(text = "", label = ""): string {
+  const said = wordsOf(label);
+  const parts = text.split(/\n|\s*(?=[(（])/);
+  return parts.filter((part) => !said.includes(wordsOf(part))).join(" ");
+}
 
 function cutText(element: Element): string | null | undefined {
   const lines = element.matches(".one-line") ? [element] : [...element.querySelectorAll(".one-line")];
@@ -79,14 +81,13 @@ function cutText(element: Element): string | null | undefined {
 }
 
 interface BubbleProps {
-  id: string;
   text: string;
   side: Side;
   anchor: Element;
   onLeave(): void;
 }
 
-function Bubble({ id, text, side, anchor, onLeave }: BubbleProps) {
+function Bubble({ text, side, anchor, onLeave }: BubbleProps) {
   const hide = useEffectEvent(onLeave);
 
   useEffect(() => {
@@ -117,7 +118,6 @@ function Bubble({ id, text, side, anchor, onLeave }: BubbleProps) {
   return createPortal(
     <div
       ref={place}
-      id={id}
       role="tooltip"
       className="pointer-events-none fixed top-0 left-0 z-60 w-max max-w-80 animate-appear rounded-sm bg-tooltip px-2 py-1 text-caption wrap-anywhere whitespace-pre-line text-tooltip-foreground shadow-floating"
     >

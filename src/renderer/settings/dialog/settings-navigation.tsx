@@ -1,5 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useRef, type KeyboardEvent } from "react";
+import { flushSync } from "react-dom";
 import { Badge } from "../../ui/badge";
 import { SearchField } from "../../ui/search-field";
 import { SelectionList } from "../../ui/selection-list";
@@ -23,11 +24,14 @@ export function SettingsNavigation({ query, onQueryChange, active, onChoose, onE
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter" && found[0]) onEnter(found[0].value);
-    else if (event.key === "ArrowDown")
-      list.current?.querySelector<HTMLElement>("[role=option][tabindex='0']")?.focus();
-    else return;
+    // Before those that only speak of it comes the one that has this name.
+    const first = found.find(({ label }) => label === query.trim()) ?? found[0];
+    if (!first || (event.key !== "Enter" && event.key !== "ArrowDown")) return;
     event.preventDefault();
+    if (event.key === "Enter") return onEnter(first.value);
+    // In the list the focus and what is shown go together.
+    if (!found.some(({ value }) => value === active)) flushSync(() => onChoose(first.value));
+    list.current?.querySelector<HTMLElement>("[role=option][tabindex='0']")?.focus();
   }
 
   return (

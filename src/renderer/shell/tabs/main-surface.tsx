@@ -1,5 +1,7 @@
-import { useAtomValue } from "jotai";
-import { shownSplitAtom } from "../../state";
+import { useAtomValue, useStore } from "jotai";
+import { useEffect, useEffectEvent } from "react";
+import { sayAloud } from "../../lib/say-aloud";
+import { activeTabAtom, shownSplitAtom } from "../../state";
 import { TabPlace } from "./content/tab-place";
 import { SplitView } from "./split/split-view";
 import { TabDropPreview } from "./split/tab-drop-preview";
@@ -7,6 +9,13 @@ import { TabDropPreview } from "./split/tab-drop-preview";
 /** The active tab, with the other one of its pair beside it. */
 export function MainSurface({ activeTabId }: { activeTabId: string }) {
   const split = useAtomValue(shownSplitAtom);
+  const store = useStore();
+  const title = useEffectEvent(() => store.get(activeTabAtom)?.title);
+  // Who listens would come from one place to write to another, without a word of whose it is.
+  useEffect(() => {
+    const isHeard = document.activeElement?.closest("[role=tablist], [data-row]") != null;
+    if (!isHeard) sayAloud(title() ?? "");
+  }, [activeTabId]);
   return (
     <div
       id="tab-content"

@@ -35,6 +35,7 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
   });
 
   const isInFront = store.get(seenSessionIdAtom) === sessionId;
+  if (isInFront && end.stoppedByUser) sayAloud("已停止");
   // An error stands in the session itself, with what to do about it.
   if (!failure || (isInFront && end.endReason === "error")) return;
   toast.warning(failure, {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { sayAloud } from "../../lib/say-aloud";
 import { copyFormatted } from "../copying/formatted-copy";
 
 const shownMs = 2_000;
@@ -24,6 +25,7 @@ export function useCopied(owner?: string): Copied {
       return;
     }
     clearTimeout(end.current);
+    sayAloud("已复制");
     setIsCopied(true);
     end.current = window.setTimeout(() => setIsCopied(false), shownMs);
   }

@@ -1,5 +1,6 @@
 import "katex/dist/katex.min.css";
 import { allowedExpansions } from "@riziro/shared/visualization-pages";
+import type { Element, Root } from "hast";
 import rehypeKatex from "rehype-katex";
 import remarkMath from "remark-math";
 import { displayedFormulas } from "./formula-nodes";
@@ -9,10 +10,31 @@ const markdownPlugins: MarkdownRendererProps["markdownPlugins"] = [
   [remarkMath, { singleDollarTextMath: false }],
   displayedFormulas,
 ];
+/** Who listens hears a formula as it was written. Whoever has a reader of formulas hears that one. */
+function nameFormulas(parent: Root | Element): void {
+  for (const child of parent.children) {
+    if (child.type !== "element") continue;
+    if (child.tagName === "math") child.properties.ariaLabel = sourceOf(child);
+    else nameFormulas(child);
+  }
+}
+
+function sourceOf(part: Element): string | undefined {
+  const elements = part.children.filter((child) => child.type === "element");
+  const source = elements.find(({ tagName }) => tagName === "annotation")?.children[0];
+  return source?.type === "text" ? source.value : elements.map(sourceOf).find(Boolean);
+}
+
 const look = { strict: "ignore", maxSize: 40, errorColor: "var(--color-muted-foreground)" } as const;
 
 /** Markdown with formulas. It stands apart, for the typesetter is loaded only when there is something to set. */
 export default function FormulaMarkdown(props: MarkdownRendererProps) {
   const settings = { ...look, maxExpand: allowedExpansions(props.children) };
-  return <MarkdownRenderer {...props} markdownPlugins={markdownPlugins} elementPlugins={[[rehypeKatex, settings]]} />;
+  return (
+    <MarkdownRenderer
+      {...props}
+      markdownPlugins={markdownPlugins}
+      elementPlugins={[[rehypeKatex, settings], () => nameFormulas]}
+    />
+  );
 }

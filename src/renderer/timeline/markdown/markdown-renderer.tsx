@@ -1,5 +1,5 @@
 import { createContext, isValidElement, use, type ComponentProps, type ReactNode } from "react";
-import Markdown, { defaultUrlTransform, type Components, type Options } from "react-markdown";
+import Markdown, { defaultUrlTransform, type Components, type ExtraProps, type Options } from "react-markdown";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import { PictureSessionContext } from "../../attachments";
@@ -27,7 +27,16 @@ const textPlugins: Plugins = [
   sourceLines,
 ];
 
+/** In a message these stand below the heading that says who speaks. */
+const headings = Object.fromEntries(
+  (["h1", "h2", "h3", "h4", "h5", "h6"] as const).map((Heading, index) => [
+    Heading,
+    ({ node: _, ...heading }: ComponentProps<"h1"> & ExtraProps) => <Heading {...heading} aria-level={index + 3} />,
+  ]),
+);
+
 export const readingComponents: Components = {
+  ...headings,
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
   cite: WikiLink,
   data: MentionChip,

@@ -1,5 +1,6 @@
 import { useEffect, useRef, type RefObject } from "react";
 import { sayAloud } from "../../lib/say-aloud";
+import { spokenTextOf } from "../../lib/spoken-text";
 
 /** Then the stored message has taken the place of the one that was written. */
 const SETTLED_MS = 200;
@@ -12,7 +13,6 @@ export function useReadWhenWhole(isStreaming = false): RefObject<HTMLElement | n
   useEffect(() => {
     const conversation = message.current?.closest("[role=feed]");
     if (!isStreaming || !conversation) return;
-    sayAloud("");
     return () => void setTimeout(() => readLastReplyIn(conversation), SETTLED_MS);
   }, [isStreaming]);
   return message;
@@ -22,8 +22,8 @@ function readLastReplyIn(conversation: Element): void {
   const replies = [...conversation.querySelectorAll("[data-message-role=assistant]")];
   const isWritten = replies.some(({ ariaBusy }) => ariaBusy === "true");
   if (isWritten || !conversation.checkVisibility()) return;
-  const texts = [...(replies.at(-1)?.querySelectorAll<HTMLElement>(".riziro-reading") ?? [])];
-  const text = texts.at(-1)?.innerText ?? "";
+  const written = [...(replies.at(-1)?.querySelectorAll(".riziro-reading") ?? [])].at(-1);
+  const text = written ? spokenTextOf(written) : "";
   const isLong = text.length > MOST_READ;
   sayAloud(isLong ? `${text.slice(0, MOST_READ)}…… 回复共 ${text.length} 字，按 Page Up 从头阅读` : text);
 }

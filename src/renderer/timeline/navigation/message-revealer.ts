@@ -1,6 +1,7 @@
 import { atom, useAtom } from "jotai";
 import { useLayoutEffect } from "react";
 import { useConversationScroll } from "../scroller/conversation";
+import { focusMessage } from "../scroller/message-keys";
 import { findElementByAttribute } from "../scroller/scroll-position";
 import { markRevealed, matchesIn } from "../../ui/revealed";
 
@@ -34,8 +35,8 @@ export function MessageRevealer() {
     // At once: on a long way older messages would be loaded, and move the goal.
     navigate(top, false);
     region.scrollIntoView({ block: "nearest" });
-    // The mark on the message says where the keys go on; a ring around all of them would only distract.
-    region.focus({ preventScroll: true, focusVisible: false });
+    // The mark on the message says where the keys go on; a ring around it would only distract.
+    focusMessage(row.querySelector("[data-message-role]") ?? (row as HTMLElement), { focusVisible: false });
     markRevealed(row, matches);
   });
   return null;

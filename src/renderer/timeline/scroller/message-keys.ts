@@ -1,6 +1,23 @@
+import { spokenTextOf } from "../../lib/spoken-text";
 import type { ConversationScrollController } from "./scroll-controller";
 
 const TOP_OFFSET = 12;
+
+const MOST_SAID = 100;
+
+/** Whoever has come with the pointer scrolls with these keys. */
+const isAt = (target: HTMLElement, message: HTMLElement) =>
+  target === message ||
+  (message.contains(target) && target.matches(":focus-visible:not(input, textarea, [contenteditable])"));
+
+/** Who listens hears how it begins, and so whether it is the one that they look for. */
+export function focusMessage(message: HTMLElement, options?: FocusOptions & { focusVisible?: boolean }): void {
+  message.ariaDescription = spokenTextOf(message).slice(0, MOST_SAID);
+  // Only for as long as it has the focus: a click into a message leaves the keys to the conversation.
+  message.tabIndex = -1;
+  message.focus({ preventScroll: true, ...options });
+  message.addEventListener("blur", () => message.removeAttribute("tabindex"), { once: true });
+}
 
 /**
  * Page Up leads from the place to write to where the newest message begins, and from there to the one before; Page Down
@@ -17,18 +34,17 @@ export function listenToMessageKeys(
     const messages = [...region.querySelectorAll<HTMLElement>("[data-message-role]")];
     const writingPlace = region.closest("[data-tab-view]")?.querySelector<HTMLElement>("[data-riziro-navigation-home]");
     const isWriting = target === writingPlace && key === "PageUp" && target.scrollHeight <= target.clientHeight;
-    const place = isWriting ? messages.length : messages.indexOf(target);
+    const place = isWriting ? messages.length : messages.findIndex((message) => isAt(target, message));
     if (place < 0 || !region.checkVisibility()) return;
-    const next = messages[place + (key === "PageUp" ? -1 : 1)];
+    // From something inside a message the way up is to its beginning.
+    const isInside = !isWriting && target !== messages[place];
+    const next = messages[place + (key === "PageDown" ? 1 : isInside ? 0 : -1)];
     event.preventDefault();
     if (!next) return void (key === "PageDown" && writingPlace?.focus());
     const distance = next.getBoundingClientRect().top - region.getBoundingClientRect().top;
     controller.pause();
     controller.navigate(Math.max(0, region.scrollTop + distance - TOP_OFFSET), false);
-    // Only for as long as it has the focus: a click into a message leaves the keys to the conversation.
-    next.tabIndex = -1;
-    next.focus({ preventScroll: true });
-    next.addEventListener("blur", () => next.removeAttribute("tabindex"), { once: true });
+    focusMessage(next);
   }
   window.addEventListener("keydown", onKeyDown);
   return () => window.removeEventListener("keydown", onKeyDown);

@@ -3,7 +3,8 @@ import type { RewindMode, RewindPlanItem } from "@riziro/shared/messages";
 import { draftInWords } from "@riziro/shared/quotes";
 import { describeRewind } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
-import { useRef, useState, type ReactNode } from "react";
+import { useEffect, useId, useRef, useState, type ReactNode } from "react";
+import { sayAloud } from "../../../lib/say-aloud";
 import { mentionNameOf } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
 import { Button } from "../../../ui/button";
@@ -33,6 +34,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const store = useStore();
   const main = useRef<HTMLButtonElement>(null);
   const content = useRef<HTMLDivElement>(null);
+  const contentId = useId();
   const [heldHeight, holdHeight] = useState<number>();
   const { order, plan, work, result, error } = rewinding;
   const intent = intents[order.intent];
@@ -42,6 +44,8 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const doneTitle =
     plan.mode === "files" ? (hasTouched ? "已回退文件" : "没有文件回退") : `已回退对话${hasTouched ? "和文件" : ""}`;
   const hasUnwritten = result?.items?.some(({ reason }) => reason === "write-failed");
+  const summary = result && `${describeRewind(plan, result)}。`;
+  useEffect(() => sayAloud(summary ?? ""), [summary]);
   const changesNothing = !plan.conversation?.removedMessageUuids.length && !shownFilesOf(rewinding)?.some(isTouched);
 
   return (
@@ -51,7 +55,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
       // The button that opened it has mostly gone with its message.
       onClosed={() => result && focusHome()}
       title={!result ? intent.title : result.status === "committed" ? doneTitle : "回退未完成"}
-      description={result ? `${describeRewind(plan, result)}。` : intent.description}
+      description={summary ?? intent.description}
       onOpenAutoFocus={(event) => {
         event.preventDefault();
         main.current?.focus();
@@ -69,6 +73,8 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
           <Button
             ref={main}
             kind="primary"
+            // The focus begins here, and who listens must know what Enter takes back.
+            aria-describedby={contentId}
             disabled={!result && changesNothing}
             isBusy={work === "rewinding"}
             // The Enter that has opened the dialog may still be held down.
@@ -80,7 +86,12 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         </>
       }
     >
-      <div ref={content} style={{ minHeight: result ? undefined : heldHeight }} className="flex flex-col gap-4">
+      <div
+        ref={content}
+        id={contentId}
+        style={{ minHeight: result ? undefined : heldHeight }}
+        className="flex flex-col gap-4"
+      >
         {error && (
           <Notice tone="danger" title="没有回退">
             {error}

@@ -1,6 +1,7 @@
 import { MAYBE_SENT } from "@riziro/shared/core";
 import { draftOfMessage } from "@riziro/shared/quotes";
 import { attachmentsIn, entryOf } from "../../../attachments";
+import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
@@ -37,6 +38,7 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
     if (!stopping) stoppedSessions.delete(sessionId);
     const isFree = !store.get(isBusy) || isListening(store.get(stream));
     await (isFree ? sendTurn : stopping ? sendAfterStop : enqueue)(store, sessionId, message);
+    if (!isFree) sayAloud("已排队，本轮结束后自动发送");
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);

@@ -42,7 +42,13 @@ export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
           没有找到「{query.trim()}」。支持 OpenAI 或 Anthropic 协议的服务都可以这样添加：
         </p>
       )}
-      <div ref={tiles} onKeyDown={moveBetweenTiles} className="flex flex-col gap-4">
+      <div
+        ref={tiles}
+        role="toolbar"
+        aria-label="供应商，用方向键选择"
+        onKeyDown={moveBetweenTiles}
+        className="flex flex-col gap-4"
+      >
         {groups.map((group) => (
           <section key={group} aria-label={group} className="flex flex-col gap-2">
             <h3 className="px-1 text-caption text-muted-foreground">{group}</h3>

@@ -45,7 +45,8 @@ const marks: Record<string, string> = { waiting: "bg-warning", interrupted: "bg-
 function StatusLine({ kind, children }: { kind: string; children: ReactNode }) {
   return (
     <p
-      role="status"
+      // What is waited for is told by itself, with the way to answer.
+      role={kind === "waiting" ? undefined : "status"}
       data-runtime-status={kind}
       className={`flex h-6 items-center gap-1.5 text-control tabular-nums [div:has(>[aria-busy=true])+&]:-mt-4 ${kind === "interrupted" ? "text-danger" : "text-muted-foreground"}`}
     >
@@ -59,8 +60,9 @@ function AgentRunningIndicator({ startedAt }: { startedAt: number | undefined })
   const [shownAt] = useState(Date.now);
   const now = useClock();
   return (
-    <span>
-      Agent Running <span aria-hidden>{formatStopwatch(now - (startedAt ?? shownAt))}</span>
-    </span>
+    <>
+      <span aria-hidden>Agent Running {formatStopwatch(now - (startedAt ?? shownAt))}</span>
+      <span className="sr-only">Agent 正在工作</span>
+    </>
   );
 }

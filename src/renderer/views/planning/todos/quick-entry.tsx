@@ -2,6 +2,7 @@ import type { PlanningTodo } from "@riziro/shared/messages";
 import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Plus } from "lucide-react";
 import { aloud } from "../../../lib/aloud";
+import { sayAloud } from "../../../lib/say-aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { ownerAtom } from "../../../state/core-target/core-target-atoms";
 import { todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
@@ -57,6 +58,7 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
     });
     setTodos((all) => [todo, ...all.filter(({ id }) => id !== todo.id)]);
     onCreated(todo);
+    sayAloud(`已添加：${todo.title}`);
   }
 
   /** The line is free at once for the next one, which somebody may be typing while this one is stored. */

@@ -1,6 +1,7 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { useSetAtom, useStore } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { sayAloud } from "../../../lib/say-aloud";
 import { useAction } from "../../../lib/use-action";
 import { agentDefaultsAtom, agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
 import { todosAtom } from "../../../state/planning/planning-lists";
@@ -16,7 +17,10 @@ export function useTodoDeeds() {
 
   const toggle = useAction("操作失败", async ({ id, status }: PlanningTodo) => {
     const todo = await desktopAPI.updateTodo({ id, status: status === "open" ? "completed" : "open" });
-    if (todo) replace(todo);
+    if (!todo) return;
+    replace(todo);
+    // Mostly it leaves the list that way, and with it the mark that would have been heard.
+    sayAloud(`${status === "open" ? "已完成" : "未完成"}：${todo.title}`);
   });
   const remove = useAction("操作失败", async ({ id }: PlanningTodo) => {
     await desktopAPI.deleteTodo(id);

@@ -83,5 +83,8 @@ export function TextDiff({ name, oldContent, newContent, layout }: TextDiffProps
 /** Style sheets of the page do not reach into the comparison; its custom properties do. */
 const ownLook = `
   :host { --diffs-bg: hsl(var(--card)); }
+  /* Colours alone say nothing to who listens. */
+  [data-line][data-line-type="change-addition"]::before { content: "" / "新增："; }
+  [data-line][data-line-type="change-deletion"]::before { content: "" / "删除："; }
   [data-diff-type="split"] [data-code] + [data-code] { border-left: 3px solid hsl(var(--border)); }
 `;
