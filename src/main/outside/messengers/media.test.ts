@@ -2,7 +2,6 @@ import { createHttpClient } from "@riziro/desktop/network";
 import { expect, onTestFinished, test } from "vitest";
 import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { fetchMedia, placesOf } from "./media";
-import { splitText } from "./split-text";
 
 test.each([
   ["https://down.dingtalk.com/a.png", true],
@@ -37,13 +36,4 @@ test("a picture is followed only within its platform, and only so far as it is s
   expect(await fetched("/?to=/small")).toBe("picture");
   await expect(fetched("/?to=http://127.0.0.1:1/small")).rejects.toThrow("地址不安全");
   await expect(fetched("/large")).rejects.toThrow("超过 20MB");
-});
-
-test.each([
-  ["短", 10, ["短"]],
-  ["一二三四\n五六七八", 6, ["一二三四\n", "五六七八"]],
-  ["abc😀def", 4, ["abc", "😀de", "f"]],
-  ["abcdefgh", 4, ["abcd", "efgh"]],
-])("%j in pieces of %i", (text, most, pieces) => {
-  expect(splitText(text, most)).toEqual(pieces);
 });

@@ -1,6 +1,6 @@
 import { HttpFailure } from "@riziro/desktop/network";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createSpeaking } from "./speaking";
+import { createSpeaking, splitText } from "./speaking";
 
 const HOUR = 3_600_000;
 
@@ -32,4 +32,13 @@ test("what is said arrives after a night without a network, and a platform that 
   const lost = expect(say("chat", "还在")).rejects.toThrow("502");
   await vi.advanceTimersByTimeAsync(HOUR);
   await lost;
+});
+
+test.each([
+  ["短", 10, ["短"]],
+  ["一二三四\n五六七八", 6, ["一二三四\n", "五六七八"]],
+  ["abc😀def", 4, ["abc", "😀de", "f"]],
+  ["abcdefgh", 4, ["abcd", "efgh"]],
+])("%j in pieces of %i", (text, most, pieces) => {
+  expect(splitText(text, most)).toEqual(pieces);
 });

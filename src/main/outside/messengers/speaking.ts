@@ -1,7 +1,6 @@
 /** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
 import { createKeyedQueue } from "@riziro/storage/work";
 import { HttpFailure } from "@riziro/desktop/network";
-import { splitText } from "./split-text";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
@@ -50,4 +49,18 @@ export function createSpeaking(
     chats.run(chatId, async () => {
       for (const piece of splitText(text, mostCharacters)) await insist(prepare(chatId, piece));
     });
+}
+
+/** Pieces that a platform takes, in order. They end with a line where one is near, and never within a sign. */
+export function splitText(text: string, most: number): string[] {
+  const pieces: string[] = [];
+  let rest = text;
+  while (rest.length > most) {
+    const line = rest.lastIndexOf("\n", most);
+    const isHalf = /[\uD800-\uDBFF]/.test(rest[most - 1]!);
+    const end = line > most / 2 ? line + 1 : isHalf ? most - 1 : most;
+    pieces.push(rest.slice(0, end));
+    rest = rest.slice(end);
+  }
+  return [...pieces, rest];
 }

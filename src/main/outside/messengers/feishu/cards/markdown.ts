@@ -1,5 +1,5 @@
 /** An agent's Markdown as cards can draw it. */
-import { splitText } from "../../split-text";
+import { splitText } from "../../speaking";
 
 /** A card takes 30 KB, and a Chinese sign is three of them. */
 export const MOST_IN_CARD = 8000;
