@@ -16,6 +16,7 @@ import { goalMessages } from "./goals";
 import { larkMessages } from "./lark";
 import { mcpServerMessages } from "./mcp-servers";
 import { memoryMessages } from "./memory";
+import { phoneMessages } from "./phone";
 import { planningMessages } from "./planning";
 import { pluginMessages } from "./plugins";
 import { presetMessages } from "./presets";
@@ -52,6 +53,7 @@ export const messageCatalog = oneOf(
   larkMessages,
   mcpServerMessages,
   memoryMessages,
+  phoneMessages,
   planningMessages,
   pluginMessages,
   presetMessages,
