@@ -4,7 +4,6 @@ export * from "./channel-runtimes";
 export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";
 export * from "./directory";
-export * from "./plan-quota";
 export * from "./proxy-address";
 export * from "./request-addresses";
 export * from "./request-headers";

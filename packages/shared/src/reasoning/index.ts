@@ -1,4 +1,3 @@
-export * from "./anthropic-thinking";
 export * from "./capability";
 export * from "./chat-thinking";
 export * from "./effort-levels";
@@ -9,4 +8,4 @@ export {
   type ReasoningEncoding,
   type ReasoningProfile,
 } from "./reasoning-profile";
-export * from "./resolve";
+export { isMistralEffortModel, isMistralReasoningModel, resolveReasoningProfile } from "./model-families";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { builtinModelLimits } from "../models";
 import type { WireProtocol } from "../protocols";
-import { resolveReasoningProfile } from "./resolve";
+import { resolveReasoningProfile } from "./model-families";
 
 const anthropic = "anthropic-messages";
 const completions = "openai-completions";

@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
 import type { WireProtocol } from "../protocols";
-import { resolveAnthropicThinkingPolicy } from "./anthropic-thinking";
+import { resolveAnthropicThinkingPolicy } from "./chat-thinking";
 import { buildReasoningCapability, type ReasoningCatalogEntry } from "./capability";
-import { REASONING_MODEL_FAMILIES } from "./model-families";
+import { REASONING_MODEL_FAMILIES, resolveReasoningProfile } from "./model-families";
 import { lowestEffortWireValue } from "./reasoning-profile";
-import { resolveReasoningProfile } from "./resolve";
 
 function profileOf(modelId: string, transport: WireProtocol = "anthropic-messages") {
   return resolveReasoningProfile({ modelId, transport })!;

@@ -1,23 +1,18 @@
-import type { ModelRule } from "../models";
-import {
-  CLAUDE_HAIKU_55_PROFILE,
-  CLAUDE_NATIVE_MEDIUM_PROFILE,
-  CLAUDE_NATIVE_PROFILE,
-  CLAUDE_OPUS_55_PROFILE,
-} from "./claude-profiles";
+import { matchesModel, modelName, type ModelRule } from "../models";
+import type { WireProtocol } from "../protocols";
 import * as profiles from "./profiles";
 import type { ReasoningProfile } from "./reasoning-profile";
 
 /** The "pro" models take only the upper levels, which the catalog of models knows, and the "chat" models none. */
 const GPT_WITHOUT_PROFILE = /-(?:pro|chat)(?:-|$)/;
 
-export const MISTRAL_EFFORT_MODELS: ModelRule = {
+const MISTRAL_EFFORT_MODELS: ModelRule = {
   matches: (name) =>
     ["mistral-small-2603", "mistral-small-latest", "zai-glm-5-2"].includes(name) || name.startsWith("mistral-medium-"),
 };
 
 /** Of Mistral's large models only the newer ones think. */
-export const MISTRAL_REASONING_MODELS: ModelRule = {
+const MISTRAL_REASONING_MODELS: ModelRule = {
   matches: (name) => /^(?:magistral-|mistral-large-(?:latest|[4-9])(?:-|$)|zai-glm-5-[3-9])/.test(name),
 };
 
@@ -43,11 +38,11 @@ export const REASONING_MODEL_FAMILIES: readonly (readonly [models: ModelRule, pr
   [{ prefix: "gpt-", minVersion: 5.6, except: GPT_WITHOUT_PROFILE }, profiles.GPT_5_MAX_PROFILE],
   [{ prefix: "gpt-", minVersion: 5, except: GPT_WITHOUT_PROFILE }, profiles.GPT_5_STANDARD_PROFILE],
   [{ matches: (name) => /^o[1-9](?:-|$)/.test(name) }, profiles.O_SERIES_PROFILE],
-  [{ names: ["claude-haiku-5-5", "claude-haiku-5.5"] }, CLAUDE_HAIKU_55_PROFILE],
-  [{ names: ["claude-opus-5-5", "claude-opus-5.5"] }, CLAUDE_OPUS_55_PROFILE],
-  [{ names: ["claude-sonnet-5-5", "claude-sonnet-5.5"] }, CLAUDE_NATIVE_MEDIUM_PROFILE],
-  [{ names: ["claude-fable-5-2", "claude-fable-5.2"] }, CLAUDE_NATIVE_MEDIUM_PROFILE],
-  ...CLAUDE_ADAPTIVE_MODELS.map((models) => [models, CLAUDE_NATIVE_PROFILE] as const),
+  [{ names: ["claude-haiku-5-5", "claude-haiku-5.5"] }, profiles.CLAUDE_HAIKU_55_PROFILE],
+  [{ names: ["claude-opus-5-5", "claude-opus-5.5"] }, profiles.CLAUDE_OPUS_55_PROFILE],
+  [{ names: ["claude-sonnet-5-5", "claude-sonnet-5.5"] }, profiles.CLAUDE_NATIVE_MEDIUM_PROFILE],
+  [{ names: ["claude-fable-5-2", "claude-fable-5.2"] }, profiles.CLAUDE_NATIVE_MEDIUM_PROFILE],
+  ...CLAUDE_ADAPTIVE_MODELS.map((models) => [models, profiles.CLAUDE_NATIVE_PROFILE] as const),
   [{ names: ["deepseek-flash", "deepseek-v4-flash", "deepseek-v4.1-flash"] }, profiles.DEEPSEEK_V4_FLASH_PROFILE],
   [{ names: ["deepseek-v4-pro", "deepseek-pro"] }, profiles.DEEPSEEK_V4_PRO_PROFILE],
   [{ prefix: "kimi-k", minVersion: 3 }, profiles.KIMI_K3_PROFILE],
@@ -72,3 +67,23 @@ export const REASONING_MODEL_FAMILIES: readonly (readonly [models: ModelRule, pr
   [MISTRAL_FAMILY, profiles.MISTRAL_REASONING_PROFILE],
   [MISTRAL_REASONING_MODELS, profiles.MISTRAL_REASONING_PROFILE],
 ];
+
+/** The profile of a model, or null when the model has none or it does not tell how this protocol writes a level. */
+export function resolveReasoningProfile(model: {
+  readonly modelId: string;
+  readonly transport: WireProtocol;
+}): ReasoningProfile | null {
+  const name = modelName(model.modelId);
+  const profile = REASONING_MODEL_FAMILIES.find(([models]) => matchesModel(models, name))?.[1];
+  return profile?.encodings[model.transport] ? profile : null;
+}
+
+/** Mistral's models that think when a request asks for it. */
+export function isMistralEffortModel(modelId: string): boolean {
+  return matchesModel(MISTRAL_EFFORT_MODELS, modelName(modelId));
+}
+
+/** Mistral's models that always think. */
+export function isMistralReasoningModel(modelId: string): boolean {
+  return matchesModel(MISTRAL_REASONING_MODELS, modelName(modelId));
+}

@@ -3,10 +3,9 @@
  * on its way each gets a token that holds, and what the account's service refuses is told in words for the person.
  */
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
-import { messageOf } from "@riziro/shared";
+import { messageOf, parseJson } from "@riziro/shared";
 import { ACCOUNT_SIGNED_OUT, ACCOUNT_UNREACHABLE, MODELS_PATH, OUT_OF_CREDITS } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
-import { creditsShortageIn } from "./credits-shortage";
 import type { AccountSession, MemberSession } from "./keeper";
 
 type Through = (http: HttpClient) => HttpClient;
@@ -107,6 +106,22 @@ async function explained(answer: HttpAnswer, { bearer }: AccountSession): Promis
   return shortage === undefined
     ? whole(answer.status, answer.headers, text)
     : refusal(402, `${OUT_OF_CREDITS}：${shortage}`);
+}
+
+/** Whether a refusal means that the account's credits are used up, and what the service says of it. */
+function creditsShortageIn(text: string, status: number): string | undefined {
+  const isProvidersBalance = /insufficient\s+account\s+balance/i.test(text);
+  const isCredits =
+    !isProvidersBalance &&
+    /额度不足|预扣费|平台额度|insufficient[\s_]*(?:credits|quota|balance)|[$＄]\s*\d/i.test(text);
+  if (status !== 402 && !(status === 403 && isCredits)) return undefined;
+  return wordsIn(text) ?? "账户额度不足，请联系管理员充值";
+}
+
+function wordsIn(text: string): string | undefined {
+  const { message, error } = Object(parseJson(text)) as { message?: unknown; error?: unknown };
+  const words = [message, Object(error).message, error].find((value) => typeof value === "string" && value.trim());
+  return (words as string | undefined)?.replaceAll(/["\\\n]/g, " ").slice(0, 300);
 }
 
 /** In the form that all protocols share. */

@@ -1,12 +1,12 @@
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { win32 } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/storage/conversations";
+import { fittingName, openableCopy, type OpenableCopy } from "@riziro/storage/files";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
 import { checkedUpload } from "./checked-attachments";
-import { copyToOpen } from "./opened-copies";
 import { attachmentFilters, readPickedFiles } from "./picked-files";
 
 export interface AttachmentHandlerPorts {
@@ -68,4 +68,13 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     await writeFile(chosen, bytes);
     return true;
   });
+}
+
+/** What a system refuses in a name, and what leads out of a folder. */
+const impossibleInNames = /[\p{Cc}<>:"/\\|?*]/gu;
+
+/** The file lies under a name of our own. Other views and programs get a copy under the person's name for it. */
+async function copyToOpen(source: string, filename: string, folder: string): Promise<OpenableCopy> {
+  const name = filename.replace(impossibleInNames, "_").replace(/^\.+|[. ]+$/g, "") || "附件";
+  return openableCopy(folder, fittingName(name), await readFile(source));
 }

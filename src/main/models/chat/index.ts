@@ -13,9 +13,8 @@ import { createConversationTitles } from "./service/titles";
 import { createSystemPrompts } from "./system-prompts";
 import { registerSystemPromptHandlers } from "./system-prompts/handlers";
 import { createChatTools, type ChatTools, type ChatToolsPorts } from "./tools";
-import { registerToolHandlers } from "./tools/handlers";
+import { registerToolHandlers, watchToolSettings } from "./tools/handlers";
 import { toolForAgents } from "./tools/tool-for-agents";
-import { watchToolSettings } from "./tools/watch-settings";
 import { registerWelcomeHandlers } from "./welcome";
 
 export interface ChatPorts

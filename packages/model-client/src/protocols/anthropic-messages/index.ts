@@ -2,9 +2,27 @@ import { anthropicRequestHeaders } from "@riziro/shared/providers";
 import { version } from "../../../../../package.json";
 import type { ProtocolAdapter } from "../adapter";
 import { textInstead } from "../cache-mark";
-import { catalog } from "./catalog";
+import { requiredText, type ModelCatalog } from "../catalog";
 import { isAnswer, openReader, readAnswer } from "./answer";
 import { formQuestion, formRequest, formTest } from "./request";
+
+const catalog: ModelCatalog = {
+  list: "data",
+  pageParameter: "after_id",
+  readModel(entry) {
+    if ("type" in entry && entry["type"] !== "model") throw new Error("模型目录条目 type 无效");
+    const id = requiredText(entry, "id");
+    return { id, name: entry["display_name"] === undefined ? id : requiredText(entry, "display_name") };
+  },
+  readNext(answer, models) {
+    const { has_more: hasMore } = answer;
+    if (hasMore !== undefined && typeof hasMore !== "boolean") throw new Error("模型目录分页结构无效");
+    if (!hasMore) return undefined;
+    const last = requiredText(answer, "last_id");
+    if (!models.some(({ id }) => id === last)) throw new Error("模型目录分页未前进");
+    return last;
+  },
+};
 
 export const anthropicMessages: ProtocolAdapter = {
   formRequest,

@@ -1,8 +1,25 @@
 import { withGeminiKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
-import { catalog } from "./catalog";
+import { requiredText, type ModelCatalog } from "../catalog";
 import { isAnswer, openReader, readAnswer } from "./answer";
 import { formQuestion, formRequest, formTest } from "./request";
+
+const catalog: ModelCatalog = {
+  list: "models",
+  pageParameter: "pageToken",
+  readModel(entry) {
+    const id = requiredText(entry, "name").replace(/^models\//, "");
+    if (!id.trim()) throw new Error("Google 模型 name 无效");
+    const { displayName, supportedGenerationMethods: methods } = entry;
+    const model = { id, name: displayName == null ? id : requiredText(entry, "displayName") };
+    if (methods == null) return model;
+    if (!Array.isArray(methods) || methods.some((method) => typeof method !== "string")) {
+      throw new Error("Google 模型生成能力结构无效");
+    }
+    return methods.includes("generateContent") ? model : undefined;
+  },
+  readNext: (answer) => (answer["nextPageToken"] ? requiredText(answer, "nextPageToken") : undefined),
+};
 
 export const googleGenerativeAi: ProtocolAdapter = {
   formRequest,

@@ -6,8 +6,7 @@ import { AGENT_RUNTIMES, onlyProtocolOf } from "@riziro/shared/sessions";
 import type { ChannelStore } from "../store/channel-store";
 import { isSameAddress } from "../store/normalize-channel";
 import type { StoredChannel } from "../store/stored-channel";
-import { listModels } from "./model-catalog";
-import { testModel } from "./model-test";
+import { listModels, testModel } from "./model-questions";
 import { openProviderLine, type ProviderLine } from "./provider-line";
 import { resolveProbeTarget, type ProbeChannel, type ProbeTarget, type TargetRefusals } from "./target";
 

@@ -4,19 +4,23 @@ import { assertUsableChannelUrl, describeProvider, parseOAuthCredentials } from 
 import type { SecretBox } from "@riziro/storage/secrets";
 import { checkChannelsConfig } from "./check-config";
 import { normalizeChannel } from "./normalize-channel";
-import { withoutAbsent, type StoredChannel } from "./stored-channel";
+import { withoutAbsent, type EveryField, type StoredChannel } from "./stored-channel";
 
 type Fields = Partial<Omit<StoredChannel, "apiKey">>;
 
-const ACCOUNT_OWNED = [
-  "name",
-  "provider",
-  "baseUrl",
-  "agentBaseUrl",
-  "agentRuntimes",
-  "credentialMode",
-  "agentExperimentalEnabled",
-] as const satisfies (keyof Fields)[];
+/** Who decides about a channel that the account gives. */
+const DECIDED_BY = {
+  name: "account",
+  provider: "account",
+  baseUrl: "account",
+  agentBaseUrl: "account",
+  agentRuntimes: "account",
+  credentialMode: "account",
+  agentExperimentalEnabled: "account",
+  apiProtocol: "person",
+  models: "person",
+  enabled: "person",
+} satisfies EveryField<ChannelChanges, "apiKey">;
 
 export function formNewChannel(
   input: ChannelChanges,
@@ -78,11 +82,11 @@ function changedFields(changes: ChannelChanges): Fields {
     credentialMode,
     apiProtocol,
     agentExperimentalEnabled,
-  });
+  } satisfies EveryField<ChannelChanges, "apiKey">);
 }
 
 function formModel({ id, name, enabled, context1m, source }: ChannelModel): ChannelModel {
-  return withoutAbsent({ id, name, enabled, context1m, source });
+  return withoutAbsent({ id, name, enabled, context1m, source } satisfies EveryField<ChannelModel, "multiplier">);
 }
 
 /** Checked before it is stored, since one bad record would make the whole file unreadable. */
@@ -93,7 +97,10 @@ function settle(channel: StoredChannel): StoredChannel {
 
 /** Of a channel that the account gives, the user decides only what is on. */
 function managedFields(stored: StoredChannel, wanted: Fields, key: string | undefined): Fields {
-  if (key !== undefined || ACCOUNT_OWNED.some((name) => wanted[name] !== undefined)) {
+  if (
+    key !== undefined ||
+    Object.keys(wanted).some((name) => DECIDED_BY[name as keyof typeof DECIDED_BY] === "account")
+  ) {
     throw new Error("官方渠道由平台统一管理，不可修改");
   }
   if (!wanted.models) return wanted;

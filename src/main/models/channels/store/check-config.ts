@@ -1,12 +1,15 @@
+import type { ChannelModel } from "@riziro/shared/messages";
 import { isProviderId } from "@riziro/shared/providers";
 import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
-import type { ChannelsConfig } from "./stored-channel";
+import type { ChannelsConfig, EveryField, StoredChannel } from "./stored-channel";
 
 type Check = (value: unknown) => boolean;
 
 const isText: Check = (value) => typeof value === "string";
 const isFlag: Check = (value) => typeof value === "boolean";
 const isTime: Check = Number.isFinite;
+/** Only the team account's service gives it, and knows its form. */
+const isAnything: Check = () => true;
 const isId: Check = (value) => isText(value) && value !== "";
 const isOneOf =
   (...allowed: unknown[]): Check =>
@@ -25,7 +28,7 @@ const configFields = {
   version: isOneOf(1),
   channels: Array.isArray,
   appliedPresetModelUpdates: isOptional(isListOf(isText)),
-};
+} satisfies EveryField<ChannelsConfig>;
 
 const channelFields = {
   id: isId,
@@ -38,12 +41,15 @@ const channelFields = {
   createdAt: isTime,
   updatedAt: isTime,
   serverManaged: isOptional(isFlag),
+  managedType: isAnything,
+  familyId: isAnything,
+  directDataPlane: isAnything,
   agentBaseUrl: isOptional(isText),
   agentRuntimes: isOptional(isListOf(isOneOf(...AGENT_RUNTIME_IDS))),
   credentialMode: isOptional(isOneOf("oauth", "api-key")),
   apiProtocol: isOptional(isOneOf("responses", "chat-completions")),
   agentExperimentalEnabled: isOptional(isFlag),
-};
+} satisfies EveryField<StoredChannel>;
 
 const modelFields = {
   id: isId,
@@ -51,7 +57,8 @@ const modelFields = {
   enabled: isFlag,
   context1m: isOptional(isFlag),
   source: isOptional(isOneOf("manual", "fetched", "builtin-catalog")),
-};
+  multiplier: isAnything,
+} satisfies EveryField<ChannelModel>;
 
 /** Throws when this is no file of channels that this version can keep whole. */
 export function checkChannelsConfig(value: unknown): ChannelsConfig {

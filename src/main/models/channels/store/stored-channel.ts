@@ -1,4 +1,4 @@
-import type { Channel } from "@riziro/shared/messages";
+import type { Channel, ChannelModel } from "@riziro/shared/messages";
 
 /** A channel as it lies in the file. */
 export interface StoredChannel extends Omit<Channel, "apiKey" | "hasApiKey"> {
@@ -14,13 +14,16 @@ export interface ChannelsConfig {
   appliedPresetModelUpdates?: string[];
 }
 
+/** A field that is new, and missing in a list that must name them all, is named by the compiler. */
+export type EveryField<Named, But extends keyof Named = never> = Record<Exclude<keyof Named, But>, unknown>;
+
 /** The only way from a stored channel to a page: field by field, so that nothing else ever slips along. */
 export function toPageChannel(channel: StoredChannel): Channel {
   const { id, name, provider, baseUrl, enabled, createdAt, updatedAt } = channel;
   const { serverManaged, managedType, familyId, directDataPlane } = channel;
   const { agentBaseUrl, agentRuntimes, credentialMode, apiProtocol, agentExperimentalEnabled } = channel;
   const models = channel.models.map(({ id, name, enabled, context1m, source, multiplier }) =>
-    withoutAbsent({ id, name, enabled, context1m, source, multiplier }),
+    withoutAbsent({ id, name, enabled, context1m, source, multiplier } satisfies EveryField<ChannelModel>),
   );
   return withoutAbsent({
     id,
@@ -42,7 +45,7 @@ export function toPageChannel(channel: StoredChannel): Channel {
     credentialMode,
     apiProtocol,
     agentExperimentalEnabled,
-  });
+  } satisfies EveryField<Channel>);
 }
 
 export function withoutAbsent<Value extends object>(value: Value): Value {

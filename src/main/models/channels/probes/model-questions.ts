@@ -1,10 +1,13 @@
 import { ollamaCatalog, protocolAdapters, type ModelCatalog } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
-import type { ChannelModelsResult } from "@riziro/shared/messages";
+import type { ChannelModelsResult, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveModelListUrl } from "@riziro/shared/protocols";
-import type { ProviderLine } from "./provider-line";
-import { readJson, type JsonRecord } from "./read-json";
+import { resolveMessagesEndpoint } from "@riziro/shared/providers";
+import type { ProviderAnswer, ProviderLine } from "./provider-line";
+import { describePage, isPage } from "./answer-text";
 import { describeRefusal, isRefusal } from "./refusals";
+
+type JsonRecord = Readonly<Record<string, unknown>>;
 
 const MAXIMUM_PAGES = 100;
 const NO_SUCH_REQUEST = [404, 405, 501];
@@ -47,4 +50,29 @@ function readEntries(answer: JsonRecord, { list }: ModelCatalog): JsonRecord[] {
   if ((answer["object"] ?? "list") !== "list" || !Array.isArray(entries)) throw new Error("模型目录响应结构无效");
   if (!entries.every(isRecord)) throw new Error("模型目录包含无效条目");
   return entries;
+}
+
+export async function testModel(line: ProviderLine, modelId: string): Promise<ChannelTestResult> {
+  const { provider, protocol, mode, baseUrl } = line.target;
+  const adapter = protocolAdapters[protocol];
+  const address = mode === "agent" ? resolveMessagesEndpoint(baseUrl, mode) : baseUrl;
+  const { url, body } = adapter.formTest({ provider, baseUrl: address, modelId, apiKey: "" });
+  const answer = await line.ask(url, body);
+  if (isRefusal(answer)) return { success: false, message: describeRefusal(line.target, answer, "test") };
+  if (!adapter.isAnswer(readJson(answer))) {
+    throw new Error("供应商的回答不是所选协议的格式，请检查供应商类型和服务端点");
+  }
+  return { success: true, message: `模型 ${modelId} 生成测试成功` };
+}
+
+/** The answer as a record; throws a sentence for the user when something else answers at the address. */
+function readJson({ text }: ProviderAnswer): JsonRecord {
+  if (isPage(text)) throw new Error(`${describePage(text)}，请检查服务端点是否完整（多数以 /v1 结尾）`);
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new Error(text.trim() ? "返回的内容不是 JSON，请检查服务端点" : "返回的内容是空的，请检查服务端点");
+  }
+  return isRecord(value) ? value : {};
 }
