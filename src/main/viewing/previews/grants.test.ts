@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { isWithin } from "@riziro/storage/files";
 import iconv from "iconv-lite";
@@ -27,6 +27,7 @@ const grants = createFileGrants({
   library: join(folder, "site/docs"),
   modelViewer: join(folder, "viewer.js"),
   assets: join(folder, "assets"),
+  workFolderOf: async (real) => (isWithin(join(folder, "site"), real) ? join(folder, "site") : dirname(real)),
   safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
 });
 
@@ -42,43 +43,49 @@ async function fetched(host: string, path: string, range?: string, query = ""): 
   return [status, headers?.["content-range"], content].filter(Boolean).join(" ");
 }
 
-test("a granted folder gives its own files, and neither what links lead to nor keys", async () => {
-  const address = await grants.grantFileWithFolder(join(folder, "site/docs/a b.html"), join(folder, "site"));
-  const { hostname, pathname } = new URL(address);
-  const host = hostname.replace(".localhost", "");
+const siteOf = async (page: string) => {
+  const { url, edition } = await grants.grantSite(page);
+  const { hostname, pathname } = new URL(url);
+  return { host: hostname.replace(".localhost", ""), pathname, edition };
+};
+
+test("a page gets its neighbours, and the pictures and styles of the work around it, but no texts or keys", async () => {
+  for (const name of ["图.png", "style.css", "orders.json"]) writeFileSync(join(folder, "site", name), name);
+  const { host, pathname } = await siteOf(join(folder, "site/docs/a b.html"));
   expect(pathname).toBe("/docs/a%20b.html");
   expect(await fetched(host, "docs/a b.html")).toBe("200 <p>中文");
   expect(await fetched(host, "docs/a b.html", "bytes=0-2")).toBe("206 bytes 0-2/9 <p>");
   expect(await fetched(host, "docs/a b.html", "bytes=-3")).toBe("206 bytes 6-8/9 文");
   expect(await fetched(host, "docs/a b.html", "bytes=9-")).toBe("416 bytes */9");
-  for (const refused of ["up/private.txt", "../private.txt", ".ssh/id", ".ssh/none"]) {
+  for (const part of ["图.png", "style.css"]) expect(await fetched(host, part)).toBe(`200 ${part}`);
+  for (const refused of ["orders.json", "up/private.txt", "../private.txt", ".ssh/id", ".ssh/none"]) {
     expect(await fetched(host, refused)).toBe("403 Forbidden");
   }
-  for (const missing of ["none", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
+  for (const missing of ["none.png", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
   expect(await fetched(crypto.randomUUID(), "")).toBe("404 Not Found");
 });
 
 test.skipIf(process.platform === "win32")("nobody waits in front of a pipe", async () => {
   execFileSync("mkfifo", [join(folder, "site/pipe.png")]);
-  const address = await grants.grantFileWithFolder(join(folder, "site/docs/a b.html"), join(folder, "site"));
-  const host = new URL(address).hostname.replace(".localhost", "");
+  const { host } = await siteOf(join(folder, "site/docs/a b.html"));
   expect(await fetched(host, "pipe.png")).toBe("404 Not Found");
 });
 
-test("a folder has another edition once a file that was loaded from it has changed, or has come", async () => {
+test("a page has another edition once a file that it has loaded has changed, or has come", async () => {
   const site = join(folder, "edition");
   mkdirSync(site);
   for (const name of ["a.html", "a.css", "other.txt"]) writeFileSync(join(site, name), name);
-  const host = new URL(await grants.grantFileWithFolder(join(site, "a.html"), site)).hostname.replace(".localhost", "");
+  const page = join(site, "a.html");
+  const { host } = await siteOf(page);
   for (const name of ["a.html", "a.css", "late.js"]) await fetched(host, name);
   writeFileSync(join(site, "other.txt"), "changed");
-  expect(await grants.editionOf(site)).toBe(0);
+  expect((await siteOf(page)).edition).toBe(0);
   writeFileSync(join(site, "a.css"), "changed");
-  expect(await grants.editionOf(site)).toBe(1);
+  expect((await siteOf(page)).edition).toBe(1);
   await fetched(host, "late.js");
-  expect(await grants.editionOf(site)).toBe(1);
+  expect((await siteOf(page)).edition).toBe(1);
   writeFileSync(join(site, "late.js"), "");
-  expect(await grants.editionOf(site)).toBe(2);
+  expect((await siteOf(page)).edition).toBe(2);
 });
 
 test("a file keeps its address, which is good for nothing else", async () => {
@@ -90,7 +97,6 @@ test("a file keeps its address, which is good for nothing else", async () => {
   expect(await fetched(host, "x")).toBe("404 Not Found");
   expect(await fetched(host, "", undefined, "reading")).toBe("200 <p>读出来的");
   await expect(grants.grantFile(folder)).rejects.toThrow(`不是文件: ${folder}`);
-  await expect(grants.grantFileWithFolder(path, path)).rejects.toThrow(`不是目录: ${path}`);
   await expect(grants.grantFile(join(folder, "site/.ssh/id"))).rejects.toThrow("不允许访问");
 });
 

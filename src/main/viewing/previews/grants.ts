@@ -4,7 +4,7 @@
  */
 import { constants } from "node:fs";
 import { open, readFile, stat, type FileHandle } from "node:fs/promises";
-import { extname, join, relative, sep } from "node:path";
+import { dirname, extname, join, relative, sep } from "node:path";
 import { contentTypeOf } from "@riziro/documents/content-type";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { fileStamp, isWithin, realPathOf } from "@riziro/storage/files";
@@ -19,6 +19,8 @@ interface Grant {
   /** A real path. */
   readonly root: string;
   readonly isDirectory: boolean;
+  /** Of a page that lies deeper in the folder: its own one, which it may read whole. */
+  readonly home?: string;
   readonly viewer?: GrantedPage;
   /** What was asked for, and how each file was then. */
   readonly loaded: Map<string, string | undefined>;
@@ -35,6 +37,8 @@ export interface FileGrantPorts {
   schemes: Pick<PageSchemes, "addressOf">;
   /** Answers for real paths: neither the system's own, nor a key or sign-in. */
   safetyCheck(): Promise<(real: string) => boolean>;
+  /** The folder of work around a real path: its project, say. */
+  workFolderOf(real: string): Promise<string>;
   /** The document as HTML, for viewers that ask for it with "?reading". What it throws is a sentence for the user. */
   readAsPage(path: string): Promise<string>;
   /** What draws PDFs, and its tables and fonts. Viewers find it in "library/" beside every file. */
@@ -47,6 +51,9 @@ export interface FileGrantPorts {
 
 export type FileGrants = ReturnType<typeof createFileGrants>;
 
+/** What pages are made of. Data and texts of the work around it are none of a page's business. */
+const PAGE_PARTS = /^(image|font|audio|video|model|text\/(css|javascript)|application\/(javascript|wasm))\b/;
+
 /** A script can ask for names without end. */
 const MOST_WATCHED = 1000;
 
@@ -56,7 +63,8 @@ const refusal = (status: number, body: string): SchemeResponse => ({
   body,
 });
 
-export function createFileGrants({ schemes, safetyCheck, readAsPage, library, modelViewer, assets }: FileGrantPorts) {
+export function createFileGrants(ports: FileGrantPorts) {
+  const { schemes, safetyCheck, workFolderOf, readAsPage, library, modelViewer, assets } = ports;
   const grants = new Map<string, Grant>();
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
@@ -64,23 +72,30 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, mo
   async function grant(
     path: string,
     isDirectory: boolean,
-    viewer?: GrantedPage,
+    { viewer, home }: Pick<Grant, "viewer" | "home"> = {},
   ): Promise<{ id: string; root: string }> {
     const root = await realPathOf(path);
     if (!(await safetyCheck())(root)) throw new Error(`不允许访问系统或凭据路径: ${path}`);
     const found = await stat(root);
     if (isDirectory && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
     if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
-    const key = `${viewer ? "viewer" : isDirectory}:${root}`;
+    const key = [viewer ? "viewer" : isDirectory, root, home].join(":");
     const id = known.get(key) ?? crypto.randomUUID();
     known.set(key, id);
     if (!grants.has(id))
-      grants.set(id, { root, isDirectory, ...(viewer && { viewer }), loaded: new Map(), edition: 0 });
+      grants.set(id, {
+        root,
+        isDirectory,
+        ...(viewer && { viewer }),
+        ...(home && { home }),
+        loaded: new Map(),
+        edition: 0,
+      });
     return { id, root };
   }
 
   async function targetOf(
-    { root, isDirectory, viewer }: Omit<Grant, "loaded" | "edition">,
+    { root, isDirectory, viewer, home = root }: Omit<Grant, "loaded" | "edition">,
     path: string,
   ): Promise<string | SchemeResponse> {
     const [shelf, ...names] = path.split("/");
@@ -93,6 +108,7 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, mo
     if (!isDirectory && path !== "") return refusal(404, "Not Found");
     const real = await realPathOf(join(root, path));
     if (!isWithin(root, real) || !(await safetyCheck())(real)) return refusal(403, "Forbidden");
+    if (!isWithin(home, real) && !PAGE_PARTS.test(await contentTypeOf(extname(real)))) return refusal(403, "Forbidden");
     return real;
   }
 
@@ -113,26 +129,26 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, mo
       return schemes.addressOf("riziro-file", "", id);
     },
 
-    /** Another number whenever something that was loaded from this granted folder is no longer as it was. */
-    async editionOf(folder: string): Promise<number> {
-      const granted = grants.get((await grant(folder, true)).id)!;
-      if ([...granted.loaded].some(([path, stamp]) => fileStamp(path) !== stamp)) {
+    /**
+     * The address of a page that can load its neighbours, and from the work around it the pictures, fonts, styles and
+     * scripts. Its edition is another number whenever something that was loaded is no longer as it was.
+     */
+    async grantSite(path: string): Promise<{ url: string; edition: number }> {
+      const real = await realPathOf(path);
+      const home = dirname(real);
+      const { id, root } = await grant(await workFolderOf(real), true, { home });
+      const granted = grants.get(id)!;
+      if ([...granted.loaded].some(([part, stamp]) => fileStamp(part) !== stamp)) {
         granted.loaded.clear();
         granted.edition++;
       }
-      return granted.edition;
-    },
-
-    /** The address of a file whose neighbours can be loaded too, by addresses relative to it. */
-    async grantFileWithFolder(path: string, folder: string): Promise<string> {
-      const { id, root } = await grant(folder, true);
-      const place = relative(root, await realPathOf(path));
-      return schemes.addressOf("riziro-file", place.split(sep).join("/"), id);
+      const place = relative(root, real).split(sep).join("/");
+      return { url: schemes.addressOf("riziro-file", place, id), edition: granted.edition };
     },
 
     /** The address of a page of ours that shows the file. */
     async grantPage(viewer: GrantedPage): Promise<string> {
-      const { id } = await grant(viewer.document, false, viewer);
+      const { id } = await grant(viewer.document, false, { viewer });
       return schemes.addressOf("riziro-file", "", id);
     },
 

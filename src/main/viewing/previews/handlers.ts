@@ -1,6 +1,5 @@
 /** What pages ask for to show a file. A refusal is an answer, and only the log says why. */
 import { readFile, stat } from "node:fs/promises";
-import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { PreviewsPorts } from ".";
@@ -23,8 +22,7 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
     const real = await located("file:resolve-html-preview-path", path, access);
     if (!real) return null;
     try {
-      const folder = dirname(real);
-      return { url: await grants.grantFileWithFolder(real, folder), edition: await grants.editionOf(folder) };
+      return await grants.grantSite(real);
     } catch (error) {
       console.warn("[IPC] file:resolve-html-preview-path 无法注册预览目录，跳过:", real, error);
       return null;

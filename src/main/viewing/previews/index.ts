@@ -13,7 +13,7 @@ import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
 
 export interface PreviewsPorts extends PreviewWindowsPorts {
   desktop: Pick<DesktopRuntime, "schemes">;
-  files: Pick<Files, "locate" | "safetyCheck">;
+  files: Pick<Files, "locate" | "safetyCheck" | "workFolderOf">;
   documents: Pick<DocumentReader, "preview">;
   /** The built `src/model-viewer`. */
   modelViewer: string;
@@ -28,6 +28,7 @@ export function createPreviews(ports: PreviewsPorts) {
   const grants = createFileGrants({
     schemes: desktop.schemes,
     safetyCheck: files.safetyCheck,
+    workFolderOf: files.workFolderOf,
     readAsPage: async (path) => (await documents.preview(path)).html,
     library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
     modelViewer: ports.modelViewer,

@@ -48,6 +48,7 @@ export function createFiles(ports: FilesPorts) {
       const real = found && (await reach.readablePath(found, access));
       return real && (await isThere(real)) ? real : undefined;
     },
+    workFolderOf: reach.workFolderOf,
     safetyCheck: reach.safetyCheck,
     keptCheck: reach.keptCheck,
     repositoryReach: reach.repositoryReach,

@@ -40,6 +40,8 @@ export interface Files {
    * works. Undefined for what does not exist or may not be shown.
    */
   locate(path: unknown, access?: unknown): Promise<string | undefined>;
+  /** The folder of work around a real path: a project, an attached folder, one session's files; else just its own. */
+  workFolderOf(real: string): Promise<string>;
   /** Answers, for a moment, whether a real path is neither the system's own nor a key or sign-in. */
   safetyCheck(): Promise<(real: string) => boolean>;
   /** Answers, for a moment, whether a real path belongs to Riziro's or Git's own data, which nobody else may change. */

@@ -79,6 +79,17 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
       }),
     );
 
+  async function workFolderOf(real: string): Promise<string> {
+    const own = dirname(real);
+    const managed = await realPathOf(layout.agentWorkspacesDir);
+    if (isWithin(managed, own)) {
+      const steps = relative(managed, own).split(sep);
+      return join(managed, ...steps.slice(0, steps[1] === "sessions" ? 3 : 2));
+    }
+    const around = (await Promise.all(workspaceFolders().map(realPathOf))).filter((folder) => isWithin(folder, own));
+    return around.reduce((inner, folder) => (folder.length > inner.length ? folder : inner), around[0] ?? own);
+  }
+
   /** A request on nobody's behalf reaches what any session does. */
   function workRoots({ sessionId, workspaceSlug }: FileAccess, withRepositories = false): string[] {
     const isAnybody = sessionId === undefined && workspaceSlug === undefined;
@@ -160,6 +171,7 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     attachedTo,
     foldersInReach,
     workspaceFolders,
+    workFolderOf,
     safetyCheck,
     work,
     readablePath: async (path: unknown, access?: unknown) => (await shown(access)).realInside(path),

@@ -1,4 +1,4 @@
-import { basename, dirname, extname } from "node:path";
+import { basename, extname } from "node:path";
 import type { BrowserPreviewTheme } from "@riziro/shared/messages";
 import type { FileGrants } from "../grants";
 
@@ -9,7 +9,7 @@ export async function fileAddressOf(
   { mode, tokens }: BrowserPreviewTheme,
   readViewer: () => Promise<string>,
 ): Promise<string> {
-  if (/\.html?$/i.test(extname(path))) return grants.grantFileWithFolder(path, dirname(path));
+  if (/\.html?$/i.test(extname(path))) return (await grants.grantSite(path)).url;
   const viewer = await grants.grantPage({ page: await readViewer(), document: path });
   const query = new URLSearchParams({
     src: new URL("document", viewer).href,

@@ -1,4 +1,3 @@
-import { dirname } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { PreviewEvent } from "@riziro/shared/messages";
@@ -26,8 +25,7 @@ export function createInspection({ desktop, files, grants, extractText, emit }: 
   const viewer = createViewerPort(emit);
 
   async function addressFor(filePath: string, kind: string): Promise<string> {
-    // What a page shows lies beside it: pictures, styles, scripts.
-    if (kind === "html" || kind === "markdown") return grants.grantFileWithFolder(filePath, dirname(filePath));
+    if (kind === "html" || kind === "markdown") return (await grants.grantSite(filePath)).url;
     if (kind !== "pdf") return grants.grantFile(filePath);
     const viewer = await preparePdfPage(grants, filePath);
     if (!viewer) throw new Error("无法准备 PDF 预览");
