@@ -72,7 +72,7 @@ const extensionsOf: Record<Format, string> = {
   tiff: "tif tiff",
   heic: "heic heif",
   jpegXl: "jxl",
-  photoshop: "psb",
+  photoshop: "psb psd",
   cursor: "cur",
   parquet: "parquet",
   avro: "avro",

@@ -35,7 +35,14 @@ export async function heicMarkup(bytes: Buffer): Promise<string> {
 }
 
 export async function photoshopMarkup(bytes: Buffer): Promise<string> {
-  const { readPsd } = await import("ag-psd");
+  const { initializeCanvas, readPsd } = await import("ag-psd");
+  // It only needs room for pixels, for which it would ask a browser.
+  const pixels = (width: number, height: number) => ({
+    width,
+    height,
+    data: new Uint8ClampedArray(width * height * 4),
+  });
+  initializeCanvas(unreadable, pixels);
   const { width, height, imageData } = readPsd(bytes, {
     skipLayerImageData: true,
     skipThumbnail: true,

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { writePsdBuffer } from "ag-psd";
 import { gunzipSync, zipSync } from "fflate";
 import { CFB, utils, write } from "@e965/xlsx";
 import { afterAll, expect, test } from "vitest";
@@ -47,6 +48,14 @@ test("slides come in their order, by their numbers when the deck tells none", as
   );
   expect(text).toBe("幻灯片 1\n先\n点\n幻灯片 2\n后");
   expect(html).toContain(`<h3>后</h3><div class="office-empty">这页没有更多可提取文本</div>`);
+});
+
+test("a layered picture is shown as it looks", async () => {
+  const data = new Uint8ClampedArray([255, 0, 0, 255, 0, 0, 255, 255]);
+  const layered = { width: 2, height: 1, imageData: { width: 2, height: 1, data } };
+  writeFileSync(join(folder, "a.psd"), writePsdBuffer(layered));
+  const { html } = await previewOf(join(folder, "a.psd"), "a.psd");
+  expect(html).toMatch(/^<p><img alt="" src="data:image\/png;base64,/);
 });
 
 const mail = `From: =?UTF-8?B?5byg5LiJ?= <a@b.cn>\nSubject: hi\nContent-Type: text/html; charset=utf-8\n\n<p>正文</p>`;

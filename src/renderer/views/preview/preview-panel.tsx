@@ -1,4 +1,4 @@
-import { getPreviewCapability } from "@riziro/shared/preview";
+import { getPreviewCapability, viewerOf } from "@riziro/shared/preview";
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -109,8 +109,7 @@ function FileContent({ version, ...props }: FileContentProps) {
     case "directory":
       return <DirectoryBrowser directory={found.path} access={access} />;
     case "file": {
-      const { human, reason } = getPreviewCapability(found.path);
-      const View = previewViews[human];
+      const View = previewViews[viewerOf(found.path)];
       const { revision, size, isMoved, path } = found;
       return (
         <div className="flex h-full flex-col">
@@ -119,7 +118,12 @@ function FileContent({ version, ...props }: FileContentProps) {
             {View ? (
               <View {...props} filePath={path} revision={revision} size={size} />
             ) : (
-              <UnshownFile title="这种文件不能预览" filePath={path} access={access} reason={reason} />
+              <UnshownFile
+                title="这种文件不能预览"
+                filePath={path}
+                access={access}
+                reason={getPreviewCapability(found.path).reason}
+              />
             )}
           </div>
         </div>
