@@ -20,7 +20,7 @@ export const gitIn = (cwd: string, ...args: string[]): string =>
     maxBuffer: Infinity,
   });
 
-export function writeFiles(folder: string, files: Record<string, string>): void {
+export function writeFiles(folder: string, files: Record<string, string | Uint8Array>): void {
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), content);
@@ -28,7 +28,7 @@ export function writeFiles(folder: string, files: Record<string, string>): void 
 }
 
 /** Makes the folder a repository if it is none. */
-export function commitFiles(folder: string, files: Record<string, string>): void {
+export function commitFiles(folder: string, files: Record<string, string | Uint8Array>): void {
   writeFiles(folder, files);
   gitIn(folder, "init", "--quiet");
   gitIn(folder, "add", "--all");

@@ -10,7 +10,7 @@ import { createWebSearch, type WebSearch } from "../models/web-search";
 import type { With } from "./areas";
 
 export function wireChat(areas: With<"services">) {
-  const { channels, models, attachments } = areas.services;
+  const { channels, models, attachments, documents } = areas.services;
   const { layout, desktop, secrets, catalogChanged } = areas;
   const listChanged = (change?: ConversationChange) => {
     if (change) desktop.messages.sendToAll("chat:conversation-changed", change);
@@ -59,6 +59,7 @@ export function wireChat(areas: With<"services">) {
     attachments,
     conversations,
     desktop,
+    documents,
     http: () => channels.http,
     markOwner({ id }) {
       const { owner } = areas.core.targets.selection(id);

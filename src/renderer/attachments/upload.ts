@@ -1,6 +1,8 @@
 import { isImageAttachment, pictureTypeOf, type ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { FileKeeper } from "./file-keeper";
+import { base64Of, fileOfBase64 } from "../lib/base64";
+import { desktopAPI } from "../lib/desktop-api";
 import { toPng, withinLimits } from "../lib/picture-formats";
 
 /** Why a file does not become an attachment. */
@@ -52,6 +54,9 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
   }
 }
 
+/** Pictures whose type not every system knows. */
+const RARE_PICTURES = /\.(hei[cf]|jxl|tiff?|ps[bd])$/i;
+
 /**
  * One picture that a provider cannot open would make it refuse every later question of the conversation. Agents find
  * pictures among their files, and get them in their full size.
@@ -59,14 +64,26 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
 async function forModels(file: File, pictureType: string | undefined, { forAgent }: FileKeeper): Promise<File> {
   // A drawing is text that models read well.
   if (!pictureType && file.type === "image/svg+xml") return new File([file], file.name, { type: "application/xml" });
-  if (!pictureType && !isImageAttachment(file.type)) return file;
+  if (!pictureType && !isImageAttachment(file.type) && !RARE_PICTURES.test(file.name)) return file;
+  // An agent's tools want its layers.
+  if (forAgent && /\.ps[bd]$/i.test(file.name))
+    return new File([file], file.name, { type: "application/octet-stream" });
   const as = (picture: Blob, ending: string) =>
     new File([picture], `${file.name.replace(/\.[^.]*$/, "")}.${ending}`, { type: picture.type });
-  const whole = pictureType ? new File([file], file.name, { type: pictureType }) : as(await toPng(file), "png");
+  const whole = pictureType
+    ? new File([file], file.name, { type: pictureType })
+    : as(await toPng(file).catch(() => drawnByHost(file)), "png");
   if (forAgent) {
     (await createImageBitmap(whole)).close();
     return whole;
   }
   const picture = await withinLimits(whole);
   return picture === whole ? whole : as(picture, "jpg");
+}
+
+async function drawnByHost(file: File): Promise<Blob> {
+  const [, type, data] = /^data:([^;]+);base64,(.*)$/s.exec(
+    await desktopAPI.drawPicture(file.name, await base64Of(file)),
+  )!;
+  return fileOfBase64(data!, file.name, type!);
 }

@@ -96,6 +96,8 @@ export const chatMessages = {
   "chat:read-attachment": chatRequest<[localPath: string, sessionId?: string], string>().as("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */
   "attachment:fetch-picture": request<[address: string], string>().as("fetchPicture"),
+  /** Answers a `data:` address for a picture that no browser opens, such as a layered one or a phone's. */
+  "attachment:draw-picture": request<[filename: string, data: string], string>().as("drawPicture"),
   "chat:save-image-as": copiedRequest<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().as(
     "saveImageAs",
   ),

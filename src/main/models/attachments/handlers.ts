@@ -1,18 +1,22 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { win32 } from "node:path";
+import type { DocumentReader } from "@riziro/documents";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/storage/conversations";
 import { fittingName, openableCopy, type OpenableCopy } from "@riziro/storage/files";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
 import { checkedUpload } from "./checked-attachments";
+import { drawPicture } from "./draw-picture";
 import { attachmentFilters, readPickedFiles } from "./picked-files";
 
 export interface AttachmentHandlerPorts {
   attachments: Attachments;
   conversations: Pick<ConversationStore, "getConversationMeta" | "namesAttachment">;
   desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
+  documents: Pick<DocumentReader, "preview">;
   http(): HttpClient;
   /** Tells later whether the window still works with whoever has its pictures. */
   markOwner(window: DesktopWindow): () => boolean;
@@ -40,6 +44,10 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   messages.handle("attachment:fetch-picture", async (_, address) => {
     const { bytes, mediaType } = await fetchPicture(ports.http(), address);
     return `data:${mediaType};base64,${bytes.toString("base64")}`;
+  });
+  messages.handle("attachment:draw-picture", (_, filename, data) => {
+    if (typeof data !== "string" || data.length > MAX_ATTACHMENT_SIZE * 1.4) throw new Error("图片太大");
+    return drawPicture(ports.documents, String(filename), Buffer.from(data, "base64"));
   });
   messages.handle("chat:extract-attachment-text", (_, path, sessionId) => attachments.extractText(path, sessionId));
   messages.handle("attachment:copy-to-open", async (_, localPath, filename) => {

@@ -52,6 +52,7 @@ export async function startTestChat({ isAway = false } = {}) {
     attachments,
     conversations: chat.conversations,
     desktop,
+    documents: { preview: async () => ({ html: "", text: "" }) },
     http: () => http,
     markOwner: () => () => true,
     previewDir: layout.attachmentBackupsDir,
