@@ -16,7 +16,15 @@ interface ImagePreviewDialogProps {
 /** The button that opens the dialog and gets the focus back. */
 export const ImagePreviewTrigger = Radix.Trigger;
 
-const zoomable = (picture: HTMLElement | null) => (picture ? zoomAndPan(picture) : undefined);
+/** Beside the picture stands its size in pixels, and how large each of them is. */
+function zoomable(picture: HTMLImageElement | null) {
+  if (!picture) return undefined;
+  return zoomAndPan(picture, (share) => {
+    const { naturalWidth, naturalHeight } = picture;
+    if (naturalWidth > 0)
+      picture.nextElementSibling!.textContent = `${naturalWidth} × ${naturalHeight}　${Math.round(share * 100)}%`;
+  });
+}
 
 const plate = "absolute right-4 flex gap-1 rounded-lg bg-popover p-1 shadow-floating";
 
@@ -49,6 +57,7 @@ export function ImagePreviewDialog({ address, name, onCopy, onSave, children }: 
             draggable={false}
             className="light-sample see-through max-h-9/10 max-w-9/10 origin-top-left cursor-grab touch-none active:cursor-grabbing"
           />
+          <span className="absolute bottom-4 left-4 rounded-lg bg-popover px-3 py-2 text-caption text-muted-foreground tabular-nums shadow-floating empty:hidden" />
           <div className={`${plate} top-4`}>
             <IconButton label="关闭" tooltipSide="left" icon={<X />} onClick={() => setIsOpen(false)} />
           </div>

@@ -106,6 +106,8 @@ function shortened(filename: string): string {
 function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment; isAlone: boolean }) {
   const { localPath, filename } = attachment;
   const address = usePictureAddress(attachment);
+  /** A square would cut the letters off a logo, and the sides off a layout. */
+  const [isLong, setIsLong] = useState(false);
   if (address === undefined) {
     return (
       <span className={`w-70 max-w-full rounded-md bg-muted motion-safe:animate-pulse ${isAlone ? "h-50" : "h-70"}`} />
@@ -122,15 +124,20 @@ function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment;
   }
   const size = isAlone
     ? "max-h-[min(--spacing(125),50vh)] min-h-10 min-w-10 object-scale-down"
-    : "size-70 object-cover";
+    : `size-70 ${isLong ? "object-scale-down" : "object-cover"}`;
   return (
     <div className="max-w-[min(--spacing(125),100%)]">
-      <SavablePicture attachment={attachment} address={address} className={size} />
+      <SavablePicture
+        attachment={attachment}
+        address={address}
+        onShape={(ratio) => setIsLong(Math.max(ratio, 1 / ratio) > 1.5)}
+        className={size}
+      />
     </div>
   );
 }
 
-interface SavablePictureProps extends Pick<PictureProps, "address" | "className" | "onBroken"> {
+interface SavablePictureProps extends Pick<PictureProps, "address" | "className" | "onBroken" | "onShape"> {
   attachment: ShownAttachment;
   saveLabel?: string;
 }

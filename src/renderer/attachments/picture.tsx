@@ -13,10 +13,12 @@ export interface PictureProps {
   onSave?: () => void;
   /** No browser can draw it. */
   onBroken?: () => void;
+  /** Told once it is there: its width for each unit of height. */
+  onShape?: (ratio: number) => void;
 }
 
 /** A click shows it large; its menu copies and saves. */
-export function Picture({ address, name, className, onSave, onBroken }: PictureProps) {
+export function Picture({ address, name, className, onSave, onBroken, onShape }: PictureProps) {
   const copy = () => void copyPicture(address);
   const isTooComplex = useMemo(() => isTooComplexInline(address), [address]);
   if (isTooComplex) return <TooComplexPicture name={name} />;
@@ -35,6 +37,9 @@ export function Picture({ address, name, className, onSave, onBroken }: PictureP
               draggable={false}
               className={`light-sample bg-field ${className}`}
               onError={onBroken}
+              onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+                naturalHeight > 0 && onShape?.(naturalWidth / naturalHeight)
+              }
             />
           </ImagePreviewTrigger>
         }
