@@ -52,7 +52,8 @@ function keepOffControls(stack: HTMLElement | null) {
     // What it shows may come later, or change with a click.
     if (dialog) observer.observe(dialog, { childList: true, subtree: true });
     const boxes = [...(dialog ?? document.body).querySelectorAll(controls)]
-      .filter((control) => !stack!.contains(control))
+      // Each message has some that only a hand on it brings out. Notices would wander through the text to avoid them.
+      .filter((control) => !stack!.contains(control) && control.checkVisibility({ opacityProperty: true }))
       .map((control) => control.getBoundingClientRect())
       .filter(({ width, height }) => width > 0 && height > 0);
     const size = { width: notice.offsetWidth, height: notice.offsetHeight };

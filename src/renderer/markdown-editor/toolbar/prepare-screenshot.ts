@@ -29,7 +29,9 @@ export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedS
   }
   await Promise.all([...copy.querySelectorAll("img")].map(holdPicture));
 
-  const drawn = Math.ceil(shown.getBoundingClientRect().width) || 960;
+  const { paddingLeft, paddingRight } = getComputedStyle(shown);
+  const room = parseFloat(paddingLeft) + parseFloat(paddingRight);
+  const drawn = Math.ceil(shown.getBoundingClientRect().width - room) || 960;
   const width = Math.min(Math.max(drawn, SCREENSHOT_LIMITS.MIN_WIDTH), SCREENSHOT_LIMITS.MAX_WIDTH);
   Object.assign(copy.style, { width: `${width}px`, height: "auto", maxHeight: "none", overflow: "visible" });
   copy.dataset.riziroScreenshotRoot = "true";

@@ -9,6 +9,7 @@ import { fileAtAddress } from "../files/file-names";
 import { bareLinks } from "./bare-links";
 import { sourceLines } from "./block-copy/copied-blocks";
 import { fileLinks, LinkedWords } from "./file-links";
+import { InlineCode } from "./inline-code";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { holdMentions, MentionChip } from "./mention-chips";
@@ -41,6 +42,7 @@ export const readingComponents: Components = {
   cite: WikiLink,
   data: MentionChip,
   samp: LinkedWords,
+  code: ({ children }) => <InlineCode>{children}</InlineCode>,
   pre: ({ children }) => <CodeElement>{children}</CodeElement>,
   img: ({ src, alt }) => <MarkdownPicture address={typeof src === "string" ? src : ""} name={alt || "图片"} />,
   table: ({ children }) => <Table>{children}</Table>,
