@@ -25,7 +25,7 @@ export function FileDropZone({ onFiles, rows, className = "", children, ...props
     return deed;
   }
 
-  function onDrop(event: DragEvent): void {
+  function onDrop(event: DragEvent<HTMLElement>): void {
     setHint(undefined);
     if (!claim(event)) return;
     if (rows && event.dataTransfer.types.includes(rows.type)) return rows.onDrop(event.dataTransfer.getData(rows.type));
@@ -38,6 +38,8 @@ export function FileDropZone({ onFiles, rows, className = "", children, ...props
       else files.push(file);
     }
     onFiles(files, folders);
+    // Whoever gives files says next what they are for. Below the messages, of which one can be open for changes.
+    [...event.currentTarget.querySelectorAll<HTMLElement>("[role=textbox]")].at(-1)?.focus();
   }
 
   return (
