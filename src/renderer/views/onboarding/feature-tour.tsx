@@ -47,7 +47,7 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
           跳过
         </Button>
       </header>
-      <div role="tablist" aria-label="导览进度" className="mt-4 flex gap-2">
+      <div role="tablist" aria-label="导览进度" className="mt-2 flex gap-2">
         {tourPages.map(({ key, kicker }, place) => (
           <button
             key={key}

@@ -118,8 +118,8 @@ function Welcome({ onLook, onBegin, isBusy }: { onLook(): void; onBegin(): void;
       <div id={textId}>
         <h1 className="mt-6 text-greeting font-semibold">把事交给它，拿结果回来</h1>
         <p className="mt-2 text-reading text-muted-foreground">
-          通用 Agent：能聊天，也能读你的文件、跑命令、按计划把事做完。
-          先用一分钟看看它能做什么；不想看也可以直接开始，之后随时在设置里重播。
+          {"通用 Agent：能聊天，也能读你的文件、跑命令、按计划把事做完。"}
+          {"先用一分钟看看它能做什么；不想看也可以直接开始，之后随时在设置里重播。"}
         </p>
       </div>
       <div className="mt-6 flex flex-wrap gap-2">

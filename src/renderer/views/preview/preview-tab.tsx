@@ -72,7 +72,7 @@ function Header({ name, path, children }: { name: string; path: string; children
     <header className="@container shrink-0 border-b border-border">
       <div className="flex min-h-10 flex-wrap items-center justify-end gap-x-1 gap-y-0.5 py-1 pr-2 pl-3">
         <Tooltip text={legiblePath(path)}>
-          <h2 className="min-w-16 flex-1 truncate text-control font-medium @lg:min-w-0 @lg:max-w-[30%] @lg:flex-none">
+          <h2 className="min-w-16 flex-1 truncate text-control font-medium @lg:min-w-0 @lg:max-w-[60%] @lg:flex-none">
             {name}
           </h2>
         </Tooltip>
