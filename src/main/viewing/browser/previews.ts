@@ -67,10 +67,13 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
         : session.addTab({ openedByAgent: agentSignal !== undefined });
       if (agentSignal) session.giveToAgent(tab);
       else session.show(tab);
+      // A browser that has to start first takes seconds, in which the tab would look like an empty one.
+      if (!tab.state.url) tab.change({ title: basename(path), loading: true });
       try {
         await load(tab, path, agentSignal);
         session.trace(tab, "navigate", `预览本地文件 ${basename(path)}`);
       } catch (error) {
+        if (!tab.state.url) tab.change({ loading: false });
         if (error instanceof OperationAbortedError) {
           session.trace(tab, "navigate", "本地预览已停止，结果未知", "unknown");
         } else session.trace(tab, "navigate", "本地预览加载失败", "failed");

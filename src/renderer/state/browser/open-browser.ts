@@ -27,6 +27,7 @@ export function openSessionBrowserTab(
   const hasPages = store.get(browserSessionStatesAtom).has(sessionId);
   return showOpened(
     store,
+    sessionId,
     hasPages || url
       ? desktopAPI.createAgentBrowserTab({ sessionId, ...(url && { url }) })
       : desktopAPI.openAgentBrowser(sessionId),
@@ -35,11 +36,22 @@ export function openSessionBrowserTab(
 
 /** A file of the session, as the browser shows it. */
 export const openFileInBrowser = (store: Store, sessionId: string, filePath: string): Promise<void> =>
-  showOpened(store, desktopAPI.openFileInBrowser({ sessionId, filePath }));
+  showOpened(store, sessionId, desktopAPI.openFileInBrowser({ sessionId, filePath }));
 
-async function showOpened(store: Store, opening: Promise<BrowserSessionState>): Promise<void> {
+async function showOpened(store: Store, sessionId: string, opening: Promise<BrowserSessionState>): Promise<void> {
   const isStillHere = markPlace(store);
-  const state = await opening;
+  const before = store.get(tabsAtom);
+  // The tab is there at once. Its page may take seconds, with a browser that has to start first.
+  const stopWaiting = store.sub(tabsAtom, () => {
+    const isNew = (id: string) => !before.some((tab) => tab.id === id);
+    const opened = store
+      .get(tabsAtom)
+      .find((tab) => tab.type === "browser" && tab.sessionId === sessionId && isNew(tab.id));
+    if (!opened) return;
+    stopWaiting();
+    if (isStillHere()) showPage(store, opened.id);
+  });
+  const state = await opening.finally(stopWaiting);
   applyBrowserSessionState(store, state);
   if (isStillHere()) showPage(store, browserTabIdFor(state.sessionId, state.activeTabId ?? ""));
 }
