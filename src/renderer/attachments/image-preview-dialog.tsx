@@ -22,7 +22,7 @@ function zoomable(picture: HTMLImageElement | null) {
   return zoomAndPan(picture, (share) => {
     const { naturalWidth, naturalHeight } = picture;
     if (naturalWidth > 0)
-      picture.nextElementSibling!.textContent = `${naturalWidth} × ${naturalHeight}　${Math.round(share * 100)}%`;
+      picture.nextElementSibling!.textContent = `${naturalWidth} × ${naturalHeight} · ${Math.round(share * 100)}%`;
   });
 }
 
