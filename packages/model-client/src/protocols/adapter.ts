@@ -14,6 +14,8 @@ export interface ProtocolAdapter {
   withKey(url: string, access: Pick<ModelAccess, "provider" | "apiKey">): Omit<ProviderRequest, "body">;
   /** Where the team account's service takes Chat's questions; "root" leaves them the path of their protocol. */
   accountPath: "messages" | "chat" | "root";
+  /** With what begins, in the address of a request, that which is the same at every service. */
+  ownPath: RegExp;
 
   /** The smallest question that proves that a model answers, without a word that a service might refuse. */
   formTest(model: ModelAccess): FormedRequest;

@@ -3,6 +3,7 @@
  * on its way each gets a token that holds, and what the account's service refuses is told in words for the person.
  */
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
+import { protocolAdapters } from "@riziro/model-client";
 import { messageOf, parseJson } from "@riziro/shared";
 import { ACCOUNT_SIGNED_OUT, ACCOUNT_UNREACHABLE, MODELS_PATH, OUT_OF_CREDITS } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
@@ -19,7 +20,8 @@ interface RoutePorts {
 }
 
 const REFUSAL_BYTES = 256 * 1024;
-const PROTOCOL_PATH = /(?:\/v1\/messages|\/chat\/completions|\/responses|\/v1beta\/models\/).*$/;
+const ownPaths = Object.values(protocolAdapters).map(({ ownPath }) => ownPath.source);
+const PROTOCOL_PATH = new RegExp(`(?:${ownPaths.join("|")}).*$`);
 const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;
 
 export function routeThroughAccount({ session, accountId, path }: RoutePorts): Through {

@@ -31,6 +31,7 @@ export const anthropicMessages: ProtocolAdapter = {
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: anthropicRequestHeaders(provider, apiKey, version) }),
   accountPath: "messages",
+  ownPath: /\/v1\/messages/,
   formTest,
   isAnswer,
   catalog,

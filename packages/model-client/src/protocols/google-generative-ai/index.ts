@@ -31,6 +31,7 @@ export const googleGenerativeAi: ProtocolAdapter = {
     headers: { "content-type": "application/json" },
   }),
   accountPath: "root", // the model is named in the path
+  ownPath: /\/v1beta\/models\//,
   formTest,
   isAnswer,
   catalog,

@@ -12,6 +12,7 @@ export const openAiCompletions: ProtocolAdapter = {
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
   accountPath: "chat",
+  ownPath: /\/chat\/completions/,
   formTest,
   isAnswer,
   catalog,

@@ -11,6 +11,7 @@ export const openAiResponses: ProtocolAdapter = {
   readAnswer,
   withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
   accountPath: "chat",
+  ownPath: /\/responses/,
   formTest,
   isAnswer,
   catalog,
