@@ -96,8 +96,8 @@ test("address and key are enough for a relay service; where it lists no models, 
   const page = await (await startRiziro()).mainWindow();
   const add = page.getByRole("dialog").getByRole("button", { name: "添加渠道" });
   async function addRelay(kind: string, path: string): Promise<void> {
+    await page.getByRole("searchbox", { name: "搜索供应商" }).fill(provider.url + path);
     await page.getByRole("button", { name: kind, exact: true }).click();
-    await page.getByLabel("服务端点").fill(provider.url + path);
     await page.getByLabel("API Key", { exact: true }).fill(key);
     await add.click();
   }
@@ -106,7 +106,10 @@ test("address and key are enough for a relay service; where it lists no models, 
     await page.getByRole("button", { name: "返回渠道列表" }).click();
     await add.click();
   }
-  await page.getByRole("button", { name: "添加渠道" }).click();
+  await page.keyboard.press("ControlOrMeta+,");
+  await page.getByRole("searchbox", { name: "搜索设置" }).fill(provider.url);
+  await page.getByRole("button", { name: "用这个地址添加渠道" }).click();
+  await expect.poll(() => page.getByRole("searchbox", { name: "搜索供应商" }).inputValue()).toBe(provider.url);
   for (const [kind, paths] of [
     ["自定义（OpenAI 兼容）", ["", "/v1/", "/v1/chat/completions"]],
     ["Anthropic 兼容格式", ["", "/v1", "/v1/messages"]],

@@ -2,7 +2,7 @@ import type { Channel } from "@riziro/shared/messages";
 import type { ProviderId } from "@riziro/shared/providers";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Plus } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { channelRefreshTriggerAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { ownerAtom } from "../../state/core-target/core-target-atoms";
@@ -26,8 +26,8 @@ import { ProviderChooser } from "./providers/provider-chooser";
 type View =
   /** `cameFrom` is what the user has just left: a channel, or a new one that came to nothing. */
   | { name: "list"; cameFrom?: string }
-  | { name: "providers" }
-  | { name: "new"; provider: ProviderId }
+  | { name: "providers"; query?: string }
+  | { name: "new"; provider: ProviderId; address: string | undefined }
   | { name: "saved"; id: string; isNew: boolean };
 
 /** The ways to model providers, of this desktop or of the Core that the window works with. */
@@ -55,20 +55,26 @@ export function ChannelsTab() {
 function Channels() {
   const channels = useAtomValue(useAtomValue(channelHomeAtom).listAtom);
   const { leave, guard } = useLeaveGuard();
-  const [isNewWanted, setIsNewWanted] = useAtom(newChannelWantedAtom);
-  const [view, setView] = useState<View>(isNewWanted ? { name: "providers" } : { name: "list" });
-  useEffect(() => setIsNewWanted(false), [setIsNewWanted]);
+  const [wanted, setWanted] = useAtom(newChannelWantedAtom);
+  const [view, setView] = useState<View>({ name: "list" });
+  const beginWanted = useEffectEvent((query: string) => leave(() => setView({ name: "providers", query })));
+  useLayoutEffect(() => {
+    if (wanted === null) return;
+    setWanted(null);
+    beginWanted(wanted);
+  }, [wanted, setWanted]);
 
   if (!channels) return <MissingList />;
 
   const showList = (cameFrom?: string) => setView({ name: "list", cameFrom });
-  const begin = (provider: ProviderId) => setView({ name: "new", provider });
+  const begin = (provider: ProviderId, address?: string) => setView({ name: "new", provider, address });
   const edited = view.name === "saved" ? channels.find(({ id }) => id === view.id) : undefined;
   return (
     <>
       {view.name === "new" ? (
         <NewChannelView
           provider={view.provider}
+          address={view.address}
           onCreated={({ id }) => setView({ name: "saved", id, isNew: true })}
           onBack={() => leave(() => showList("new"))}
         />
@@ -82,6 +88,7 @@ function Channels() {
       ) : view.name === "providers" || channels.length === 0 ? (
         <ProviderStep
           isWanted={view.name === "providers"}
+          query={view.name === "providers" ? view.query : undefined}
           hasList={channels.length > 0}
           onChoose={begin}
           onBack={() => showList("new")}
@@ -112,12 +119,13 @@ function MissingList() {
 interface ProviderStepProps {
   /** The user asked for a new channel; otherwise this stands in for an empty list. */
   isWanted: boolean;
+  query: string | undefined;
   hasList: boolean;
-  onChoose(provider: ProviderId): void;
+  onChoose(provider: ProviderId, address?: string): void;
   onBack(): void;
 }
 
-function ProviderStep({ isWanted, hasList, onChoose, onBack }: ProviderStepProps) {
+function ProviderStep({ isWanted, query, hasList, onChoose, onBack }: ProviderStepProps) {
   const { isAvailable, isLoggedIn } = useAtomValue(accountAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   return (
@@ -130,7 +138,7 @@ function ProviderStep({ isWanted, hasList, onChoose, onBack }: ProviderStepProps
         </div>
         {isAvailable && !isLoggedIn && <Button onClick={() => openSettings("account")}>登录团队账号</Button>}
       </header>
-      <ProviderChooser isWanted={isWanted} onChoose={onChoose} />
+      <ProviderChooser key={query} isWanted={isWanted} query={query} onChoose={onChoose} />
     </div>
   );
 }

@@ -1,11 +1,14 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
+import { Plus } from "lucide-react";
 import { useRef, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
 import { Badge } from "../../ui/badge";
+import { Button } from "../../ui/button";
 import { SearchField } from "../../ui/search-field";
 import { SelectionList } from "../../ui/selection-list";
 import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
-import type { SettingsTabId } from "../../state/settings/settings-dialog";
+import { newChannelWantedAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
+import { addressIn } from "../channels/providers/pasted-address";
 import { SettingTextReader, useFoundTabs } from "./setting-search";
 
 interface SettingsNavigationProps {
@@ -20,10 +23,22 @@ interface SettingsNavigationProps {
 export function SettingsNavigation({ query, onQueryChange, active, onChoose, onEnter }: SettingsNavigationProps) {
   const list = useRef<HTMLDivElement>(null);
   const { found, read } = useFoundTabs(query);
+  const address = addressIn(query);
+  const wantChannel = useSetAtom(newChannelWantedAtom);
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
+
+  function addChannel(): void {
+    wantChannel(query.trim());
+    onQueryChange("");
+    onChoose("channels");
+  }
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter" && address) {
+      event.preventDefault();
+      return addChannel();
+    }
     // Before those that only speak of it comes the one that has this name.
     const first = found.find(({ label }) => label === query.trim()) ?? found[0];
     if (!first || (event.key !== "Enter" && event.key !== "ArrowDown")) return;
@@ -46,6 +61,13 @@ export function SettingsNavigation({ query, onQueryChange, active, onChoose, onE
         />
       </div>
       {query.trim() && <SettingTextReader onRead={read} />}
+      {address && (
+        <div className="px-3 pb-3">
+          <Button icon={<Plus />} onClick={addChannel}>
+            用这个地址添加渠道
+          </Button>
+        </div>
+      )}
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         <SelectionList
           label="设置"

@@ -37,8 +37,8 @@ export const openSettingsAtom = atom(null, (_get, set, tab?: SettingsTabId) => {
 /** Of the connections, the one that is shown. */
 export const shownConnectionAtom = atom("kelvo");
 
-/** Somebody asked for a new channel elsewhere: the channels tab begins one and sets this back. */
-export const newChannelWantedAtom = atom(false);
+/** Somebody asked for a new channel elsewhere, of the provider with this name or address: the channels tab begins one. */
+export const newChannelWantedAtom = atom<string | null>(null);
 
 /** Somebody wanted to speak without an account for it: the fields for one take the focus and set this back. */
 export const speechAccessWantedAtom = atom(false);
@@ -50,6 +50,6 @@ export const askSpeechAccessAtom = atom(null, (_get, set) => {
 
 /** Opens the settings where a new channel is set up. */
 export const addChannelAtom = atom(null, (_get, set) => {
-  set(newChannelWantedAtom, true);
+  set(newChannelWantedAtom, "");
   set(openSettingsAtom, "channels");
 });

@@ -5,7 +5,7 @@ import type { ChannelFormController } from "../../channel-form";
 import type { ChannelHome } from "../channel-home";
 import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";
 import { accessFields, withCredentialMode, withProvider, type ChannelFormValues } from "../form/form-values";
-import { combineTestResults, planTest } from "./connection-test";
+import { combineTestResults, isStillTested, planTest } from "./connection-test";
 import {
   canAskProvider,
   noAnswer,
@@ -79,10 +79,11 @@ export function createChannelEditor({ store, home, initial, changed, settled }: 
   }
 
   function change(values: Partial<ChannelFormValues>, typing: TextFieldName | null): void {
-    abandonTest();
+    const next = { ...read().values, ...values };
     // These make the answer to an earlier question worthless.
+    if (!isStillTested(read().values, next)) abandonTest();
     if (accessFields.some((field) => field in values)) abandonFetch();
-    update({ values: { ...read().values, ...values }, typing });
+    update({ values: next, typing });
   }
 
   function choose(values: Partial<ChannelFormValues>): void {

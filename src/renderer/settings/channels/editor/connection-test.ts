@@ -32,6 +32,13 @@ export function planTest(values: ChannelFormValues): TestRun[] {
   }));
 }
 
+/** Whether a test of the form as it was says the same of it as it is. One without a model never spoke of any. */
+export function isStillTested(before: ChannelFormValues, now: ChannelFormValues): boolean {
+  const hadModel = before.models.some(({ enabled }) => enabled);
+  const tested = hadModel ? now : { ...now, models: before.models };
+  return JSON.stringify(planTest(before)) === JSON.stringify(planTest(tested));
+}
+
 export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {
   const success = results.every((result) => result.success);
   // Every sentence gets the name of its run here; the host's own name for one of them would stand twice.

@@ -12,12 +12,14 @@ import { useEditor } from "./use-editor";
 
 interface NewChannelViewProps {
   provider: string;
+  /** Where it is reached, if the person has said so already. */
+  address: string | undefined;
   onCreated(channel: Channel): void;
   onBack(): void;
 }
 
-export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewProps) {
-  const editor = useEditor((store) => createNewChannelEditor(store, provider));
+export function NewChannelView({ provider, address, onCreated, onBack }: NewChannelViewProps) {
+  const editor = useEditor((store) => createNewChannelEditor(store, provider, address));
   const { save, values } = useAtomValue(editor.stateAtom);
   const refusal = useAtomValue(editor.refusalAtom);
 

@@ -6,6 +6,7 @@ import { createNewChannelEditor } from "./new-channel";
 const host = vi.hoisted(() => ({
   createChannel: vi.fn<DesktopApi["createChannel"]>(),
   fetchModels: vi.fn<DesktopApi["fetchModels"]>(),
+  testChannelDirect: vi.fn(async () => ({ success: true, message: "好" })),
   cancelChannelRequest: vi.fn<DesktopApi["cancelChannelRequest"]>(async () => {}),
   getSettings: vi.fn(async () => ({})),
   updateSettings: vi.fn<DesktopApi["updateSettings"]>(),
@@ -53,6 +54,18 @@ test("nothing is asked or created while something is missing", async () => {
     save: { isRunning: false },
   });
   expect(host.createChannel).not.toHaveBeenCalled();
+});
+
+test("reading the models leaves the answer to a test alone", async () => {
+  const editor = createNewChannelEditor(createStore(), "custom", "https://relay.example.com/v1");
+  editor.type("apiKey", "sk-1");
+  editor.leaveField();
+  await editor.test();
+  await editor.fetchModels();
+  expect(editor.read()).toMatchObject({
+    values: { models: [{ id: "a", enabled: true }] },
+    test: { result: { success: true } },
+  });
 });
 
 test("models of a provider that the user has left are not taken", async () => {

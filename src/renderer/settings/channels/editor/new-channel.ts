@@ -20,7 +20,7 @@ interface NewChannelEditor extends LeavableEditor {
   create(): Promise<Channel | null>;
 }
 
-export function createNewChannelEditor(store: Store, provider: string): NewChannelEditor {
+export function createNewChannelEditor(store: Store, provider: string, address?: string): NewChannelEditor {
   const home = store.get(channelHomeAtom);
   const editor = createChannelEditor({ store, home, initial: initialState(valuesFor(provider)) });
   const refusalAtom = atom<{ reason: string; values: ChannelFormValues } | null>(null);
@@ -28,6 +28,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
   let created: Channel | null = null;
   let creating: Promise<Channel | null> | null = null;
   editor.chooseProvider(provider);
+  if (address) editor.choose({ baseUrl: address });
 
   /** So that a key is enough: the models are read on the way. Answers why they could not be. */
   async function readModels(): Promise<string | null> {

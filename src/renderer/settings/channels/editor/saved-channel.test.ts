@@ -185,12 +185,14 @@ test("a test goes by the channel's id, each engine its own way, after everything
   editor.end();
 });
 
-test("an edit drops the test that runs, and its requests", async () => {
+test("an edit of what is tested drops the test that runs, and its requests", async () => {
   const { editor } = open();
   host.testChannelDirect.mockImplementation(() => new Promise(() => {}));
   void editor.test();
   await vi.waitFor(() => expect(host.testChannelDirect).toHaveBeenCalledTimes(2));
   editor.type("name", "x");
+  expect(editor.read().test.isRunning).toBe(true);
+  editor.type("apiKey", "sk-2");
   expect(editor.read().test).toEqual({ isRunning: false, result: null });
   expect(host.cancelChannelRequest.mock.calls.flat()).toEqual(
     host.testChannelDirect.mock.calls.map(([{ requestId }]) => requestId),

@@ -5,30 +5,37 @@ import { findOptions, type Option } from "../../../ui/option";
 import { SearchField } from "../../../ui/search-field";
 import { Tooltip } from "../../../ui/tooltip";
 import { channelHomeAtom } from "../channel-home";
+import { addressIn, isAddressOf } from "./pasted-address";
 import { providerOptionsOf } from "./provider-options";
 
 interface ProviderChooserProps {
   /** The search takes the focus, because the user has asked for this. */
   isWanted: boolean;
-  onChoose(provider: ProviderId): void;
+  /** What the search begins with. */
+  query?: string | undefined;
+  /** `address` was pasted into the search, and is none that the provider has anyway. */
+  onChoose(provider: ProviderId, address?: string): void;
 }
 
 /** For any service that nobody knows here by name, or whose address was pasted into the search. */
 const forAnyService: readonly ProviderId[] = ["custom", "openai-responses", "anthropic-compatible"];
 
 /** All providers at one glance. Enter takes the first that is shown. */
-export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
-  const [query, setQuery] = useState("");
+export function ProviderChooser({ isWanted, query: wanted = "", onChoose }: ProviderChooserProps) {
+  const [query, setQuery] = useState(wanted);
   const tiles = useRef<HTMLDivElement>(null);
   const options = providerOptionsOf(useAtomValue(channelHomeAtom));
-  const matching = findOptions(options, query);
+  const address = addressIn(query);
+  const matching = address ? options.filter(({ value }) => isAddressOf(value, address)) : findOptions(options, query);
+  const choose = (provider: ProviderId) =>
+    onChoose(provider, address && !isAddressOf(provider, address) ? address : undefined);
   const isUnknown = matching.length === 0;
   const found = isUnknown ? options.filter(({ value }) => forAnyService.includes(value)) : matching;
   const groups = [...new Set(found.map(({ group }) => group!))];
 
   function onSearchKey(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter" && found[0]) onChoose(found[0].value);
+    if (event.key === "Enter" && found[0]) choose(found[0].value);
     else if (event.key === "ArrowDown") tiles.current?.querySelector("button")?.focus();
     else return;
     event.preventDefault();
@@ -60,7 +67,7 @@ export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
                     key={option.value}
                     option={option}
                     isEntrance={option === found[0]}
-                    onChoose={() => onChoose(option.value)}
+                    onChoose={() => choose(option.value)}
                   />
                 ))}
             </div>
