@@ -1,4 +1,3 @@
-import { asText } from "@riziro/shared";
 import type { ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
 import { Blocks, File, Folder, Plug, SlidersHorizontal, SquareTerminal } from "lucide-react";
@@ -9,6 +8,7 @@ import { agentWorkspacesAtom, reviewedProjectIdAtom, useProjectStatus } from "..
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Switch } from "../../../ui/switch";
+import { wordsOf } from "./claim-words";
 
 const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }> = {
   directory: { Icon: Folder, meaning: "让 Agent 读写这个文件夹" },
@@ -18,14 +18,6 @@ const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }
   skill: { Icon: Blocks, meaning: "使用这个 Skill：Agent 会照它的说明做，也可能运行它带的脚本" },
   "mcp-server": { Icon: Plug, meaning: "连接这个 MCP 服务器，并让 Agent 使用它的工具" },
 };
-
-/** A server and a preset are records, a Skill ends with its hash: what they are called stands first, the rest below. */
-function linesOf({ kind, value }: ProjectClaim): string[] {
-  if (kind === "skill") return value.split(/ · (?=SHA-256 \w+$)/);
-  if (kind !== "mcp-server" && kind !== "preset") return [value];
-  const { name, ...fields } = JSON.parse(value) as Record<string, unknown>;
-  return [asText(name), ...Object.entries(fields).map(([key, field]) => `${key}: ${JSON.stringify(field)}`)];
-}
 
 /** Characters that show as nothing, or turn the text round, could make it read as something else. */
 const unmasked = (text: string) =>
@@ -78,19 +70,20 @@ function Request({ workspaceId, claim }: { workspaceId: string; claim: ProjectCl
   const decide = useAction("没能保存你的选择", (isAllowed: boolean) =>
     desktopAPI.setProjectApproval(workspaceId, claim, isAllowed),
   );
-  const [heading, ...details] = linesOf(claim).map(unmasked);
+  const words = wordsOf(claim);
+  const heading = unmasked(words.heading);
+  const font = ["preset", "skill"].includes(claim.kind) ? "" : "font-mono";
   return (
     <li className="flex items-center gap-3 px-3 py-2.5">
       <Icon aria-hidden className="size-4 shrink-0 text-muted-foreground" />
       <div className="min-w-0 flex-1">
-        <div className="font-mono whitespace-pre-wrap wrap-anywhere select-text">
-          <p className="text-control">{heading}</p>
-          {details.map((line) => (
-            <p key={line} className="text-caption">
-              {line}
-            </p>
-          ))}
-        </div>
+        <p className={`text-control whitespace-pre-wrap wrap-anywhere select-text ${font}`}>{heading}</p>
+        {words.details.map(({ label, text }) => (
+          <p key={`${label} ${text}`} className={`text-caption whitespace-pre-wrap wrap-anywhere select-text ${font}`}>
+            {label && <span className="font-sans text-muted-foreground">{unmasked(label)}：</span>}
+            {text.split("\n").map(unmasked).join("\n")}
+          </p>
+        ))}
         <p className="text-caption text-muted-foreground">{meaning}</p>
       </div>
       <Switch
