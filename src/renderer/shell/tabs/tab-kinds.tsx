@@ -3,6 +3,7 @@ import { lazy, Suspense, type ComponentType } from "react";
 import { ChatView } from "../../conversation/chat";
 import { isWorkTab, type TabRecord, type TabType } from "../../state";
 import { FileTypeIcon } from "../../ui/file-type-icon";
+import { OpeningNotice } from "../../ui/opening-notice";
 import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
 import { sessionKinds } from "../session-kinds";
 import { AgentTab } from "./content/agent-tab";
@@ -36,7 +37,7 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
     View: ({ tab }) => (
       // A click into a text gives the keyboard to it.
       <div tabIndex={-1} data-riziro-navigation-region="work" className="h-full focus-visible:-outline-offset-2">
-        <Suspense>
+        <Suspense fallback={<OpeningNotice />}>
           <PreviewTab tab={tab} />
         </Suspense>
       </div>

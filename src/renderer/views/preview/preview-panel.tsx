@@ -5,6 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
 import { sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
 import { useFilesVersion } from "../../state/files/files-version";
+import { OpeningNotice } from "../../ui/opening-notice";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { StatusNotice } from "../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "./content/preview-cache";
@@ -59,7 +60,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
       )}
       <FileMenuArea filePath={filePath} access={access} sessionId={sessionId}>
         <Findable isActive={isActive}>
-          <Suspense>
+          <Suspense fallback={<OpeningNotice />}>
             {previewOnly ? (
               <FileContent
                 filePath={filePath}
@@ -101,7 +102,7 @@ function FileContent({ version, ...props }: FileContentProps) {
   const found = value ?? (isLoading ? (keptContent(key)?.value as typeof value) : null);
   switch (found?.kind) {
     case undefined:
-      return null;
+      return isLoading ? <OpeningNotice /> : null;
     case "missing":
       return <MissingFile filePath={filePath} access={access} onRetry={reload} />;
     case "denied":

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { Suspense } from "react";
 import { tabsAtom } from "../../../state";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { tabKinds } from "../tab-kinds";
 import { TabErrorBoundary } from "./tab-error-boundary";
 
@@ -11,7 +12,7 @@ export function TabContent({ tabId }: { tabId: string }) {
   // Another tab begins anew: neither an error nor a scroll position carries over.
   return (
     <TabErrorBoundary key={tab.id}>
-      <Suspense>
+      <Suspense fallback={<OpeningNotice />}>
         <View tab={tab} />
       </Suspense>
     </TabErrorBoundary>

@@ -4,6 +4,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import type { FilePreviewState } from "../../../state";
 import { EmptyState } from "../../../ui/empty-state";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "../content/preview-cache";
 import { UnshownFile } from "../content/unavailable-file";
@@ -51,7 +52,7 @@ export function DiffView({ state, access, version }: DiffViewProps) {
 
   const contents = value ?? (isLoading ? (keptContent(key)?.value as typeof value) : null);
   if (!contents) {
-    if (isLoading) return null;
+    if (isLoading) return <OpeningNotice />;
     return <StatusNotice message={failure ?? "读不到这个文件的改动"} onRetry={reload} />;
   }
   const { oldContent, newContent, omitted } = contents;

@@ -7,6 +7,7 @@ import { useHostData } from "../../../lib/use-host-data";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../../state";
 import { useFilesVersion } from "../../../state/files/files-version";
 import { IconButton } from "../../../ui/icon-button";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
@@ -71,7 +72,7 @@ function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): v
   }, [version, reload]);
   const source = usePreviewContent("文本", props, desktopAPI.resolveAndReadFile).value?.content ?? "";
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
-  if (!value) return !isLoading && <StatusNotice message="不能读取这个网页" onRetry={reload} />;
+  if (!value) return isLoading ? <OpeningNotice /> : <StatusNotice message="不能读取这个网页" onRetry={reload} />;
   return (
     <div className="flex h-full flex-col">
       {wantsNetwork(source) && (

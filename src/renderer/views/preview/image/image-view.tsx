@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { useIsTooComplex } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { IconButton } from "../../../ui/icon-button";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
 import { usePreviewContent } from "../content/use-preview-content";
@@ -18,7 +19,7 @@ export function ImageView(props: PreviewViewProps) {
   const address = value && `${value.url}?${encodeURIComponent(revision)}`;
   const isTooComplex = useIsTooComplex(address ?? undefined, filePath);
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
-  if (!value) return !isLoading && <StatusNotice message="不能读取这张图片" onRetry={reload} />;
+  if (!value) return isLoading ? <OpeningNotice /> : <StatusNotice message="不能读取这张图片" onRetry={reload} />;
   if (broken === revision)
     return <UnshownFile title="这张图片已损坏，或不是图片" filePath={filePath} access={access} />;
   if (isTooComplex === undefined) return null;

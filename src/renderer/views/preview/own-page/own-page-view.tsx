@@ -1,4 +1,5 @@
 import { desktopAPI } from "../../../lib/desktop-api";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
 import { usePreviewContent } from "../content/use-preview-content";
@@ -24,7 +25,7 @@ export function OwnPageView(props: PreviewViewProps) {
   const { value, failure, isLoading, reload } = usePreviewContent(name, props, desktopAPI.resolveFilePath);
   if (size > largestFile) return <UnshownFile title="文件太大，不能在这里显示" {...props} />;
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
-  if (!value) return !isLoading && <StatusNotice message="不能读取这个文件" onRetry={reload} />;
+  if (!value) return isLoading ? <OpeningNotice /> : <StatusNotice message="不能读取这个文件" onRetry={reload} />;
   return (
     <iframe
       src={`${value.url}?${question}&${encodeURIComponent(revision)}`}

@@ -1,5 +1,6 @@
 import { acceptViewerThemeTokens, getPreviewCapability, viewerOf } from "@riziro/shared/preview";
 import { Component, Suspense, useEffect, useState, type ReactNode } from "react";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { PreviewToolsPlace } from "../preview-view";
 import { previewViews } from "../preview-views";
 import { reportSelections } from "./selection-reports";
@@ -32,7 +33,7 @@ export function ViewerPage({ source, name }: { source: string; name: string }) {
         <header ref={setToolbar} className="flex h-10 shrink-0 items-center justify-end gap-1 px-3 empty:hidden" />
         <main className="min-h-0 flex-1 select-text">
           <PreviewToolsPlace value={toolbar}>
-            <Suspense>
+            <Suspense fallback={<OpeningNotice />}>
               <View filePath={name} access={access} revision={source} size={0} isReadOnly />
             </Suspense>
           </PreviewToolsPlace>
