@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { OpeningNotice } from "../../../ui/opening-notice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
 import { usePreviewContent } from "../content/use-preview-content";
@@ -11,7 +12,7 @@ export function MediaView(props: PreviewViewProps) {
   const { value, failure, isLoading, reload } = usePreviewContent("影音", props, desktopAPI.resolveFilePath);
   const [unplayed, setUnplayed] = useState<string>();
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
-  if (!value) return !isLoading && <StatusNotice message="不能读取这个文件" onRetry={reload} />;
+  if (!value) return isLoading ? <OpeningNotice /> : <StatusNotice message="不能读取这个文件" onRetry={reload} />;
   if (unplayed === revision) {
     const reason = "文件已损坏，或用了浏览器不支持的编码。";
     return <UnshownFile title="不能在这里播放" filePath={filePath} access={access} reason={reason} />;
