@@ -1,4 +1,4 @@
-/** The host at a glance: its areas, the features that join them, and what happens in which order at start and at quit. */
+/** The host at a glance: its areas, the features that build on them, and what happens in which order at start and at quit. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
 import type { Account } from "./models/account";

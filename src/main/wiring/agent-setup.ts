@@ -61,22 +61,22 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
   });
   profile.registerHandlers(desktop.messages);
   areas.carried.documents.push(
-    { place: rootPlaces.agentPresetsPath, join: presets.join },
+    { place: rootPlaces.agentPresetsPath, merge: presets.merge },
     {
       place: rootPlaces.userProfilePath,
       packedAs: "auth/user-profile.json",
       replaces: profile.replaces,
-      join: profile.join,
+      merge: profile.merge,
     },
     {
       place: rootPlaces.globalSkillsDir,
       isFolder: true,
-      join: async (packed) => (await skills.joinGlobal(packed as string)).length > 0,
+      merge: async (packed) => (await skills.mergeGlobal(packed as string)).length > 0,
     },
   );
   areas.carried.workspaceData.push({
     label: "Skills",
-    join: ({ slug }, unpacked, options) => skills.join(slug, join(unpacked, "skills"), options),
+    merge: ({ slug }, unpacked, options) => skills.merge(slug, join(unpacked, "skills"), options),
   });
   return {
     presets,

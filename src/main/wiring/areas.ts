@@ -8,7 +8,7 @@ import type { wireServices } from "./services";
 import type { wireSessions } from "./sessions";
 import type { wireShell } from "./shell";
 
-/** What every feature can build on. Each of these areas stands on those above it, and features join them. */
+/** What every feature can build on. Each of these areas stands on those above it, and features add to them. */
 export interface Areas extends Base {
   shell: ReturnType<typeof wireShell>;
   services: ReturnType<typeof wireServices>;

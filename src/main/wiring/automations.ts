@@ -46,8 +46,8 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
   areas.standby.push(automations.due);
   automations.registerHandlers(desktop.messages);
   areas.carried.documents.push(
-    { place: rootPlaces.automationsPath, needsSessions: true, join: automations.join },
-    { place: rootPlaces.recommendationsPath, join: automations.joinRecommendations },
+    { place: rootPlaces.automationsPath, needsSessions: true, merge: automations.merge },
+    { place: rootPlaces.recommendationsPath, merge: automations.mergeRecommendations },
   );
   agentSetup.connectAutomations(automations.presetUsers);
   runs.addCompanion(automations.companion);

@@ -6,7 +6,7 @@ import { startPackingThreads } from "@riziro/storage/archives";
 import { rootPlaces } from "@riziro/storage/root";
 import { STARTER_FILES } from "../agents/agent-setup/memory/global/starter-files";
 import { createBackup } from "../application/backup";
-import { joinSettings, replacedSettings } from "../application/backup/settings";
+import { mergeSettings, replacedSettings } from "../application/backup/settings";
 import { readTranscript } from "../way-back/forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
 
@@ -64,8 +64,8 @@ export function wireBackup(areas: Areas): void {
     place: rootPlaces.settingsPath,
     packedAs: "auth/settings.json",
     replaces: (packed) => replacedSettings(packed, settings.get()),
-    async join(packed, { keep, warn }) {
-      const isNew = await joinSettings(packed, settings, secrets, { keep: () => keep(layout.settingsPath), warn });
+    async merge(packed, { keep, warn }) {
+      const isNew = await mergeSettings(packed, settings, secrets, { keep: () => keep(layout.settingsPath), warn });
       if (isNew) shell.chooseTheme({});
       return isNew;
     },

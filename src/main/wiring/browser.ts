@@ -42,7 +42,7 @@ export function wireBrowser(areas: Areas): void {
     mayClaim: (window, sessionId) => appWindows.recordOf(window)?.initialTab?.sessionId === sessionId,
   });
   browser.registerHandlers(desktop.messages);
-  areas.carried.documents.push({ place: rootPlaces.browserStartPagePath, join: browser.joinStartPage });
+  areas.carried.documents.push({ place: rootPlaces.browserStartPagePath, merge: browser.mergeStartPage });
   appWindows.onChanged(browser.windowsChanged);
   areas.workUnderWay.push(() => (browser.isDownloading() ? ["浏览器里的下载"] : []));
   approvals.addNotice(browser.riskNotice);

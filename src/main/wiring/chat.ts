@@ -46,13 +46,13 @@ export function wireChat(areas: With<"services">) {
     });
   chat.registerHandlers(desktop.messages);
   areas.carried.documents.push(
-    { place: rootPlaces.systemPromptsPath, join: chat.joinPrompts },
+    { place: rootPlaces.systemPromptsPath, merge: chat.mergePrompts },
     // Its watcher tells the windows.
     {
       place: rootPlaces.chatToolsPath,
       packedAs: "config/chat-tools.json",
       withoutKeys: withoutToolKeys,
-      join: chat.joinTools,
+      merge: chat.mergeTools,
     },
   );
   registerAttachmentHandlers(desktop.messages, {

@@ -43,7 +43,7 @@ export function wireCore(areas: Areas): void {
       },
     }),
   );
-  core.join({
+  core.connect({
     findProgram,
     listWork: areas.listWorkOnData,
     accountChanged: () => ["account", "channels"].forEach(areas.catalogChanged),

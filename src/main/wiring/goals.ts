@@ -32,7 +32,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
     },
   });
   goals.registerHandlers(desktop.messages);
-  areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, join: goals.join });
+  areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, merge: goals.merge });
   approvals.follow(goals.hearRequest);
   runs.addCompanion(goals.companion);
   runs.addTools({ name: "goal", toolsFor: goals.toolsFor });

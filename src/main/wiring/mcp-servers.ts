@@ -58,14 +58,14 @@ export function wireMcpServers(areas: Areas) {
   areas.carried.documents.push({
     place: rootPlaces.globalMcpServersPath,
     withoutKeys: (stored) => eachRecord(stored, (one) => ({ ...one, entry: withoutServerKeys(one["entry"]) })),
-    join: servers.joinGlobal,
+    merge: servers.mergeGlobal,
   });
   areas.carried.workspaceData.push({
     label: "MCP 服务器",
-    async join({ slug }, unpacked, options) {
+    async merge({ slug }, unpacked, options) {
       const read = (name: string): Promise<unknown> =>
         readFile(join(unpacked, "config", name), "utf8").then(JSON.parse, () => undefined);
-      return servers.join(slug, [await read("mcp.json"), await read("mcp.local.json")], options);
+      return servers.merge(slug, [await read("mcp.json"), await read("mcp.local.json")], options);
     },
   });
   const capabilitiesOf = async (slug: string) => ({

@@ -29,7 +29,7 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
     place: rootPlaces.planningDatabasePath,
     needsSessions: true,
     copyTo: planning.store.copyPlanningTo,
-    join: (packed, { renamed }) => planning.store.joinPlanningFrom(packed as string, renamed) > 0,
+    merge: (packed, { renamed }) => planning.store.mergePlanningFrom(packed as string, renamed) > 0,
   });
   runs.addTools({ name: "planning", group: "automation", toolsFor: planning.toolsFor });
   return planning;

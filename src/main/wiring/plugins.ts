@@ -56,12 +56,12 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
     {
       place: rootPlaces.pluginsDir,
       isFolder: true,
-      join: async (packed, { beside, warn }) =>
-        plugins.join(packed as string, await beside(rootPlaces.pluginsIndexPath.path), warn),
+      merge: async (packed, { beside, warn }) =>
+        plugins.merge(packed as string, await beside(rootPlaces.pluginsIndexPath.path), warn),
     },
     // It has been read with the folder.
-    { place: rootPlaces.pluginsIndexPath, join: () => false },
-    { place: rootPlaces.pluginDataDir, isFolder: true, join: (packed) => plugins.joinData(packed as string) },
+    { place: rootPlaces.pluginsIndexPath, merge: () => false },
+    { place: rootPlaces.pluginDataDir, isFolder: true, merge: (packed) => plugins.mergeData(packed as string) },
   );
   quit.flush.push({ label: "pluginStorage", run: plugins.flush });
 }
@@ -147,7 +147,7 @@ function workspaces(
   const news = new Map<string, string[]>();
   runs.addCompanion({
     name: "插件",
-    join: () => undefined,
+    begin: () => undefined,
     takeNews(sessionId) {
       const told = news.get(sessionId) ?? [];
       news.delete(sessionId);

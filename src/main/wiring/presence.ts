@@ -97,7 +97,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
   shell.lastWindow.asks(async (window) => (await mayEnd("last-window", window)) && areas.unsavedWork.mayClose(window));
   shared.accompany({
     name: "托盘",
-    join() {
+    begin() {
       renewTraySoon();
       return { end: renewTraySoon };
     },

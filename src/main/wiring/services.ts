@@ -54,8 +54,8 @@ export function wireServices(base: Base) {
     packedAs: "config/channels.json",
     ownPart: withoutTeamChannels,
     withoutKeys: withoutChannelKeys,
-    join(packed) {
-      const isNew = channels.store.join(packed);
+    merge(packed) {
+      const isNew = channels.store.merge(packed);
       if (isNew) catalogChanged("channels");
       return isNew;
     },

@@ -2,7 +2,7 @@ import { assertHere } from "../files";
 import { openPlanningDatabase, type PlanningDatabase } from "./database";
 import { createEvents } from "./events";
 import { createGroupsAndTags } from "./groups-and-tags";
-import { copyPlanningDatabase, joinPlanningDatabase } from "./join";
+import { copyPlanningDatabase, mergePlanningDatabase } from "./merge";
 import { isDamage, mendPlanningDatabase } from "./mend";
 import { createReminders } from "./reminders";
 import { createTodos } from "./todos";
@@ -57,8 +57,8 @@ export function createPlanningStore({ databasePath }: { databasePath(): string }
         copyPlanningDatabase(databasePath(), path);
       },
       /** Takes in what is not here yet of another computer's. */
-      joinPlanningFrom(path: string, renamed: ReadonlyMap<string, string>): number {
-        const count = joinPlanningDatabase(database(), path, renamed);
+      mergePlanningFrom(path: string, renamed: ReadonlyMap<string, string>): number {
+        const count = mergePlanningDatabase(database(), path, renamed);
         settleWholeDays(database());
         return count;
       },

@@ -8,8 +8,8 @@ import { messagingPlatformIds, type MessagingPlatform } from "@riziro/shared/bot
 export type PlaceKind =
   /** A person's own, which another computer can take over file by file. */
   | "own"
-  /** A person's own too, but only the store that owns it can join it with what another computer has. */
-  | "joined"
+  /** A person's own too, but only the store that owns it can merge it with what another computer has. */
+  | "merged"
   /** Of this installation alone: keys, identity, approvals, locks, and how far work here has come. Never deleted. */
   | "machine"
   /** It is made anew when it is missing. */
@@ -32,7 +32,7 @@ const place =
   (label: string, path: string): RootPlace => ({ kind, label, path });
 
 const own = place("own");
-const joined = place("joined");
+const merged = place("merged");
 const machine = place("machine");
 const remade = place("remade");
 const withKeys = (place: RootPlace): RootPlace => ({ ...place, holdsKeys: true });
@@ -46,16 +46,16 @@ const ofChat = (place: RootPlace) => takenOver(place, "Core 已接管 Chat 业�
 
 /** Each messaging platform has a file for its bots. */
 const botPlaces = Object.fromEntries(
-  messagingPlatformIds.map((platform) => [`${platform}BotsPath`, withKeys(joined("IM 接入", `${platform}.json`))]),
+  messagingPlatformIds.map((platform) => [`${platform}BotsPath`, withKeys(merged("IM 接入", `${platform}.json`))]),
 ) as Record<`${MessagingPlatform}BotsPath`, RootPlace>;
 
 export const rootPlaces = {
-  settingsPath: joined("应用设置", "settings.json"),
-  userProfilePath: takenOver(joined("个人资料", "user-profile.json")),
+  settingsPath: merged("应用设置", "settings.json"),
+  userProfilePath: takenOver(merged("个人资料", "user-profile.json")),
   /** What agents know of the user in every workspace. */
   globalMemoryDir: takenOver(own("全局记忆", "global-memory")),
-  systemPromptsPath: joined("预设与提示词", "system-prompts.json"),
-  chatToolsPath: withKeys(joined("聊天工具", "chat-tools.json")),
+  systemPromptsPath: merged("预设与提示词", "system-prompts.json"),
+  chatToolsPath: withKeys(merged("聊天工具", "chat-tools.json")),
   scratchPadPath: own("草稿纸", "scratch-pad.md"),
   /** What people have written and not sent or saved yet. */
   draftsDir: machine("未发送和未保存的内容", "drafts"),
@@ -63,55 +63,55 @@ export const rootPlaces = {
   /** What people have chosen for their notices to sound like. */
   soundsDir: own("提示音", "notification-sounds"),
 
-  agentSessionsIndexPath: ofSessions(joined("Agent 会话", "agent-sessions.json")),
-  agentSessionsDir: ofSessions(joined("Agent 会话", "agent-sessions")),
+  agentSessionsIndexPath: ofSessions(merged("Agent 会话", "agent-sessions.json")),
+  agentSessionsDir: ofSessions(merged("Agent 会话", "agent-sessions")),
   agentSessionDeletionsPath: ofSessions(machine("未完成的删除", "agent-session-deletions.json")),
   agentSessionMovesPath: ofSessions(machine("未完成的移动", "agent-session-moves.json")),
   agentRunsPath: ofSessions(machine("运行记录", "agent-runs.json")),
   agentCheckpointsDir: ofSessions(machine("文件回退记录", "agent-checkpoints")),
   agentRewindDir: ofSessions(machine("文件回退记录", "agent-rewind")),
-  conversationsIndexPath: ofChat(joined("聊天对话", "conversations.json")),
+  conversationsIndexPath: ofChat(merged("聊天对话", "conversations.json")),
   /** One log of messages per chat. */
-  conversationsDir: ofChat(joined("聊天对话", "conversations")),
-  blobsDir: ofSessions(joined("会话原文", "blobs")),
-  agentWorkspacesIndexPath: ofWorkspaces(joined("工作区", "agent-workspaces.json")),
-  agentWorkspacesDir: joined("工作区", "agent-workspaces"),
+  conversationsDir: ofChat(merged("聊天对话", "conversations")),
+  blobsDir: ofSessions(merged("会话原文", "blobs")),
+  agentWorkspacesIndexPath: ofWorkspaces(merged("工作区", "agent-workspaces.json")),
+  agentWorkspacesDir: merged("工作区", "agent-workspaces"),
   /** What the person has allowed the files of their projects to ask for, on this machine. */
   projectApprovalsPath: ofWorkspaces(machine("对项目配置的授权", "project-approvals.json")),
   /** For each workspace, what its files were like around the turns of agents. */
   shadowGitDir: ofSessions(machine("文件回退记录", "shadow-git")),
-  agentPresetsPath: takenOver(joined("预设与提示词", "agent-presets.json")),
-  globalMcpServersPath: takenOver(withKeys(joined("全局 MCP 服务器", "global-mcp-servers.json"))),
+  agentPresetsPath: takenOver(merged("预设与提示词", "agent-presets.json")),
+  globalMcpServersPath: takenOver(withKeys(merged("全局 MCP 服务器", "global-mcp-servers.json"))),
   agentPresetMigrationPath: takenOver(machine("升级记录", "agent-preset-migration.json")),
   /** What agents have changed in presets, and asked for. */
   agentPresetAuditPath: takenOver(machine("预设的更改记录", "agent-preset-audit.jsonl")),
-  globalSkillsDir: takenOver(joined("全局 Skills", "global-skills")),
+  globalSkillsDir: takenOver(merged("全局 Skills", "global-skills")),
   skillMigrationPath: takenOver(machine("升级记录", "skill-migration.json")),
   /** Skills without a card for which the person wants to hear no more of it. */
   dismissedSkillRemindersPath: takenOver(machine("已忽略的提醒", "dismissed-skill-reminders.json")),
   defaultSkillsDir: takenOver(remade("随程序提供的 Skills", "default-skills")),
   defaultSkillsHistoryDir: takenOver(remade("随程序提供的 Skills", "default-skills-history")),
-  sdkConfigDir: withKeys(joined("Agent 运行时数据", "sdk-config")),
+  sdkConfigDir: withKeys(merged("Agent 运行时数据", "sdk-config")),
   attachmentsDir: own("聊天附件", "attachments"),
-  attachmentBackupsDir: joined("会话附件备份", "agent-attachment-backups"),
+  attachmentBackupsDir: merged("会话附件备份", "agent-attachment-backups"),
   handoffsDir: takenOver(own("交接文档", "agent-handoffs")),
   /** What the agent of each session has drawn for the person. */
-  visualizationsDir: takenOver(joined("可视化", "agent-visualizations")),
+  visualizationsDir: takenOver(merged("可视化", "agent-visualizations")),
   migrationBackupDir: withKeys(machine("升级前的备份", ".migration-backup")),
 
-  automationsPath: takenOver(joined("定时任务", "automations.json"), "Automation已由本机Core接管，请从Core查询"),
-  goalsPath: takenOver(joined("目标", "goals.json")),
+  automationsPath: takenOver(merged("定时任务", "automations.json"), "Automation已由本机Core接管，请从Core查询"),
+  goalsPath: takenOver(merged("目标", "goals.json")),
   planningDatabasePath: takenOver(
-    joined("规划与日程", "planning.db"),
+    merged("规划与日程", "planning.db"),
     "CORE_PLANNING_OWNED: 任务/日程已由 Core 接管，请通过 Core 操作",
   ),
-  recommendationsPath: takenOver(joined("主动建议", "recommendations.json")),
+  recommendationsPath: takenOver(merged("主动建议", "recommendations.json")),
 
   /** For tasks that other programs of this machine hand in. */
   taskServiceConfigPath: machine("任务服务", "agent-fabric.json"),
   taskServiceDir: machine("任务服务", "agent-fabric"),
 
-  channelsPath: withKeys(joined("模型渠道", "channels.json")),
+  channelsPath: withKeys(merged("模型渠道", "channels.json")),
   /** As they were before the account's channels were last renewed. */
   channelsBeforeSyncPath: withKeys(machine("模型渠道", "channels.json.server-backup")),
   proxySettingsPath: withKeys(machine("网络代理", "proxy-settings.json")),
@@ -119,7 +119,7 @@ export const rootPlaces = {
   accountServersPath: machine("账号登录状态", "team-servers.json"),
   /** What was ordered of the account's service and is not settled yet. */
   accountOrdersPath: machine("账号的订单", "account-orders.json"),
-  hostedAccountPath: withKeys(joined("账号", "cloud-auth.json")),
+  hostedAccountPath: withKeys(merged("账号", "cloud-auth.json")),
   deviceIdentityPath: withKeys(machine("设备身份", "device-identity.json")),
   /** The key of the secrets that the operating system does not keep. Without it they cannot be read. */
   installationSecretPath: withKeys(machine("本机密钥", "installation-secret.key")),
@@ -140,14 +140,14 @@ export const rootPlaces = {
   ...botPlaces,
   larkMcpConfigPath: withKeys(machine("IM 接入", "lark-mcp.enc.json")),
 
-  browserStartPagePath: joined("浏览器起始页", "browser-start-page.json"),
-  pluginsIndexPath: joined("插件", "plugins.json"),
+  browserStartPagePath: merged("浏览器起始页", "browser-start-page.json"),
+  pluginsIndexPath: merged("插件", "plugins.json"),
   pluginPermissionsPath: machine("对插件的授权", "plugin-permissions.json"),
   pluginCredentialsPath: withKeys(machine("插件的凭据", "plugin-credentials.json")),
   /** Rules that choose models, and who follows them: channels have other names elsewhere. */
   pluginRoutingPath: machine("插件的模型规则", "plugin-routing.json"),
-  pluginsDir: joined("插件", "plugins"),
-  pluginDataDir: joined("插件数据", "plugin-data"),
+  pluginsDir: merged("插件", "plugins"),
+  pluginDataDir: merged("插件数据", "plugin-data"),
 
   /** Packages from other computers, unpacked until the person has decided. Their keys are in clear. */
   importsDir: withKeys(machine("未完成的导入", "imports")),
@@ -189,12 +189,12 @@ const workspacePlaces: readonly RootPlace[] = [
   own("工作区记忆", "CLAUDE.md"),
   takenOver(own("工作区预设", "presets")),
   takenOver(own("工作区预设", "agent-presets.json")),
-  joined("Agent 会话文件", "sessions"),
-  takenOver(joined("工作区配置", "config.json")),
-  takenOver(joined("工作区 Skills", "skills")),
-  takenOver(joined("工作区 Skills", "skills-inactive")),
-  takenOver(joined("工作区 Skills", "skill-overrides.json")),
-  takenOver(joined("MCP 服务器", "mcp.json")),
+  merged("Agent 会话文件", "sessions"),
+  takenOver(merged("工作区配置", "config.json")),
+  takenOver(merged("工作区 Skills", "skills")),
+  takenOver(merged("工作区 Skills", "skills-inactive")),
+  takenOver(merged("工作区 Skills", "skill-overrides.json")),
+  takenOver(merged("MCP 服务器", "mcp.json")),
   takenOver(machine("MCP 服务器", "mcp.local.json")),
   takenOver(machine("工作区配置", "workspace.json")),
   machine("升级前的备份", ".migration-backup"),
@@ -210,7 +210,7 @@ const inboxesOfBots = filesBesideBots("inbox");
 
 /** What somebody finds at a path, given from the root and with `/`. Undefined for what no part of the program put there. */
 export function placeOf(path: string): RootPlace | undefined {
-  if (besideBots.test(path)) return joined("IM 接入", path);
+  if (besideBots.test(path)) return merged("IM 接入", path);
   if (inboxesOfBots.test(path)) return machine("IM 接入", path);
   const [folder, slug, ...inWorkspace] = path.split("/");
   if (folder === rootPlaces.agentWorkspacesDir.path && slug && inWorkspace[0]) return placeInWorkspace(inWorkspace);

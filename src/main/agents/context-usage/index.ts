@@ -47,7 +47,7 @@ export function createContextUsage(sessions: SessionLogs & Pick<Sessions, "getSe
 
     companion: {
       name: "上下文用量统计",
-      join({ session: { id }, emit }) {
+      begin({ session: { id }, emit }) {
         const usage: RunningUsage = {};
         running.set(id, usage);
         return {

@@ -220,7 +220,7 @@ test("an agent that hands out work each time it is woken comes to rest until som
   for (let count = 0; count < 60; count++) await round();
   expect([wakes.length, notices.length]).toEqual([50, 1]);
   const turn = { session: { id: "parent" }, request: { initiator: "user" }, stop: new AbortController().signal };
-  void delegations.companion.join(turn as never);
+  void delegations.companion.begin(turn as never);
   await round();
   expect(wakes).toHaveLength(51);
 });

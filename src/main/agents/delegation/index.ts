@@ -73,7 +73,7 @@ export function createDelegations(ports: DelegationPorts) {
       const delegation = records.ofChild(sessionId);
       return delegation !== undefined && workers.callOff(delegation);
     },
-    join({ session: { id }, request: { initiator, taskNotice }, stop }) {
+    begin({ session: { id }, request: { initiator, taskNotice }, stop }) {
       if (initiator !== "delegation" && !taskNotice) spokenTo(id);
       stop.addEventListener("abort", () => stopChildren(id), { once: true });
       return {

@@ -35,7 +35,12 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
   return {
     companion: {
       name: "Du Vuzuzod ",
-      async join({ runtime, request: { sessionId, userMessage, uuid }, policy: { permissionMode }, folders: { cwd } }) {
+      async begin({
+        runtime,
+        request: { sessionId, userMessage, uuid },
+        policy: { permissionMode },
+        folders: { cwd },
+      }) {
         if (!AGENT_RUNTIMES[runtime].takesTaskPrompt || userMessage.trim() === "/compact") return undefined;
         const request = { sessionId, userMessage, permissionMode, continuedTaskId: continuedTasks.get(uuid) };
         const { focusBlock, ...turn } = await beginHarnessTurn({ logs, graphs }, request);

@@ -31,8 +31,8 @@ export interface McpServers {
   save: McpSettings["save"];
   registerHandlers(messages: PageMessages): void;
   /** What comes from another computer, for one workspace and for all. */
-  join: McpSettings["join"];
-  joinGlobal: McpSettings["joinGlobal"];
+  merge: McpSettings["merge"];
+  mergeGlobal: McpSettings["mergeGlobal"];
   /** Resolves when none of the servers that we have started is left. */
   dispose(): Promise<void>;
 }
@@ -79,7 +79,7 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
     ],
     companion: {
       name: "MCP 连接",
-      join({ session }) {
+      begin({ session }) {
         const turn: RunningTurn = {};
         turns.set(session.id, turn);
         return {
@@ -97,8 +97,8 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
     registerHandlers: (messages) => registerMcpHandlers(messages, settings, connections, ports),
     show: settings.show,
     save: settings.save,
-    join: settings.join,
-    joinGlobal: settings.joinGlobal,
+    merge: settings.merge,
+    mergeGlobal: settings.mergeGlobal,
     dispose: connections.dispose,
   };
 }

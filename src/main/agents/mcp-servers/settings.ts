@@ -200,17 +200,17 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       globalChanged();
     },
 
-    async join(
+    async merge(
       slug: string,
-      packed: Parameters<typeof configs.join>[1],
-      options: Parameters<typeof configs.join>[2],
+      packed: Parameters<typeof configs.merge>[1],
+      options: Parameters<typeof configs.merge>[2],
     ): Promise<string[]> {
-      const names = await configs.join(slug, packed, options);
+      const names = await configs.merge(slug, packed, options);
       if (names.length > 0) reconcile(workspaceBySlug(slug));
       return names;
     },
-    joinGlobal(packed: unknown, options: Parameters<typeof definitions.join>[1]): boolean {
-      const isNew = definitions.join(packed, options);
+    mergeGlobal(packed: unknown, options: Parameters<typeof definitions.merge>[1]): boolean {
+      const isNew = definitions.merge(packed, options);
       if (isNew) globalChanged();
       return isNew;
     },

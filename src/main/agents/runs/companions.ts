@@ -18,7 +18,7 @@ export interface TurnCompanion {
   /** As the log calls it. */
   name: string;
   /** All are asked side by side, and the model is asked when the last has answered. Undefined: not this turn. */
-  join(turn: AccompaniedTurn): TurnHooks | undefined | Promise<TurnHooks | undefined>;
+  begin(turn: AccompaniedTurn): TurnHooks | undefined | Promise<TurnHooks | undefined>;
   /** What the person has before them, as their agent reads it with each message. */
   describeSurroundings?(sessionId: string, policy: AgentPresetPolicy): string;
   /** What has happened without the agent's knowing. It is told once, when the next turn begins. */
@@ -32,7 +32,7 @@ export type TurnSession = Pick<StoredAgentSession, "id" | "title"> & Partial<Sto
 
 /** One that only listens: it can go along with a turn on a Core too. */
 export interface TurnListener extends Pick<TurnCompanion, "name"> {
-  join(turn: {
+  begin(turn: {
     session: TurnSession;
     request: Pick<AccompaniedTurn["request"], "initiator">;
   }): Pick<TurnHooks, "hear" | "answered" | "end"> | undefined;
@@ -66,7 +66,7 @@ export interface TurnHooks {
    */
   answered?(completion: RunCompletion): unknown;
   /**
-   * Once for each who has joined, however the turn ended, when the runtime has let go. The session is free when this has
+   * Once for each who has begun, however the turn ended, when the runtime has let go. The session is free when this has
    * resolved, so what may follow in the background is only started here.
    */
   end?(completion: RunCompletion): unknown;
@@ -92,7 +92,7 @@ export function askCompanions<Answer>(
   });
 }
 
-export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
+export function beginCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
   const present = new Map<TurnCompanion, TurnHooks>();
   const overtaken = new Set<TurnHooks>();
   let completion: RunCompletion | undefined;
@@ -106,8 +106,8 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     }
   }
 
-  async function join(companion: TurnCompanion): Promise<TurnHooks | undefined> {
-    const hooks = await attempt(companion, () => companion.join(turn));
+  async function begin(companion: TurnCompanion): Promise<TurnHooks | undefined> {
+    const hooks = await attempt(companion, () => companion.begin(turn));
     // A turn that was stopped has not waited for it.
     if (completion) await attempt(companion, () => hooks?.end?.(completion!));
     else if (hooks) present.set(companion, hooks);
@@ -139,7 +139,7 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
 
   return {
     /** Resolves with what they add to the query. */
-    joined: Promise.all(companions.map(join)).then((all) =>
+    joined: Promise.all(companions.map(begin)).then((all) =>
       all.reduce<Partial<AgentQueryRequest>>((query, hooks) => ({ ...query, ...hooks?.query }), {}),
     ),
     watching:

@@ -84,7 +84,7 @@ export function createSuggestions({ folder, sessions, askModel, isEnabled, isSho
 
   const companion: TurnCompanion = {
     name: "输入建议",
-    join(turn) {
+    begin(turn) {
       pending.get(turn.session.id)?.abort();
       return { end: (completion) => schedule(turn, completion) };
     },

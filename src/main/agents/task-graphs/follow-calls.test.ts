@@ -15,7 +15,7 @@ test("a step that is ticked off while others work for the agent is done when the
     () => isWaiting,
   );
   const turn = { session: { id: "s" } } as AccompaniedTurn;
-  const hooks = await follower.join(turn);
+  const hooks = await follower.begin(turn);
   const call = { type: "tool_use", id: "c", name: "TaskUpdate", input: { taskId: "1", status: "completed" } };
   for (const [type, block] of Object.entries({ assistant: call, user: { type: "tool_result", tool_use_id: "c" } })) {
     hooks!.hear!({ type, message: { content: [block] } } as SDKMessage);
@@ -23,6 +23,6 @@ test("a step that is ticked off while others work for the agent is done when the
   await hooks!.end!({} as never);
   expect(written).toEqual([]);
   isWaiting = false;
-  await follower.join(turn);
+  await follower.begin(turn);
   expect(written).toEqual(["task_status_changed 1"]);
 });

@@ -23,7 +23,7 @@ export function createCallFollower(
 
   return {
     name: "任务图",
-    join({ session: { id: sessionId } }) {
+    begin({ session: { id: sessionId } }) {
       const calls = new Map<string, Omit<FinishedCall, "result">>();
       let currentTaskId: string | undefined;
       releaseHeldBack(sessionId);

@@ -32,7 +32,7 @@ test("an agent is told of its plan once it has forgotten it, or the person has c
   const created = { type: "task_created", taskId: "t1", timestamp: 1, payload: { subject: "写首页" } };
   const { companion, changedByHand } = createPlanReminders({ load: async () => foldTaskGraphEvents([created]) });
   const newsOf = async (runtime: AgentRuntime, sdkSessionId?: string) => {
-    const hooks = await companion.join({ runtime, session: { id: "s", sdkSessionId } } as AccompaniedTurn);
+    const hooks = await companion.begin({ runtime, session: { id: "s", sdkSessionId } } as AccompaniedTurn);
     return { hooks, news: companion.takeNews!("s") };
   };
   expect((await newsOf("claude")).news).toMatch(/规划了 1 个任务[^]*- 写首页: t1\n<\/task_graph>$/);

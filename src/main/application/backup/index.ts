@@ -1,9 +1,9 @@
 /**
  * The person's work as one file: for another computer of theirs, or a part of it for a colleague. What there is to take
  * along stands in the root's list of places (`session-store/root/places`), in the rows of each session's data
- * (`packedAs`), and in `carried`, where features join that own a list. Projects bring their folders, and pages their
+ * (`packedAs`), and in `carried`, where features stand that own a list. Projects bring their folders, and pages their
  * drafts. An export reads while everything goes on. A package is foreign input: it is unpacked aside, shown, and then
- * joins what is here through its owners.
+ * is merged with what is here through its owners.
  */
 import { rm } from "node:fs/promises";
 import { join, resolve } from "node:path";

@@ -1,7 +1,7 @@
 import type { RootPlace } from "@riziro/storage/root";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 
-/** A list or record of the person's that only its owner can join with another computer's. */
+/** A list or record of the person's that only its owner can merge with another computer's. */
 export interface CarriedDocument {
   /** Where it lies, and what it is called. */
   place: RootPlace;
@@ -9,7 +9,7 @@ export interface CarriedDocument {
   packedAs?: string;
   /** It names sessions, so they come first. */
   needsSessions?: true;
-  /** For a folder, or a file that its owner has to copy. `join` gets the path then, and else the JSON value. */
+  /** For a folder, or a file that its owner has to copy. `merge` gets the path then, and else the JSON value. */
   isFolder?: true;
   copyTo?(path: string): void | Promise<void>;
   /** What in it is the person's to take along; all of it when absent. */
@@ -21,10 +21,10 @@ export interface CarriedDocument {
   /** Further JSON files in the root that belong to it, by their names. */
   besides?(): string[];
   /** Takes in what is not here yet, and tells whether there was anything. */
-  join(packed: unknown, context: JoinContext): boolean | Promise<boolean>;
+  merge(packed: unknown, context: MergeContext): boolean | Promise<boolean>;
 }
 
-export interface JoinContext {
+export interface MergeContext {
   /** The workspaces of the package, and who they are here. */
   renamed: ReadonlyMap<string, string>;
   renamedSlugs: ReadonlyMap<string, string>;
@@ -36,18 +36,18 @@ export interface JoinContext {
   beside(name: string): Promise<unknown>;
 }
 
-/** What a feature keeps in the folder of each workspace, and joins itself. */
+/** What a feature keeps in the folder of each workspace, and merges itself. */
 export interface CarriedWorkspaceData {
   label: string;
   /** `unpacked` is the workspace's folder in the package. Answers the names of what is new or other now. */
-  join(workspace: AgentWorkspace, unpacked: string, options: JoinOptions): Promise<string[]>;
+  merge(workspace: AgentWorkspace, unpacked: string, options: MergeOptions): Promise<string[]>;
 }
 
-export interface JoinOptions extends Pick<JoinContext, "keep" | "warn"> {
+export interface MergeOptions extends Pick<MergeContext, "keep" | "warn"> {
   overwrites: boolean;
 }
 
-/** Features join here, from their wiring. */
+/** Features add theirs here, from their wiring. */
 export interface Carried {
   documents: CarriedDocument[];
   workspaceData: CarriedWorkspaceData[];

@@ -7,7 +7,7 @@ import type { SettingsStore } from "@riziro/storage/settings";
 import { isRecord } from "@riziro/shared";
 import type { AppSettings, AppSettingsUpdate } from "@riziro/shared/settings";
 import type { SecretBox } from "@riziro/storage/secrets";
-import type { JoinContext } from "./interface";
+import type { MergeContext } from "./interface";
 
 /** Of this computer, or for the person alone to decide. */
 const STAYS = Symbol("stays");
@@ -115,11 +115,11 @@ export function replacedSettings(packed: unknown, own: AppSettings): string[] {
   return [...new Set(groups)];
 }
 
-export async function joinSettings(
+export async function mergeSettings(
   packed: unknown,
   settings: Pick<SettingsStore, "get" | "update">,
   secrets: SecretBox,
-  { keep, warn }: { keep(): Promise<void>; warn: JoinContext["warn"] },
+  { keep, warn }: { keep(): Promise<void>; warn: MergeContext["warn"] },
 ): Promise<boolean> {
   const own = settings.get();
   const changes = changesFrom(packed, own);

@@ -54,7 +54,7 @@ export function createUserProfile({ path, changed }: UserProfilePorts) {
   return {
     replaces: (packed: unknown): string[] =>
       Object.keys(changesFrom(packed)).map((name) => (name === "avatar" ? "头像" : "你的名字")),
-    async join(packed: unknown, { keep }: { keep(path: string): Promise<void> }): Promise<boolean> {
+    async merge(packed: unknown, { keep }: { keep(path: string): Promise<void> }): Promise<boolean> {
       const changes = changesFrom(packed);
       if (Object.keys(changes).length === 0) return false;
       await keep(path);

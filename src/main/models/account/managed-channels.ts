@@ -13,7 +13,7 @@ export interface ManagedChannelsPorts {
   session: MemberSession;
   /** The list of channels is written by whoever keeps the sign-in. */
   isKeptHere(): boolean;
-  store: Pick<Channels["store"], "list" | "replaceManaged" | "removeManaged" | "join">;
+  store: Pick<Channels["store"], "list" | "replaceManaged" | "removeManaged" | "merge">;
   secrets: SecretBox;
   paths: { channelsPath: string; channelsBeforeSyncPath: string };
   /** Every window loads its list of channels again. */
@@ -88,7 +88,7 @@ export function createManagedChannels(ports: ManagedChannelsPorts) {
       const backup = `${paths.channelsPath}.logout-${encodeURIComponent(accountId).replaceAll(".", "%2E")}`;
       try {
         const before = store.list().length;
-        store.join(JSON.parse(secrets.decryptToken(readFileSync(backup, "utf8").trim())));
+        store.merge(JSON.parse(secrets.decryptToken(readFileSync(backup, "utf8").trim())));
         const restored = store.list().length - before;
         rmSync(backup);
         console.info(`[渠道管理] 已从加密备份恢复 ${restored} 个自配渠道`);

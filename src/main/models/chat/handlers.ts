@@ -116,7 +116,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     const page = conversations.getRecentMessages(existing(id).id, count, optionalText(options?.beforeId));
     const reply = options?.followsReply ? service.replyInProgress(id) : undefined;
     if (!reply) return page;
-    audience.join(id, window);
+    audience.add(id, window);
     return { ...page, reply };
   });
   messages.handle("chat:get-branch", (_, id) => conversations.getConversationBranch(existing(id).id));

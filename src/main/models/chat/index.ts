@@ -36,10 +36,10 @@ export interface Chat {
   pictureAccount: ChatTools["pictureAccount"];
   canSearch: ChatTools["canSearch"];
   canMakePictures: ChatTools["canMakePictures"];
-  joinTools: ChatTools["join"];
+  mergeTools: ChatTools["merge"];
   /** Makes tools for Chat. */
   toolForAgents(): AgentTool;
-  joinPrompts(packed: unknown): boolean;
+  mergePrompts(packed: unknown): boolean;
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
   /** Hears what windows are told about replies that are being written. Gives the way to end that. */
@@ -86,9 +86,9 @@ export function createChat(ports: ChatPorts): Chat {
     pictureAccount: tools.pictureAccount,
     canSearch: tools.canSearch,
     canMakePictures: tools.canMakePictures,
-    joinTools: tools.join,
+    mergeTools: tools.merge,
     toolForAgents: () => toolForAgents(tools),
-    joinPrompts: prompts.join,
+    mergePrompts: prompts.merge,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
     titlesAtWork() {

@@ -7,7 +7,7 @@ export interface ReplyAudience {
   /** The window that asks reads the reply; once all its readers are closed, every window does. */
   readerFor(conversationId: string, window: DesktopWindow): ReplyReader;
   /** For a window that has come to show the conversation in the middle of a reply. */
-  join(conversationId: string, window: DesktopWindow): void;
+  add(conversationId: string, window: DesktopWindow): void;
 }
 
 /** Hears every reply too, without being a window. */
@@ -43,6 +43,6 @@ export function createReplyAudience(messages: PageMessages, told: ReplyFollower)
         },
       };
     },
-    join: (conversationId, window) => void audiences.get(conversationId)?.add(window),
+    add: (conversationId, window) => void audiences.get(conversationId)?.add(window),
   };
 }

@@ -56,10 +56,10 @@ export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: Elsewhere
       return targetId === undefined ? undefined : connected(targetId);
     },
     /** What was asked at another device is that device's affair. */
-    accompany({ name, join }: TurnListener): void {
+    accompany({ name, begin: join }: TurnListener): void {
       goAlong(follow, {
         name,
-        join({ session, request: { initiator } }) {
+        begin({ session, request: { initiator } }) {
           const targetId = targets.targetOf(parseCoreSessionId(session.id)!.coreId)!;
           const isOthers = initiator === "user" && !runsOf(targetId).isAskedHere(session.id);
           const hooks = join({ session, request: isOthers ? {} : { ...(initiator && { initiator }) } });

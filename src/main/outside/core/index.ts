@@ -65,7 +65,7 @@ export type { AskedCore } from "./asked-core";
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
 
-/** What is there only when the features are joined. */
+/** What is there only when the features are connected. */
 export interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {
   http(identityPin?: string): HttpClient;
   /** Where a Core says that it can be reached in the local network. */
@@ -127,7 +127,7 @@ export interface Core {
   lendTools(toolsFor: LentTools): void;
   /** Hears all that the Cores tell with which windows work, under the names that they use themselves. */
   follow(listener: CoreEventListener): void;
-  join(surroundings: CoreSurroundings): void;
+  connect(surroundings: CoreSurroundings): void;
 }
 
 export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, ownership: RootOwnership): Core {
@@ -253,7 +253,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       const page = await read();
       const replies = repliesOf(targets.selection(window.id).targetId);
       if (page.reply && !replies.isWhole(args[0])) await wait(NEWS_BEHIND_MS);
-      return replies.join(args[0], page) ?? read();
+      return replies.merge(args[0], page) ?? read();
     },
   };
   async function isSameCore(name: string): Promise<boolean> {
@@ -303,7 +303,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         borrowing: createBorrowing(targets, stagedFiles),
       }),
     follow: (listener) => void listeners.push(listener),
-    join: surroundings.connect,
+    connect: surroundings.connect,
   };
 }
 

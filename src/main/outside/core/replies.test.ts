@@ -10,7 +10,7 @@ test("who comes while a reply is written gets each word once, whichever of the C
       messages: [],
       reply: { runId: "r", questionId: "q", content, reasoning: "", toolActivities: [] },
     }) as unknown as RecentMessages;
-  const shown = (content: string) => replies.join("c", answer(content))?.reply?.content;
+  const shown = (content: string) => replies.merge("c", answer(content))?.reply?.content;
 
   // "春眠" was written before anybody here listened.
   ["不觉", "晓，", "处处"].forEach(say);

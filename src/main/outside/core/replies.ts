@@ -19,10 +19,10 @@ interface Heard extends Pick<ReplyInProgress, "content" | "reasoning" | "toolAct
 
 export interface CoreReplies {
   hear<Name extends PushName>(name: Name, payload: ArgumentsOf<Name>[0]): void;
-  /** Whether all of the reply was heard. Otherwise the news must catch up with the Core's answer before `join`. */
+  /** Whether all of the reply was heard. Otherwise the news must catch up with the Core's answer before `merge`. */
   isWhole(conversationId: string): boolean;
   /** Undefined when the reply has ended since the Core answered: it stands among the messages by now. */
-  join(conversationId: string, page: RecentMessages): RecentMessages | undefined;
+  merge(conversationId: string, page: RecentMessages): RecentMessages | undefined;
   /** Too much was missed. */
   forget(): void;
 }
@@ -62,7 +62,7 @@ export function createCoreReplies(): CoreReplies {
       }
     },
     isWhole: (conversationId) => replies.get(conversationId)?.questionId !== undefined,
-    join(conversationId, page) {
+    merge(conversationId, page) {
       if (!page.reply) return page;
       const { runId, questionId, content, reasoning, toolActivities } = page.reply;
       if (ended.get(conversationId) === runId) return undefined;

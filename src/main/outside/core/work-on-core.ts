@@ -20,7 +20,7 @@ export function goAlong(
   listener: TurnListener,
   sessionOf: (told: TurnSession) => TurnSession | undefined = (told) => told,
 ): void {
-  const joined = new Map<string, ReturnType<TurnListener["join"]>>();
+  const joined = new Map<string, ReturnType<TurnListener["begin"]>>();
   follow((id, payload) => {
     const hooks = joined.get(id);
     if (payload.kind === "sdk_message") hooks?.hear?.(payload.message);
@@ -31,7 +31,7 @@ export function goAlong(
     } else if (payload.kind === "riziro_event" && payload.event.type === "external_run_started") {
       const { initiator, title = "", workspaceId } = payload.event;
       const session = sessionOf({ id, title, ...(workspaceId && { workspaceId }) });
-      if (session) joined.set(id, listener.join({ session, request: { ...(initiator && { initiator }) } }));
+      if (session) joined.set(id, listener.begin({ session, request: { ...(initiator && { initiator }) } }));
     }
   });
 }

@@ -61,7 +61,7 @@ export function createMessengers(ports: MessengersPorts) {
     sessionMade: mirrors.ensureGroup,
     companions: [
       mirrors.companion,
-      ...all.map(({ source, joinTurn: join }): TurnListener => ({ name: `${source} 聊天`, join })),
+      ...all.map(({ source, beginTurn: begin }): TurnListener => ({ name: `${source} 聊天`, begin })),
     ],
     historyToolsFor: ({ sessionId }: AgentPlace): AgentTool[] => historyToolsFor(feishu, sessionId),
     fileToolsFor: files.toolsFor,
@@ -78,7 +78,7 @@ export function createMessengers(ports: MessengersPorts) {
       place: rootPlaces[`${bots.source}BotsPath`],
       needsSessions: true,
       besides: bots.bindingsNames,
-      join: (packed, { beside }) => bots.join(packed, beside),
+      merge: (packed, { beside }) => bots.merge(packed, beside),
     })),
     registerHandlers: (messages: PageMessages) => registerBotHandlers(messages, platforms, ports.sessions),
   };

@@ -28,7 +28,7 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   /** People can get a bot by scanning a code. Resolves when somebody has done so. */
   scan?(parts: ScanningParts): Promise<ScannedBot>;
   /** One bot's place there. It stays while lines come and go, and answers chats also while there is none. */
-  join(bot: JoiningBot): Place;
+  connect(bot: ConnectingBot): Place;
 }
 
 export interface BotCredentials {
@@ -49,7 +49,7 @@ export interface ScanningParts {
 
 export type ScannedBot = Pick<Bot, "account" | "secret" | "address" | "ownerId" | "allowedUserIds">;
 
-export interface JoiningBot {
+export interface ConnectingBot {
   credentials(): BotCredentials;
   memory: BotMemory;
   /** Who has begun the conversation in a chat. */

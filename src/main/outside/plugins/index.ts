@@ -154,8 +154,8 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, host
     copyRouting: routing.copy,
     toolsFor: createAgentTools({ library, grants, calls }),
 
-    join: changes.join,
-    joinData: storage.join,
+    merge: changes.merge,
+    mergeData: storage.merge,
 
     /** Light has become dark, or the other way round. */
     async themeChanged(): Promise<void> {

@@ -125,11 +125,11 @@ test("another computer's plugins come with their data and places, and are asked 
   const entry = { enabled: false, installedAt: 1, updatedAt: 2, pagePlacements: { main: "hidden" } };
   const index = { schemaVersion: 1, plugins: { [ID]: entry } };
   const warnings: string[] = [];
-  expect(await plugins.join(at("packed"), index, (text) => warnings.push(text))).toBe(true);
+  expect(await plugins.merge(at("packed"), index, (text) => warnings.push(text))).toBe(true);
   expect(warnings).toEqual([expect.stringContaining("插件 com.example.broken 没有导入")]);
   expect(await listed()).toMatchObject({ ...entry, asks: "new" });
-  expect([await plugins.joinData(at("packed-data")), readdirSync(at("plugin-data"))]).toEqual([true, [`${ID}.json`]]);
-  expect([await plugins.join(at("packed"), index, () => {}), await plugins.joinData(at("packed-data"))]).toEqual([
+  expect([await plugins.mergeData(at("packed-data")), readdirSync(at("plugin-data"))]).toEqual([true, [`${ID}.json`]]);
+  expect([await plugins.merge(at("packed"), index, () => {}), await plugins.mergeData(at("packed-data"))]).toEqual([
     false,
     false,
   ]);

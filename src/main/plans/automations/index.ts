@@ -220,7 +220,7 @@ export function createAutomations(ports: AutomationsPorts) {
   /** Once a person has written in its session, that is theirs: the next run begins a new one. */
   const companion: TurnCompanion = {
     name: "定时任务会话",
-    join({ session, request }) {
+    begin({ session, request }) {
       const isTaken = request.initiator === "user" && session.sourceAutomationId && !session.automationGraduated;
       if (isTaken) sessions.updateSession(session.id, { automationGraduated: true }, { touchUpdatedAt: false });
       return undefined;
@@ -280,7 +280,7 @@ export function createAutomations(ports: AutomationsPorts) {
       });
     },
     /** Takes in those of another computer that are not here yet, switched off. */
-    join(packed: unknown, { warn }: { warn(text: string): void }): boolean {
+    merge(packed: unknown, { warn }: { warn(text: string): void }): boolean {
       service();
       const { file } = opened!;
       const known = new Set(file.read().automations.map(({ id }) => id));
@@ -291,7 +291,7 @@ export function createAutomations(ports: AutomationsPorts) {
       warn(`导入的定时任务是关闭的，需要你确认后再启用: ${newcomers.map(({ name }) => name).join("、")}`);
       return true;
     },
-    joinRecommendations: recommendations.join,
+    mergeRecommendations: recommendations.merge,
     /** For the presets: who uses them. */
     presetUsers: {
       listAutomations: (): readonly Automation[] => service().listAutomations(),

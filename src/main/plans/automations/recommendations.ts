@@ -46,7 +46,7 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
     },
 
     /** Takes in what is not here yet of another computer's file, with what the person has said to it. */
-    join(packed: unknown): boolean {
+    merge(packed: unknown): boolean {
       const stored = all();
       const known = new Set(stored.map(({ duplicateKey }) => duplicateKey));
       const newcomers = parse(packed).recommendations.filter(({ duplicateKey }) => !known.has(duplicateKey));

@@ -181,7 +181,7 @@ export function createGoals(ports: GoalsPorts) {
     name: "Goal",
     // Who stops the agent does not want it to go on by itself.
     callOff: (sessionId) => runner.interrupt(sessionId),
-    join({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
+    begin({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
       if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
       const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
       if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
@@ -210,7 +210,7 @@ export function createGoals(ports: GoalsPorts) {
       runner.forget();
     },
     /** Takes in those of another computer whose sessions are here and have none. They rest until the person says so. */
-    join(packed: unknown): boolean {
+    merge(packed: unknown): boolean {
       const own = open();
       const [live, archived] = goalsIn(packed);
       const known = new Set([...own.list(), ...file().archived()].map(({ id }) => id));

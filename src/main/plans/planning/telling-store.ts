@@ -32,7 +32,7 @@ const effects: { [Name in keyof PlanningStore]?: Effect<PlanningStore[Name]> } =
   acknowledgePlanningReminder: () => ["reminders", ...items],
   snoozePlanningReminder: () => ["reminders", ...items],
   settleWholeDays: () => [...items, "reminders"],
-  joinPlanningFrom: (joined) => joined > 0 && [...items, "todo_groups", "calendar_groups", "tags", "reminders"],
+  mergePlanningFrom: (joined) => joined > 0 && [...items, "todo_groups", "calendar_groups", "tags", "reminders"],
 };
 
 export function tellChanges(store: PlanningStore, changed: (change: Change) => void): PlanningStore {

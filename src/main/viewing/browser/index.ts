@@ -51,7 +51,7 @@ export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" |
   riskNotice: ToolNotice;
   registerHandlers(messages: PageMessages): void;
   /** Takes in the start page of another computer. */
-  joinStartPage(packed: unknown): boolean;
+  mergeStartPage(packed: unknown): boolean;
   end(): Promise<void>;
 }
 
@@ -137,7 +137,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     },
     toolsFor: browser.toolsFor,
     companion: browser.companion,
-    joinStartPage: startPage.join,
+    mergeStartPage: startPage.merge,
     windowsChanged: browser.windowsChanged,
     isDownloading: browser.isDownloading,
     registerHandlers(messages) {

@@ -111,7 +111,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     },
     companion: {
       name: "浏览器",
-      join({ session, stop }) {
+      begin({ session, stop }) {
         stop.addEventListener("abort", () => sessions.get(session.id)?.stopAgent(), { once: true });
         return undefined;
       },

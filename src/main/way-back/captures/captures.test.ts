@@ -87,7 +87,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
       endOfTask,
       tellPerson,
     } as AccompaniedTurn;
-    const hooks = (await captures.companion.join(turn)) as Required<TurnHooks>;
+    const hooks = (await captures.companion.begin(turn)) as Required<TurnHooks>;
     async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
       const toolUseId = randomUUID();
       await hooks.beforeTool(name, input, toolUseId);

@@ -124,7 +124,7 @@ export function createCaptures(ports: CapturesPorts) {
   const leftRunning = new Map<string, Set<RunningCommand>>();
   const companion: TurnCompanion = {
     name: "文件变化采集",
-    join(turn) {
+    begin(turn) {
       const { id } = turn.session;
       const running = leftRunning.get(id) ?? new Set();
       leftRunning.set(id, running);

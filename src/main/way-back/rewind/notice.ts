@@ -42,7 +42,7 @@ export function summarizeRewindResult(
 export function createNoticeCompanion(sessions: Pick<RewindPorts["sessions"], "updateSession">): TurnCompanion {
   return {
     name: "清理一次性回退状态",
-    join({ session, request }) {
+    begin({ session, request }) {
       if (!session.pendingRewindNotice || request.userMessage.trim() === "/compact") return undefined;
       let wasRead = false;
       return {

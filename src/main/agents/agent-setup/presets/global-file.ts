@@ -36,7 +36,7 @@ export function openGlobalPresetFile(path: string) {
     },
 
     /** Takes in what is not here yet of another computer's file. */
-    join(packed: unknown, { renamedSlugs }: { renamedSlugs: ReadonlyMap<string, string> }): boolean {
+    merge(packed: unknown, { renamedSlugs }: { renamedSlugs: ReadonlyMap<string, string> }): boolean {
       const { state, value } = file.read();
       if (state === "damaged") throw new PresetResolutionError("PRESET_WRITE_FAILED", damage);
       const { presets: foreign = [], workspaceScopes: foreignScopes } = isRecord(packed) ? packed : {};

@@ -62,7 +62,7 @@ export interface PresetsFeature extends Presets {
   /** Brings over what earlier versions have left. Only the first call does something. */
   ensurePresetSystemReady(): PresetMigrationReport;
   /** Takes in the global presets of another computer that are not here yet. */
-  join(packed: unknown, context: { renamedSlugs: ReadonlyMap<string, string> }): boolean;
+  merge(packed: unknown, context: { renamedSlugs: ReadonlyMap<string, string> }): boolean;
 }
 
 export function createPresets(ports: PresetsPorts): PresetsFeature {
@@ -127,8 +127,8 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     usableIn: (slug) => listAll(slug).filter(isUsable),
     choose: bindings.choose,
     ensurePresetSystemReady,
-    join(packed, context) {
-      const isNew = catalog.global.join(packed, context);
+    merge(packed, context) {
+      const isNew = catalog.global.merge(packed, context);
       if (isNew) presetsChanged();
       return isNew;
     },

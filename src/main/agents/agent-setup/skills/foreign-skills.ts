@@ -21,7 +21,7 @@ import type { SkillStore } from "./store";
 const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING];
 
 /** Answers the slugs of those that are new or other now. `keep` gets the folder that is about to be replaced. */
-export async function joinWorkspaceSkills(
+export async function mergeWorkspaceSkills(
   store: SkillStore,
   workspaceSlug: string,
   unpacked: string,
@@ -51,12 +51,12 @@ export async function joinWorkspaceSkills(
       warn(`没有导入 Skill「${source.name}」: ${(error as Error).message}`);
     }
   }
-  await joinSwitchedOff(store, workspaceSlug, join(unpacked, "skill-overrides.json"), overwrites);
+  await mergeSwitchedOff(store, workspaceSlug, join(unpacked, "skill-overrides.json"), overwrites);
   return taken;
 }
 
 /** Skills of all workspaces that the person did not want in this one. None is switched on by a package. */
-async function joinSwitchedOff(
+async function mergeSwitchedOff(
   store: SkillStore,
   workspaceSlug: string,
   path: string,
@@ -74,7 +74,7 @@ async function joinSwitchedOff(
 }
 
 /** Each is off in every workspace there is. */
-export async function joinGlobalSkills(store: SkillStore, unpacked: string): Promise<string[]> {
+export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Promise<string[]> {
   const { globals, workspaces } = store;
   const taken: string[] = [];
   const [known, slugs] = [new Set(globals.list().map(({ skillId }) => skillId)), workspaces.listSkillWorkspaceSlugs()];

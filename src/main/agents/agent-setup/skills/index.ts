@@ -9,7 +9,7 @@ import { mergeSkillSets } from "@riziro/shared/skills";
 import { createCardReminders } from "./card-reminders";
 import type { Skills } from "./interface";
 import { registerSkillHandlers } from "./handlers";
-import { joinGlobalSkills, joinWorkspaceSkills } from "./foreign-skills";
+import { mergeGlobalSkills, mergeWorkspaceSkills } from "./foreign-skills";
 import { createSkillLists } from "./lists";
 import { registerMasterSkillHandlers } from "./master-skills";
 import { registerSkillFileHandlers } from "./skill-files";
@@ -25,8 +25,12 @@ interface SkillsFeature extends Skills {
   settled(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
   /** Skills that were unpacked from another computer's, for one workspace and for all. Answers what is new. */
-  join(workspaceSlug: string, unpacked: string, options: Parameters<typeof joinWorkspaceSkills>[3]): Promise<string[]>;
-  joinGlobal(unpacked: string): Promise<string[]>;
+  merge(
+    workspaceSlug: string,
+    unpacked: string,
+    options: Parameters<typeof mergeWorkspaceSkills>[3],
+  ): Promise<string[]>;
+  mergeGlobal(unpacked: string): Promise<string[]>;
 }
 
 export function createSkills(ports: SkillsPorts): SkillsFeature {
@@ -89,13 +93,13 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     },
 
     settled: store.settled,
-    async join(workspaceSlug, unpacked, options) {
+    async merge(workspaceSlug, unpacked, options) {
       await ensureReady();
-      return store.change(() => joinWorkspaceSkills(store, workspaceSlug, unpacked, options));
+      return store.change(() => mergeWorkspaceSkills(store, workspaceSlug, unpacked, options));
     },
-    async joinGlobal(unpacked) {
+    async mergeGlobal(unpacked) {
       await ensureReady();
-      return store.change(() => joinGlobalSkills(store, unpacked));
+      return store.change(() => mergeGlobalSkills(store, unpacked));
     },
     registerHandlers(messages) {
       registerSkillHandlers(messages, { store, lists, reminders, ensureReady });

@@ -66,7 +66,7 @@ export function openGlobalDefinitions(path: string) {
       );
     },
     /** Takes in what is not here yet of another computer's file, switched off: each starts a program or gets data. */
-    join(packed: unknown, { warn }: { warn(text: string): void }): boolean {
+    merge(packed: unknown, { warn }: { warn(text: string): void }): boolean {
       const definitions = read();
       const known = new Set(definitions.map(({ name }) => name));
       const newcomers = (Array.isArray(packed) ? packed : []).flatMap((given: unknown) => {

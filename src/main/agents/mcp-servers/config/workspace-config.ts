@@ -114,7 +114,7 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
      * Takes in servers of another computer, switched off: each starts a program or gets data. What is here stays, unless
      * `overwrites` says otherwise. Answers the names of those that are new or other now.
      */
-    async join(
+    async merge(
       slug: string,
       [packed, packedLocal]: [shared: unknown, local: unknown],
       { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },

@@ -8,7 +8,7 @@ import type { PermissionMode } from "@riziro/shared/permissions";
 import { presetIdentity } from "@riziro/shared/presets";
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../../../workplace/sessions";
-import { joinCompanions } from "../companions";
+import { beginCompanions } from "../companions";
 import { logUnhandledError } from "../diagnostics";
 import { createRunEntry, executorOf } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
@@ -136,7 +136,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     ledger: entry.approvals,
   });
 
-  const companions = joinCompanions(ports.companions, {
+  const companions = beginCompanions(ports.companions, {
     request,
     context,
     session,

@@ -86,7 +86,7 @@ export function leftOut({ layout, carried }: BackupPorts): string[] {
   const isCarried = (place: RootPlace) =>
     elsewhere.has(place.path) || carried.documents.some((one) => one.place === place);
   const places = Object.values(rootPlaces).filter(
-    (place) => place.kind === "joined" && !isCarried(place) && existsSync(join(layout.configDir, place.path)),
+    (place) => place.kind === "merged" && !isCarried(place) && existsSync(join(layout.configDir, place.path)),
   );
   return [...new Set(places.map(({ label }) => label))];
 }

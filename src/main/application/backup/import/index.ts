@@ -1,5 +1,5 @@
 /**
- * Applies a package that was unpacked and shown. Each thing joins what is here through whoever owns it, whole or not at
+ * Applies a package that was unpacked and shown. Each thing is merged with what is here by whoever owns it, whole or not at
  * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
  */
 import { existsSync } from "node:fs";
@@ -9,7 +9,7 @@ import { isDiskFull, isWithin } from "@riziro/storage/files";
 import { rootPlaces } from "@riziro/storage/root";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { JoinContext } from "../interface";
+import type { MergeContext } from "../interface";
 import { ALLOWED_PRESETS, DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, withSealedSecrets } from "../secrets";
@@ -106,7 +106,7 @@ async function restore(
   const plan = await planWorkspaces(ports, folder, journal);
   const renamed = renamedIds(plan);
   if (plan.some(({ hasProjectFiles }) => hasProjectFiles)) restored.add(PROJECT_FILES_LABEL);
-  const context: JoinContext = {
+  const context: MergeContext = {
     renamed,
     renamedSlugs: renamedSlugs(plan),
     keep,
@@ -121,9 +121,14 @@ async function restore(
       ports.secrets,
     );
 
-  async function joinDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
+  async function mergeDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
     for (const document of carried.documents.filter(wanted)) {
-      const { place, packedAs = packedNameOf(place), join: joinDocument, withoutKeys = (stored) => stored } = document;
+      const {
+        place,
+        packedAs = packedNameOf(place),
+        merge: mergeDocument,
+        withoutKeys = (stored) => stored,
+      } = document;
       const isPath = document.isFolder || document.copyTo;
       const path = join(folder, packedAs);
       if (!holdsDocument(manifest, packedAs) || !existsSync(path)) continue;
@@ -132,7 +137,7 @@ async function restore(
         if (!isPath && stored === undefined) throw new Error("文件已损坏");
         // A colleague's would send what is asked here to where they like.
         const given = isPersonal ? stored : withoutKeys(stored);
-        if (await joinDocument(isPath ? path : ownForm(given), context)) restored.add(place.label);
+        if (await mergeDocument(isPath ? path : ownForm(given), context)) restored.add(place.label);
       });
     }
   }
@@ -150,7 +155,7 @@ async function restore(
   }
 
   // Sessions are bound to presets and channels, and goals to sessions.
-  await joinDocuments(({ needsSessions }) => !needsSessions);
+  await mergeDocuments(({ needsSessions }) => !needsSessions);
   for (const planned of plan) await restoreWorkspace(planned);
   const hasDrafts = isPersonal && (await restoreDrafts(ports, folder));
   if (hasDrafts) restored.add(DRAFTS_LABEL);
@@ -161,7 +166,7 @@ async function restore(
     if ((await restoreConversations(ports, restoring, renamed)) > 0) restored.add("聊天对话");
   }
   if (hasDrafts) ports.draftsArrived();
-  await joinDocuments(({ needsSessions }) => needsSessions === true);
+  await mergeDocuments(({ needsSessions }) => needsSessions === true);
   if (isPersonal) {
     for (const place of Object.values(rootPlaces).filter(({ kind }) => kind === "own")) {
       const [source, target] = [join(folder, packedNameOf(place)), join(layout.configDir, place.path)];
@@ -187,9 +192,9 @@ async function restore(
     // In a project that has just come nothing is anybody's but the package's.
     const options = hasProjectFiles ? { overwrites: true, keep: async () => {}, warn } : { overwrites, keep, warn };
     if (isAway) warn(`项目「${target.name}」的文件不在包里。取回它的文件夹后，在它的菜单里选择“重新定位”。`);
-    for (const { label, join: joinData } of carried.workspaceData) {
+    for (const { label, merge: mergeData } of carried.workspaceData) {
       await attempt(label, async () => {
-        const names = await joinData(target, unpacked, options);
+        const names = await mergeData(target, unpacked, options);
         if (names.length === 0) return;
         restored.add(label);
         warn(`「${target.name}」里导入的 ${label} 需要你确认后再启用: ${names.join("、")}`);

@@ -1,4 +1,4 @@
-/** Plain files of another computer join those that are here. What is here stays. */
+/** Plain files of another computer are merged with those that are here. What is here stays. */
 import { existsSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";

@@ -24,7 +24,7 @@ export interface ChannelStore {
   /** Answers how many there were. */
   removeManaged(): number;
   /** Takes in what is not here yet of another computer's file, with keys that are encrypted here. */
-  join(packed: unknown): boolean;
+  merge(packed: unknown): boolean;
   /** The key in clear; only for a request to the provider. A subscription has none, and this throws. */
   keyOf(channel: StoredChannel): string;
   /** Only for who renews it. */
@@ -140,7 +140,7 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
       return removed;
     },
 
-    join(packed) {
+    merge(packed) {
       const config = read();
       const foreign = checkChannelsConfig(packed)
         // Those of an account come with it.

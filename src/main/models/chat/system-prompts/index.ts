@@ -14,7 +14,7 @@ export interface SystemPrompts {
   setDefault(id: string): void;
   setAppendsDateTimeAndUserName(isOn: boolean): void;
   /** Takes in what is not here yet of another computer's file. */
-  join(packed: unknown): boolean;
+  merge(packed: unknown): boolean;
 }
 
 export function createSystemPrompts({ path, changed }: { path: string; changed(): void }): SystemPrompts {
@@ -59,7 +59,7 @@ export function createSystemPrompts({ path, changed }: { path: string; changed()
       const config = read();
       write({ ...config, defaultPromptId: promptIn(config, id).id });
     },
-    join(packed) {
+    merge(packed) {
       const foreign = parseConfig(packed);
       const config = read();
       const known = new Set(config.prompts.map(({ id }) => id));

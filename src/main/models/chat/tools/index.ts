@@ -37,7 +37,7 @@ export interface ChatTools extends ChatToolPorts {
   canSearch(): boolean;
   canMakePictures(): boolean;
   create(tool: ChatToolMeta): void;
-  join(packed: unknown): boolean;
+  merge(packed: unknown): boolean;
   remove(toolId: string): void;
 }
 
@@ -187,7 +187,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       return webSearch.test();
     },
 
-    join: store.join,
+    merge: store.merge,
 
     searchAccount() {
       const { credential } = store.read();

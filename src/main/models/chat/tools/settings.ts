@@ -33,7 +33,7 @@ export interface ToolSettingsStore {
   addCustomTool(tool: ChatToolMeta): void;
   removeCustomTool(toolId: string): void;
   /** Takes in what is not here yet of another computer's file. Foreign tools wait until they are switched on. */
-  join(packed: unknown): boolean;
+  merge(packed: unknown): boolean;
 }
 
 /** These stand among the credentials and are no secrets. */
@@ -123,7 +123,7 @@ export function createToolSettings({ path, secrets }: { path: string; secrets: S
         const others = customTools.filter((tool) => !isRecord(tool) || tool["id"] !== toolId);
         return { customTools: others, toolStates, toolCredentials };
       }),
-    join(packed) {
+    merge(packed) {
       const foreign = parseSettings(packed);
       const { toolStates, toolCredentials, customTools } = readCurrent();
       const known = new Set(customTools.map((tool) => isRecord(tool) && tool["id"]));

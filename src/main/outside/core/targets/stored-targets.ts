@@ -70,7 +70,7 @@ export function readStoredTargets(stored: unknown): StoredTargets {
   for (const each of stored.targets as unknown[]) {
     const target = readTarget(each);
     const same = list.targets.find(({ coreId }) => coreId === target.coreId);
-    if (same) join(list, same, target);
+    if (same) merge(list, same, target);
     else list.targets.push(target);
   }
   if (list.preferredId !== "local" && !list.targets.some(({ id }) => id === list.preferredId)) {
@@ -106,7 +106,7 @@ const isEndpoint = (value: unknown): value is StoredEndpoint =>
   isRecord(value) && [value.id, value.baseUrl, value.encryptedToken].every((each) => typeof each === "string" && each);
 
 /** One Core is one target, however often it was stored. */
-function join(list: StoredTargets, first: StoredTarget, later: StoredTarget): void {
+function merge(list: StoredTargets, first: StoredTarget, later: StoredTarget): void {
   const [known, other] = [pinOfTarget(first), pinOfTarget(later)];
   if (known && other && known !== other) throw new Error("Core 配对身份与已有目标不一致");
   for (const endpoint of later.endpoints) {

@@ -69,7 +69,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     let last: BotCredentials | undefined;
     const place =
       places.get(id) ??
-      platform.join({
+      platform.connect({
         credentials() {
           if (last && !store.find(id)) return last;
           const { account, address } = store.known(id);
@@ -211,10 +211,10 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     chatsOf,
     mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
     /** Its chat hears of a turn that has come of what was asked there. */
-    joinTurn: ((turn) =>
+    beginTurn: ((turn) =>
       [...running.values()]
-        .map((one) => one.joinTurn(turn))
-        .find((hooks) => hooks !== undefined)) satisfies TurnListener["join"],
+        .map((one) => one.beginTurn(turn))
+        .find((hooks) => hooks !== undefined)) satisfies TurnListener["begin"],
     bindingsOf,
     startAll: () => startEach(complete()),
     close(): void {
@@ -276,7 +276,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     /** The files in which it is kept who answers whom. */
     bindingsNames: () => store.list().map(({ id }) => nameOf(id, "bindings")),
     /** The bots of another computer, with their chats. Answers whether there was anything new. */
-    async join(packed: unknown, beside: (name: string) => Promise<unknown>): Promise<boolean> {
+    async merge(packed: unknown, beside: (name: string) => Promise<unknown>): Promise<boolean> {
       const bots = store.newIn(packed);
       // Cut off after this, it begins again.
       for (const { id } of bots) bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));

@@ -143,7 +143,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       const pause = refusals > 1 ? Math.min(LONGEST_PAUSE_MS * 2 ** (refusals - 1), LONGEST_PATIENCE_MS) : 0;
       return state.status === "error" && Date.now() - failedAt >= pause;
     },
-    joinTurn: chats.joinTurn,
+    beginTurn: chats.beginTurn,
     chatOf: chats.chatOf,
     /** A turn that a chat has begun goes on, and its reply still arrives. */
     stop(): void {

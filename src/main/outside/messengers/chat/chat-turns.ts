@@ -294,7 +294,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       beginning.run(order.binding.sessionId, () => begin(order)),
 
     /** A turn that begins by itself, because child sessions are done, answers whoever has asked for their work. */
-    join: (({ session: { id, title }, request: { initiator } }) => {
+    accompany: (({ session: { id, title }, request: { initiator } }) => {
       if (initiator === "user") asked.delete(id);
       const order = asked.get(id);
       if (!order || initiator !== "delegation" || isClosed || !order.mayHear()) return undefined;
@@ -308,7 +308,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
           void reply.end(completion);
         },
       };
-    }) satisfies TurnListener["join"],
+    }) satisfies TurnListener["begin"],
 
     /**
      * The chat's session. When that is idle, what the chat has asked for in the one before. On a Core nothing that was

@@ -229,7 +229,7 @@ export function createChats(parts: ChatsParts) {
 
   return {
     resume,
-    joinTurn: turns.join,
+    beginTurn: turns.accompany,
     chatOf: turns.chatOf,
     /** The bot is switched off. Turns go on; what has not begun stays in the inbox. */
     pause(): void {

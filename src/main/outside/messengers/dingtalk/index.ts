@@ -6,7 +6,7 @@ import { askService } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { usualForm } from "../bots/bot-store";
 import { placesOf } from "../media";
-import type { JoiningBot, Platform, PlatformBot, PlatformParts } from "../platform";
+import type { ConnectingBot, Platform, PlatformBot, PlatformParts } from "../platform";
 import { answerIn } from "../read-record";
 import { createSpeaking, PlatformRefusal } from "../speaking";
 import { createRobot } from "./robot";
@@ -26,7 +26,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
   const address = tried || ADDRESS;
   const site = { http, address, isOurs: placesOf(address, DOMAINS) };
 
-  function join({ credentials, memory }: JoiningBot): PlatformBot {
+  function connect({ credentials, memory }: ConnectingBot): PlatformBot {
     const robot = createRobot(site, credentials);
     const { download } = robot;
     const webhooks = openReplyAddresses(memory, secrets);
@@ -79,7 +79,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
     form: usualForm({ account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" }),
     incomplete: "请先配置 Client ID 和 Client Secret",
     titleOfSessions: (botName) => `钉钉-${botName}会话`,
-    join,
+    connect,
     async test(credentials) {
       // Without the topic of messages: this line would take some away from the one that is used.
       const opening = openStream(site, credentials, { topics: [], hear: async () => {}, lost() {} });

@@ -7,7 +7,7 @@ import { isRecord } from "@riziro/shared";
 import { textIn } from "../read-record";
 import { placesOf, type PlatformSite } from "../media";
 import { usualForm } from "../bots/bot-store";
-import type { Hearing, JoiningBot, Platform, PlatformBot, PlatformParts, ReplyPlace, TurnReply } from "../platform";
+import type { Hearing, ConnectingBot, Platform, PlatformBot, PlatformParts, ReplyPlace, TurnReply } from "../platform";
 import { textOfAnswer } from "../chat/answers";
 import { cardOfAnswer } from "./cards/answer-card";
 import { createOpenCards } from "./cards/open-cards";
@@ -24,7 +24,7 @@ import { openTurnReply } from "./turn-reply";
 const ADDRESS = "https://open.feishu.cn";
 const DOMAINS = ["feishu.cn", "larksuite.com", "feishucdn.com", "larksuitecdn.com"];
 
-export type FeishuBotPlace = PlatformBot & ReturnType<typeof joinFeishu>;
+export type FeishuBotPlace = PlatformBot & ReturnType<typeof connectFeishu>;
 
 export function createFeishu({ http, address: tried }: PlatformParts): Platform<FeishuBotPlace> {
   const address = tried || ADDRESS;
@@ -34,7 +34,7 @@ export function createFeishu({ http, address: tried }: PlatformParts): Platform<
     form: usualForm({ account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" }),
     incomplete: "请先配置 App ID 和 App Secret",
     takesPicturesAlone: true,
-    join: (bot) => joinFeishu(site, bot),
+    connect: (bot) => connectFeishu(site, bot),
     async test(credentials) {
       try {
         await requestToken(site, credentials);
@@ -47,7 +47,7 @@ export function createFeishu({ http, address: tried }: PlatformParts): Platform<
   };
 }
 
-function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: JoiningBot) {
+function connectFeishu(site: PlatformSite, { credentials, memory, ownerOf }: ConnectingBot) {
   const service = createFeishuService(site, credentials);
   const messenger = createMessenger(service);
   const groups = createGroups(service);

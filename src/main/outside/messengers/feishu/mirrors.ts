@@ -150,7 +150,7 @@ export function createSessionMirrors(parts: MirrorParts) {
   /** The turn never waits for Feishu. What it tells until its card is there, the card tells then. */
   const companion: TurnListener = {
     name: "飞书会话镜像",
-    join({ session: { ...session }, request }) {
+    begin({ session: { ...session }, request }) {
       // What was said in a chat is answered there, and so is what child sessions bring back.
       if (request.initiator === "user") ownTasks.add(session.id);
       else if (request.initiator !== "delegation") ownTasks.delete(session.id);

@@ -4,7 +4,7 @@
  */
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "@riziro/shared";
-import type { JoiningBot, Platform, PlatformBot, PlatformParts } from "../platform";
+import type { ConnectingBot, Platform, PlatformBot, PlatformParts } from "../platform";
 import { createSpeaking, PlatformRefusal } from "../speaking";
 import { formOfWeChat } from "./config-file";
 import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
@@ -25,7 +25,7 @@ export function createWeChat({ http, address: tried }: PlatformParts): Platform 
   const { isOurs, mediaAddress } = weChatPlaces(address);
   const download = createMedia({ http, isOurs }, mediaAddress);
 
-  function join({ credentials, memory }: JoiningBot): PlatformBot {
+  function connect({ credentials, memory }: ConnectingBot): PlatformBot {
     /** What an answer has to bring along, by chat. */
     const contexts = new Map<string, string>();
     let client: WeChatClient | undefined;
@@ -117,7 +117,7 @@ export function createWeChat({ http, address: tried }: PlatformParts): Platform 
     form: formOfWeChat,
     incomplete: "没有已保存的微信凭证，请先扫码登录",
     titleOfSessions: () => "微信会话",
-    join,
+    connect,
     scan: (parts) => logIn({ http, address }, parts),
   };
 }

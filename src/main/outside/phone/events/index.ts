@@ -51,7 +51,7 @@ export function createEventFeed() {
     for (const listener of listeners) listener(record);
   }
 
-  function join({ send, overflow }: ReaderPorts): EventReader {
+  function connect({ send, overflow }: ReaderPorts): EventReader {
     const client = randomUUID();
     let queue: EventRecord[] | undefined = [];
     let lastSent = 0;
@@ -128,7 +128,7 @@ export function createEventFeed() {
         streams.clearSession(payload.sessionId);
       }
     },
-    join,
+    connect,
     /** Hears every event, for a line that keeps no account of its own. */
     follow(listener: (frame: string) => void): () => void {
       const hear = ({ frame }: EventRecord) => listener(frame);

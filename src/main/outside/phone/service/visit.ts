@@ -104,7 +104,7 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
     },
     dismiss: (code, reason) => dismiss(socket, code, reason),
   };
-  const reader = events.join({
+  const reader = events.connect({
     send: guest.send,
     overflow: () => dismiss(socket, 1013, "replay queue overflow"),
   });

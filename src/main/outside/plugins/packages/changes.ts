@@ -118,7 +118,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
      * Takes in the plugins of another computer that are not here, as the person has arranged them there. What they may do
      * is asked again.
      */
-    async join(packed: string, index: unknown, warn: (text: string) => void): Promise<boolean> {
+    async merge(packed: string, index: unknown, warn: (text: string) => void): Promise<boolean> {
       const arranged = isRecord(index) ? readRegistry(index) : {};
       let isNew = false;
       for (const id of (await foldersIn(packed)).filter(isPluginId)) {

@@ -87,7 +87,7 @@ export function createPluginStorage(folder: string) {
     },
 
     /** Takes in what plugins kept on another computer, where they have nothing here. */
-    async join(packed: string): Promise<boolean> {
+    async merge(packed: string): Promise<boolean> {
       let isNew = false;
       for (const name of await readdir(packed)) {
         const id = name.endsWith(".json") ? name.slice(0, -".json".length) : "";

@@ -20,7 +20,7 @@ export interface StartPagePorts {
 export interface StartPage {
   recordVisit(page: { url: string; title: string }): void;
   /** Takes in what is not here yet of another computer's file. */
-  join(packed: unknown): boolean;
+  merge(packed: unknown): boolean;
   registerHandlers(messages: PageMessages): void;
   end(): void;
 }
@@ -105,7 +105,7 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
       saveSoon();
     },
 
-    join(packed) {
+    merge(packed) {
       const foreign = formStored(packed);
       const { bookmarks, history } = data();
       const isNewIn = (known: readonly { url: string }[]) => (one: { url: string }) =>

@@ -132,7 +132,7 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
     },
     companion: {
       name: "Skill 正文",
-      join: ({ session }) => ({
+      begin: ({ session }) => ({
         hear(message) {
           if (message.type === "system" && message.subtype === "compact_boundary") heldIn.delete(session.id);
         },

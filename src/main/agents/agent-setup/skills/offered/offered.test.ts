@@ -40,7 +40,7 @@ const offer = ({ set, runtimeFolder }: Skills) => {
     });
   return Object.assign(turnWith, {
     async sumUp() {
-      const hooks = await offered.companion.join({ session: { id: "s" } } as AccompaniedTurn);
+      const hooks = await offered.companion.begin({ session: { id: "s" } } as AccompaniedTurn);
       hooks!.hear!({ type: "system", subtype: "compact_boundary" } as SDKMessage);
     },
   });

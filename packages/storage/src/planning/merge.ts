@@ -20,7 +20,7 @@ export function copyPlanningDatabase(path: string, target: string): void {
 }
 
 /** Adds the rows that are not here yet, all or none, and tells how many. `renamed` maps ids of workspaces. */
-export function joinPlanningDatabase(
+export function mergePlanningDatabase(
   database: PlanningDatabase,
   path: string,
   renamed: ReadonlyMap<string, string>,
@@ -32,7 +32,7 @@ export function joinPlanningDatabase(
     return database.transaction(() => {
       database.run("PRAGMA defer_foreign_keys = ON");
       const ids = new Map(renamed);
-      const count = names.reduce((sum, table) => sum + joinTable(database, source, table, ids), 0);
+      const count = names.reduce((sum, table) => sum + mergeTable(database, source, table, ids), 0);
       dropDangling(database);
       return count;
     });
@@ -41,7 +41,7 @@ export function joinPlanningDatabase(
   }
 }
 
-function joinTable(database: PlanningDatabase, source: DatabaseSync, table: string, ids: Map<string, string>): number {
+function mergeTable(database: PlanningDatabase, source: DatabaseSync, table: string, ids: Map<string, string>): number {
   const isTable = source.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table);
   if (!isTable) return 0;
   const columns = database.all<{ name: string }>(`PRAGMA table_info(${table})`).map(({ name }) => name);
