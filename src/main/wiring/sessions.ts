@@ -18,7 +18,6 @@ export function wireSessions(areas: With<"services" | "chat">) {
     attachments: services.attachments,
     presets: presets.get,
     preferredRuntime: () => settings.get().agentRuntime,
-    countArchivedConversations: chat.conversations.countArchivedConversations,
     readConversation: chat.conversations.getConversationBranchFull,
     tellUnfinished: (text) =>
       void desktop.dialogs.showMessage({ kind: "warning", title: "会话迁移尚未完成", text }).catch(() => {}),

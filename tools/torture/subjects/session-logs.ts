@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { createAgentPayloadCodec, createBlobStore } from "@riziro/storage/blobs";
 import { resolveSessionStorePaths } from "@riziro/storage/root";
-import { createMessageStore, createSessionFileStore } from "@riziro/storage/sessions";
+import { createMessageStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { Subject } from "../subject";
 import { fillingOf, freshName } from "../texts";
@@ -16,7 +16,6 @@ type Step =
   | { kind: "append"; id: string; names: string[] }
   /** Goes back to an earlier message, while the run that is being stopped still has something to say. */
   | { kind: "rewind"; id: string; keep: number; meanwhile: string[] }
-  | { kind: "fork"; id: string; from: string; upTo: string }
   | { kind: "remove"; id: string };
 
 const MOST = 80;
@@ -32,8 +31,6 @@ export const sessionLogs: Subject<Logs, Step> = {
     if (log.length > 0 && (random.onceIn(8) || log.length > MOST)) {
       return { kind: "rewind", id, keep: random.below(log.length), meanwhile: names(2) };
     }
-    const [from] = ids.filter((other) => other !== id && state[other]!.length > 0);
-    if (from && random.onceIn(10)) return { kind: "fork", id, from, upTo: random.pick(state[from]!) };
     if (random.onceIn(20)) return { kind: "remove", id };
     return { kind: "append", id, names: [freshName("m", random), ...names(3)] };
   },
@@ -54,10 +51,6 @@ export const sessionLogs: Subject<Logs, Step> = {
         ]);
         return { done: withLog([...kept, ...step.meanwhile]), refused: states.map(withLog) };
       }
-      case "fork": {
-        const source = state[step.from]!;
-        return { done: withLog(source.slice(0, source.indexOf(step.upTo) + 1)) };
-      }
       case "remove":
         return { done: withLog([]) };
     }
@@ -68,7 +61,6 @@ export const sessionLogs: Subject<Logs, Step> = {
     const paths = resolveSessionStorePaths(join(root, "logs"));
     const codec = createAgentPayloadCodec(createBlobStore(() => paths.blobsDir));
     const messages = createMessageStore(paths);
-    const files = createSessionFileStore(paths);
 
     async function rewind(id: string, keep: number, meanwhile: string[]): Promise<void> {
       const kept = (await messages.read(id)).slice(0, keep);
@@ -91,7 +83,6 @@ export const sessionLogs: Subject<Logs, Step> = {
     return {
       async perform(step) {
         if (step.kind === "rewind") return rewind(step.id, step.keep, step.meanwhile);
-        if (step.kind === "fork") return files.copy(step.from, step.id, { upToMessageUuid: step.upTo });
         if (step.kind === "remove") return messages.remove(step.id);
         messages.append(step.id, step.names.map(messageOf));
         return messages.flush(step.id);

@@ -106,7 +106,6 @@ export const sessionPlaces: Subject<Sessions, Step> = {
         modelForNewSession: () => undefined,
       }),
       preferredRuntime: () => "pi",
-      countArchivedConversations: unused,
       readConversation: unused,
       tellUnfinished() {},
       listUnreadable: unused,

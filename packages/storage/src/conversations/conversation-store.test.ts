@@ -232,14 +232,13 @@ test("what was not used for long goes to the archive, and comes back when it is"
   vi.spyOn(Date, "now").mockReturnValue(now + 8 * 86_400_000);
   store.updateContextDividers(fresh!.id, ["m"]);
   expect([store.autoArchiveConversations(7), store.autoArchiveConversations(7)]).toEqual([1, 0]);
-  expect(open().countArchivedConversations()).toBe(1);
   expect(
     open()
       .listConversations()
       .map(({ title }) => title),
   ).toEqual(["新", "置顶"]);
   store.appendMessage(old!.id, { id: "m", parentId: null, role: "user", content: "", createdAt: 1 });
-  expect(open().countArchivedConversations()).toBe(0);
+  expect(open().listConversations()).toHaveLength(3);
   expect(() =>
     store.appendMessage(old!.id, { id: "m", parentId: null, role: "user", content: "", createdAt: 1 }),
   ).toThrow("追加消息失败");

@@ -65,7 +65,7 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     },
     async listMissingConversations() {
       list.assertWritable();
-      return listMissingConversations(list, files, (id) => ports.isConversationDeleted?.(id) ?? false);
+      return listMissingConversations(list, files);
     },
   };
 }

@@ -93,10 +93,7 @@ export function createConversationReading(
 
     getConversationBranch: (id) => trees.textsOf(id, trees.shownBranch(id).places),
 
-    getConversationBranchFull(id) {
-      const read = async () => wholeTextsOf(id, strictBranch(id));
-      return ports.withConversationWrite ? ports.withConversationWrite(id, read) : read();
-    },
+    getConversationBranchFull: async (id) => wholeTextsOf(id, strictBranch(id)),
 
     getBranchTree(id) {
       const { messages } = trees.treeOf(id);

@@ -37,13 +37,8 @@ export async function rebuildConversationList(list: ConversationList, files: Con
  * An older list may have come back from a backup or through a sync program. What has a log is listed again. False when
  * nothing was missing.
  */
-export async function listMissingConversations(
-  list: ConversationList,
-  files: ConversationFiles,
-  isDeleted: (id: string) => boolean,
-): Promise<boolean> {
-  const isMissing = (id: string) =>
-    isConversationName(id) && !list.find(id) && !isDeleted(id) && hasContent(files.logPath(id));
+export async function listMissingConversations(list: ConversationList, files: ConversationFiles): Promise<boolean> {
+  const isMissing = (id: string) => isConversationName(id) && !list.find(id) && hasContent(files.logPath(id));
   const found: ConversationMeta[] = [];
   for (const id of files.ids().filter(isMissing)) {
     found.push(recordOf(id, files));

@@ -14,7 +14,6 @@ export interface ConversationRecords {
   getConversationMeta(id: string): ConversationMeta | undefined;
   /** The last changed first. */
   listConversations(includeArchived?: boolean): ConversationMeta[];
-  countArchivedConversations(): number;
   /** Putting a list in order is no use of a conversation: it keeps its time, and stays in the archive if it is there. */
   updateConversationMeta(id: string, changes: Partial<ConversationMeta>): ConversationMeta;
   /** This is a use: it also brings the conversation back from the archive. */
@@ -86,8 +85,6 @@ export function createConversationRecords(
         .filter(({ archived }) => includeArchived || !archived)
         .sort((a, b) => b.updatedAt - a.updatedAt),
 
-    countArchivedConversations: () => list.all().filter(({ archived }) => archived).length,
-
     updateConversationMeta,
 
     updateContextDividers(id, dividers) {
@@ -120,7 +117,7 @@ export function createConversationRecords(
       list.assertWritable();
       const limit = Date.now() - days * DAY_MS;
       const isIdle = ({ id, pinned, archived, updatedAt }: ConversationMeta) =>
-        !pinned && !archived && updatedAt < limit && !ports.isConversationDeleted?.(id);
+        !pinned && !archived && updatedAt < limit;
       const count = list.all().filter(isIdle).length;
       if (count === 0) return 0;
       list.replace(list.all().map((meta) => (isIdle(meta) ? { ...meta, archived: true } : meta)));

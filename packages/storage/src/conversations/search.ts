@@ -69,7 +69,6 @@ export async function searchConversations(
   }
 
   for (const meta of list.all()) {
-    if (ports.isConversationDeleted?.(meta.id)) continue;
     try {
       for await (const hit of hitsIn(meta)) {
         if (hit) hits.push(hit);

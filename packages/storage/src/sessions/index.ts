@@ -8,12 +8,6 @@ export {
 } from "./message-store";
 export { getPiStatePath, isPiStateDocument, type PiSessionState, type PiStateDocument } from "./pi-state";
 export { loggedSessions, rebuildSessionIndex } from "./rebuild-session-index";
-export {
-  createSessionFileStore,
-  type SessionCopyOptions,
-  type SessionFileStore,
-  type SessionFileStoreOptions,
-} from "./session-file-store";
 export { companionPaths, contextUsagePathOf, messagePathIn } from "./session-files";
 export { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 export { createSessionIndexStore, type SessionIndexStore } from "./session-index-store";

@@ -15,7 +15,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { blobPathForHash, createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { layoutOf, resolveSessionStorePaths, type SessionStorePaths } from "../root";
 import { createMessageStore } from "./message-store";
-import { createSessionFileStore } from "./session-file-store";
 
 let root: string;
 let paths: SessionStorePaths;
@@ -120,59 +119,6 @@ test("a later start does not read a long log again, and is not misled by what wa
 test("an id from outside is never a path", () => {
   expect(() => createMessageStore(paths).append("../agent-sessions", prompts(0, 1))).toThrow("sessionId");
   expect(() => createMessageStore(paths).append("..", prompts(0, 1))).toThrow("sessionId");
-});
-
-test("a fork takes the messages up to its point along and leaves out what nobody can read", async () => {
-  const store = createMessageStore(paths);
-  store.append("a", prompts(0, 3));
-  appendFileSync(logPath("a"), "{torn\n" + '{"role":"user","content":"旧"}\n');
-  store.append("a", [...prompts(3, 6), prompt("x".repeat(200_000), "long")]);
-  store.append("b", prompts(50, 60));
-  const files = createSessionFileStore(paths);
-  const counts: number[] = [];
-
-  expect(await files.copy("a", "b", { upToMessageUuid: "4", onProgress: (count) => counts.push(count) })).toBe(6);
-  expect(counts).toEqual([1, 2, 3, 4, 5, 6]);
-  expect(await store.read("b")).toEqual((await store.read("a")).slice(0, 6));
-  expect(readFileSync(logPath("b"), "utf8")).toContain('\n{"role":"user","content":"旧"}\n');
-
-  expect(await files.copy("a", "c", { transformMessage: (message) => ({ ...message, _createdAt: 1 }) })).toBe(8);
-  const all = await store.read("a");
-  expect(await store.read("c")).toEqual(all.map((message) => ({ ...message, _createdAt: 1 })));
-});
-
-test("a fork that would lose or falsify a text is refused, and its target stays as it was", async () => {
-  const store = createMessageStore(paths);
-  store.append("a", [prompt("x".repeat(200_000), "long")]);
-  store.append("b", prompts(0, 2));
-  const before = readFileSync(logPath("b"));
-  const files = createSessionFileStore(paths);
-  const [stored] = await store.read("a");
-  const withText = (text: string) => ({ ...stored, message: { content: text } }) as SDKMessage;
-
-  const refusals = {
-    COPY_MESSAGE_NOT_FOUND: { upToMessageUuid: "?" },
-    INVALID_COPY_PAYLOAD: { serializeMessage: () => "{torn" },
-  };
-  for (const [code, options] of Object.entries(refusals)) {
-    await expect(files.copy("a", "b", options)).rejects.toThrow(code);
-  }
-  for (const changed of [withText("别的开头"), { ...stored, _riziroBlobs: undefined } as SDKMessage]) {
-    const copy = files.copy("a", "b", { transformMessage: () => changed });
-    await expect(copy).rejects.toThrow("COPY_REF_CONTENT_CHANGED");
-  }
-
-  const payloadCodec = createAgentPayloadCodec(createBlobStore(() => join(root, "elsewhere")));
-  const prepareCopy = vi.fn();
-  await expect(createSessionFileStore(paths, { payloadCodec }).copy("a", "b")).rejects.toThrow(
-    "COPY_SOURCE_MANIFEST_REQUIRED",
-  );
-  await createSessionFileStore(paths, { payloadCodec, prepareCopy }).copy("a", "c");
-  expect(prepareCopy).toHaveBeenCalledWith("a", "c", stored?._riziroBlobs);
-
-  rmSync(blobPathForHash(stored!._riziroBlobs![0]!.hash, paths.blobsDir));
-  await expect(files.copy("a", "b")).rejects.toThrow("CORRUPT_COPY_BLOB");
-  expect([readFileSync(logPath("b")), logFiles()]).toEqual([before, ["a.jsonl", "b.jsonl", "c.jsonl"]]);
 });
 
 test("a session goes with all its files, wherever they lie", async () => {

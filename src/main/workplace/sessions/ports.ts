@@ -15,7 +15,6 @@ export interface SessionsPorts {
   attachments: Pick<Attachments, "backUp">;
   /** The one that the person has chosen for new sessions. */
   preferredRuntime(): AgentRuntime;
-  countArchivedConversations(): number;
   /** The branch that the person sees, with whole texts. */
   readConversation(id: string): Promise<ConversationMessage[]>;
   /** Some work of the last run could not be finished. */

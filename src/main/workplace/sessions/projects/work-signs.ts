@@ -22,8 +22,6 @@ const storedSign = z.object({
 const VALID_MS = 3 * 60_000;
 const RENEWED_MS = 60_000;
 
-export type WorkSigns = ReturnType<typeof createWorkSigns>;
-
 export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">, root: string) {
   /** The same after a restart: what this installation has left behind is its own. */
   const token = createHash("sha256").update(`${hostname()}\n${root}`).digest("hex");
