@@ -53,12 +53,12 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
 
   return {
     ...createConversationRecords(list, files, ports),
-    ...createConversationReading(list, files, trees, codec, ports),
+    ...createConversationReading(list, files, trees, codec),
     ...createConversationGrowth(list, files, trees),
     ...createConversationPruning(list, files, trees, ports),
     ...createConversationAdoption(list, files),
     ...createChatRequests(list, files, trees, codec),
-    searchConversationMessages: (query) => searchConversations(query, list, files, codec, ports),
+    searchConversationMessages: (query) => searchConversations(query, list, files, codec),
     async rebuildConversationList() {
       list.assertWritable();
       await rebuilding.run("list", () => rebuildConversationList(list, files));

@@ -12,7 +12,6 @@ import type { PayloadCodec } from "../blobs";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
 import type { PlacedMessage } from "./placed-message";
-import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees, ShownBranch } from "./shown-branch";
 
 export interface ConversationReading {
@@ -33,7 +32,6 @@ export function createConversationReading(
   files: ConversationFiles,
   trees: ConversationTrees,
   codec: PayloadCodec<ConversationMessage>,
-  ports: ConversationStorePorts,
 ): ConversationReading {
   async function wholeTextsOf(id: string, places: readonly PlacedMessage[]): Promise<ConversationMessage[]> {
     const messages: ConversationMessage[] = [];

@@ -116,8 +116,7 @@ export function createConversationRecords(
     autoArchiveConversations(days) {
       list.assertWritable();
       const limit = Date.now() - days * DAY_MS;
-      const isIdle = ({ id, pinned, archived, updatedAt }: ConversationMeta) =>
-        !pinned && !archived && updatedAt < limit;
+      const isIdle = ({ pinned, archived, updatedAt }: ConversationMeta) => !pinned && !archived && updatedAt < limit;
       const count = list.all().filter(isIdle).length;
       if (count === 0) return 0;
       list.replace(list.all().map((meta) => (isIdle(meta) ? { ...meta, archived: true } : meta)));

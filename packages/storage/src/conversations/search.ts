@@ -11,7 +11,6 @@ import { linesThatMayHold } from "../blobs/line-filter";
 import { createPacedReader } from "../files/paced-lines";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
-import type { ConversationStorePorts } from "./ports";
 
 const MAX_HITS = 30;
 
@@ -21,7 +20,6 @@ export async function searchConversations(
   list: ConversationList,
   files: ConversationFiles,
   codec: PayloadCodec<ConversationMessage>,
-  ports: ConversationStorePorts,
 ): Promise<ConversationSearchHit[]> {
   const hits: ConversationSearchHit[] = [];
   if (query.length < 2) return hits;

@@ -12,7 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { blobPathForHash, createAgentPayloadCodec, createBlobStore } from "../blobs";
+import { createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { layoutOf, resolveSessionStorePaths, type SessionStorePaths } from "../root";
 import { createMessageStore } from "./message-store";
 
