@@ -56,13 +56,13 @@ export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: Elsewhere
       return targetId === undefined ? undefined : connected(targetId);
     },
     /** What was asked at another device is that device's affair. */
-    accompany({ name, begin: join }: TurnListener): void {
+    accompany({ name, begin }: TurnListener): void {
       goAlong(follow, {
         name,
         begin({ session, request: { initiator } }) {
           const targetId = targets.targetOf(parseCoreSessionId(session.id)!.coreId)!;
           const isOthers = initiator === "user" && !runsOf(targetId).isAskedHere(session.id);
-          const hooks = join({ session, request: isOthers ? {} : { ...(initiator && { initiator }) } });
+          const hooks = begin({ session, request: isOthers ? {} : { ...(initiator && { initiator }) } });
           if (!hooks) return undefined;
           const { connected, release } = targets.hold(targetId);
           connected.catch(() => {});
