@@ -5,12 +5,20 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { startWatch } from "@riziro/shared";
-import type { RetryStatus } from "@riziro/shared/messages";
+import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { loadingTimeMs } from "@riziro/shared/providers";
 import { firstRetryMs } from "../errors";
-import { announceRetry } from "./announce-retry";
 
-export { announceRetry };
+/** Told before the wait and not after it: the person reads why there is one, and how long it takes. */
+export function announceRetry(
+  tell: ((status: RetryStatus) => void) | undefined,
+  maxAttempts: number,
+  attemptData: RetryAttempt,
+): void {
+  const { attempt, delaySeconds, reason } = attemptData;
+  tell?.({ status: "starting", attempt, maxAttempts, delaySeconds, reason });
+  tell?.({ status: "attempt", attemptData });
+}
 
 /** Claude's program gives up on a request after ten. */
 export const LONGEST_WAIT_MS = 8 * 60_000;

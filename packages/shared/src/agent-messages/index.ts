@@ -1,10 +1,5 @@
 export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } from "./blob-ref";
-export { callIdsOf, callNamesOf } from "./calls";
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { withPathsMoved } from "./moved-paths";
-export { isNotedIn, promptTextOf, sentTextOf } from "./prompt-text";
-export { isMainReply, replyText } from "./replies";
+export * from "./reading";
 export type * from "./sdk-message";
-export { isTaskEnd } from "./task-end";
-export { unheardNote } from "./unheard-note";
-export { usageToldBy } from "./usage";

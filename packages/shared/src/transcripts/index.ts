@@ -4,5 +4,4 @@ export * from "./message-groups";
 export * from "./thoughts";
 export * from "./tool-summary";
 export * from "./transcript";
-export * from "./transcript-markdown";
 export { isGoalNotice, isUserAuthoredMessage, unmarkedPromptText, userMessageTitleText } from "./user-text";

@@ -1,0 +1,60 @@
+/** What a message tells: who speaks in it, what was said, called and used. */
+import { textsIn } from "../texts-in";
+import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKTokenUsage } from "./sdk-message";
+
+/** As the agent has read it, which can be more than the person wrote and sees. */
+export const sentTextOf = (message: SDKMessage): string | undefined => message._promptText ?? promptTextOf(message);
+
+/** Enough to know a text by; the end of a long one may lie elsewhere. */
+const KNOWN_BY = 200;
+
+/** Whether lines of a runtime's own record, each in JSON, hold what was said. */
+export const isNotedIn = (record: string, message: SDKMessage): boolean =>
+  record.includes(JSON.stringify((sentTextOf(message) ?? "").slice(0, KNOWN_BY)).slice(1, -1));
+
+/**
+ * What a person wrote, or undefined for every other message: runtimes also send tool results, texts that they made up
+ * and the prompts of sub-agents as messages of the user.
+ */
+export function promptTextOf(message: SDKMessage): string | undefined {
+  if (message.type !== "user" || message.parent_tool_use_id || message.isSynthetic) return undefined;
+  if (message._goalIteration || message._goalUpdate) return undefined;
+  const { content } = message.message;
+  if (typeof content === "string") return content;
+  if (!Array.isArray(content) || content.some((block) => block?.type === "tool_result")) return undefined;
+  const texts = textsIn(content);
+  return texts.length > 0 ? texts.join("\n") : undefined;
+}
+
+/** What the agent itself says, not those who work for it, nor a failure. */
+export const isMainReply = (message: SDKMessage): message is SDKAssistantMessage =>
+  message.type === "assistant" && !message.parent_tool_use_id && !message.error;
+
+export function replyText(messages: readonly SDKMessage[]): string {
+  const blocks = messages.filter(isMainReply).flatMap(({ message }) => message.content);
+  return textsIn(blocks).join("\n\n").trim();
+}
+
+/** The tools that the agent has called in this message. */
+const callsIn = (said: SDKMessage) =>
+  said.type === "assistant" ? said.message.content.flatMap((block) => (block.type === "tool_use" ? [block] : [])) : [];
+
+export const callIdsOf = (said: SDKMessage): string[] => callsIn(said).map(({ id }) => id);
+export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ name }) => name);
+
+/** The notice that a background task has ended. The agent answers it as it would a prompt, and it can begin a turn. */
+export const isTaskEnd = (message: SDKMessage): message is SDKSystemMessage & { task_id: string } =>
+  message.type === "system" && message.subtype === "task_trigger" && message.task_id !== undefined;
+
+/** What was used since the last message that tells of it. A turn ends with one, also when it is cut short. */
+export const usageToldBy = (message: SDKMessage): SDKTokenUsage | undefined =>
+  message.type === "result" ? message.usage : message._usage;
+
+/** In a log: the conversation shows these messages as said, and the agent has not read them. Its next prompt tells them. */
+export const unheardNote = (_unheard: string[], uuid: string): SDKSystemMessage => ({
+  type: "system",
+  subtype: "unheard_messages",
+  _unheard,
+  uuid,
+  _createdAt: Date.now(),
+});
