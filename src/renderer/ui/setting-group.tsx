@@ -14,7 +14,7 @@ export function SettingGroup({ title, description, actions, children }: SettingG
   return (
     <section aria-labelledby={title && id} className="flex flex-col gap-2">
       {(title || actions) && (
-        <header className="flex flex-wrap items-end gap-x-3 gap-y-2 px-1">
+        <header className="flex flex-wrap items-end gap-x-3 gap-y-2">
           <div className="min-w-0 grow basis-64">
             {title && (
               <h3 id={id} className="text-control font-semibold">

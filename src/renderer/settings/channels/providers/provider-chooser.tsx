@@ -45,7 +45,7 @@ export function ProviderChooser({ isWanted, query: wanted = "", onChoose }: Prov
     <div className="flex flex-col gap-4">
       <SearchField label="搜索供应商" value={query} onChange={setQuery} onKeyDown={onSearchKey} autoFocus={isWanted} />
       {isUnknown && (
-        <p role="status" className="px-1 text-control wrap-anywhere text-muted-foreground">
+        <p role="status" className="text-control wrap-anywhere text-muted-foreground">
           没有找到「{query.trim()}」。支持 OpenAI 或 Anthropic 协议的服务都可以这样添加：
         </p>
       )}
@@ -58,7 +58,7 @@ export function ProviderChooser({ isWanted, query: wanted = "", onChoose }: Prov
       >
         {groups.map((group) => (
           <section key={group} aria-label={group} className="flex flex-col gap-2">
-            <h3 className="px-1 text-caption text-muted-foreground">{group}</h3>
+            <h3 className="text-caption text-muted-foreground">{group}</h3>
             <div className="grid grid-cols-[repeat(auto-fill,minmax(--spacing(50),1fr))] gap-2">
               {found
                 .filter((option) => option.group === group)
