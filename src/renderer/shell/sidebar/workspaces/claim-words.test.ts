@@ -18,6 +18,7 @@ test("a preset of somebody else is shown in words, and nothing that counts is le
   const { heading, details } = wordsOf({ kind: "preset", value: JSON.stringify(preset) });
   expect([heading, ...details.map(({ label, text }) => `${label}：${text}`)]).toEqual([
     "发布助手",
+    "编号：p-1",
     "专属提示词：先跑测试。\n\n再发布。",
     "权限模式：完全自动",
     "停用的单个工具：执行命令、plan",

@@ -13,6 +13,7 @@ import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
 const labels: Readonly<Record<string, string>> = {
   ...Object.fromEntries(Object.entries(PRESET_FIELDS).map(([field, { label }]) => [field, label])),
   basePresetReference: PRESET_FIELDS.basePresetId.label,
+  id: "编号",
   defaultPresetId: "默认预设",
   defaultPresetReference: "默认预设",
   defaultPresetExplicitlyCleared: "不设默认预设",
@@ -28,7 +29,7 @@ const labels: Readonly<Record<string, string>> = {
 };
 
 /** They say nothing of what an agent is told or may do. */
-const bookkeeping = ["id", "version", "createdAt", "updatedAt"];
+const bookkeeping = ["version", "createdAt", "updatedAt"];
 
 const builtinPresets = Object.fromEntries(BUILTIN_AGENT_PRESETS.map(({ id, name }) => [id, name]));
 const tools = [...AGENT_PRESET_BASE_TOOLS, ...AGENT_PRESET_CAPABILITY_GROUPS.flatMap((group) => group.tools)];

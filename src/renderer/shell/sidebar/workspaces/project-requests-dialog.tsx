@@ -79,9 +79,12 @@ function Request({ workspaceId, claim }: { workspaceId: string; claim: ProjectCl
       <div className="min-w-0 flex-1">
         <p className={`text-control whitespace-pre-wrap wrap-anywhere select-text ${font}`}>{heading}</p>
         {words.details.map(({ label, text }) => (
-          <p key={`${label} ${text}`} className={`text-caption whitespace-pre-wrap wrap-anywhere select-text ${font}`}>
-            {label && <span className="font-sans text-muted-foreground">{unmasked(label)}：</span>}
-            {text.split("\n").map(unmasked).join("\n")}
+          // Lines of a text stand beside its label, so that none of them passes for another field.
+          <p key={`${label} ${text}`} className={`flex text-caption select-text ${font}`}>
+            {label && <span className="shrink-0 font-sans text-muted-foreground">{unmasked(label)}：</span>}
+            <span className="min-w-0 whitespace-pre-wrap wrap-anywhere">
+              {text.split("\n").map(unmasked).join("\n")}
+            </span>
           </p>
         ))}
         <p className="text-caption text-muted-foreground">{meaning}</p>
