@@ -78,6 +78,18 @@ test("what is proposed and remarked in a contract is seen beside what is agreed"
   await messagesOf(page, "assistant").last().getByText("合同.docx").click();
   for (const words of ["三十", "六十", "这个期限太长"]) await page.getByText(words).first().waitFor();
 
+  // A narrow view has no room for what stands beside the page.
+  await page.getByRole("button", { name: "批注" }).click();
+  await expect
+    .poll(() =>
+      page
+        .getByText("这个期限太长")
+        .first()
+        .evaluate((text) => text.getBoundingClientRect().right <= innerWidth),
+    )
+    .toBe(true);
+  await page.getByRole("button", { name: "批注" }).click();
+
   // The wide sheet behind it does not make the contract small.
   const scale = page.getByText(/^\d+%$/).last();
   const before = await scale.textContent();

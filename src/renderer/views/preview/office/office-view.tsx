@@ -1,3 +1,5 @@
+import { MessageSquareText } from "lucide-react";
+import { IconButton } from "../../../ui/icon-button";
 import { StatusNotice } from "../../../ui/status-notice";
 import { PaperTools } from "../paper-tools";
 import { PreviewTools, usePreviewFinder, type PreviewViewProps } from "../preview-view";
@@ -20,6 +22,14 @@ function OfficeDocument({ kind, ...props }: PreviewViewProps & { kind: OfficeKin
     <div className="flex h-full flex-col bg-muted">
       {reader && state && viewer && (
         <PreviewTools>
+          {viewer.turnToComments && (
+            <IconButton
+              size="small"
+              label="批注"
+              icon={<MessageSquareText />}
+              onClick={() => viewer.turnToComments!()}
+            />
+          )}
           <PaperTools
             pages={
               viewer.sheets

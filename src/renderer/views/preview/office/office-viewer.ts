@@ -53,6 +53,9 @@ export interface OfficeViewer {
   fitWidth(): void;
   fitPage(): void;
 
+  /** To those beside the page, which a narrow view has no room for, and back. */
+  turnToComments?(): void;
+
   getPlace(): ReaderPlace;
   returnTo(place: ReaderPlace): Promise<void>;
   /** A long text is shown before all of it is laid out, and has its pages only then. */

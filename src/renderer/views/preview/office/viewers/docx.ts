@@ -57,6 +57,12 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
       viewer.setScale(document.comments.length > 0 && withComments >= leastFit ? withComments : room / page);
     },
     fitPage: () => viewer.fitPage(),
+    ...(document.comments.length > 0 && {
+      turnToComments() {
+        const isThere = scroller.scrollLeft > 0;
+        scroller.scrollTo({ left: isThere ? 0 : scroller.scrollWidth, behavior: "smooth" });
+      },
+    }),
     getPlace: () => ({ left: scroller.scrollLeft, top: scroller.scrollTop }),
     async returnTo(place) {
       if (place.top > scroller.scrollHeight - scroller.clientHeight) await viewer.waitUntilLayoutComplete();
