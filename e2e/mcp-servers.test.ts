@@ -46,8 +46,8 @@ test("a server that a person adds brings their agent its tools, until they switc
   expect([offered, "回声 暗号", "- MCP 服务器: small（"].map(isAsked)).toEqual([true, true, true]);
 
   await open();
-  await page.getByRole("switch", { name: "停用 small" }).click();
-  await page.getByRole("switch", { name: "启用 small" }).waitFor();
+  await page.getByRole("switch", { name: "启用 small" }).click();
+  await page.getByRole("switch", { name: "启用 small", checked: false }).waitFor();
   await back();
   await askAgent(page, "再说一遍刚才的话");
   expect(isAsked(offered)).toBe(false);

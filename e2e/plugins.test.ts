@@ -158,7 +158,7 @@ test("a page shows itself in a small window, from the start too, and the person 
   await page.frameLocator("iframe").getByRole("button", { name: "放到桌面" }).click();
   await (await until("the page has opened it again", small)).frameLocator("iframe").getByText("floating").waitFor();
   await openSettings(page, "插件");
-  await page.getByRole("switch", { name: "番茄钟停用" }).click();
+  await page.getByRole("switch", { name: "启用 番茄钟" }).click();
   await until("it is gone with its plugin", () => !small());
   expect(await riziro.stop()).toBe(0);
 });

@@ -55,7 +55,7 @@ export function PluginCard({ plugin, hasNamesake }: PluginCardProps) {
         <span className="flex-1" />
         <IconButton label={`卸载 ${name}`} icon={<Trash2 />} isBusy={isChanging} onClick={() => setAsked("remove")} />
         <Switch
-          aria-label={`${name}${enabled ? "停用" : "启用"}`}
+          aria-label={`启用 ${name}`}
           checked={enabled}
           isBusy={toggle.isBusy}
           disabled={isChanging && !toggle.isBusy}

@@ -1,7 +1,7 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useActionKeys } from "../../controls/actions";
 import { WidthHandle } from "../../ui/width-handle";
-import { useShortcut } from "../../state/keys";
+import { useShortcut, useToggleShortcut } from "../../state/keys";
 import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode } from "../../state";
 import { agentWorkspacesAtom } from "../../state/agents";
 import { DeleteConfirmation } from "./delete-confirmation";
@@ -63,7 +63,7 @@ function useSidebarShortcuts(): void {
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
 
-  useShortcut("toggle-sidebar", () => setIsCollapsed(!isCollapsed));
+  useToggleShortcut("toggle-sidebar", "侧边栏", !isCollapsed, () => setIsCollapsed(!isCollapsed));
   useShortcut("toggle-mode", () => void switchToMode(store, mode === "chat" ? "agent" : "chat"));
   useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));

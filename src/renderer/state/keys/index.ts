@@ -8,6 +8,7 @@ export {
   shortcutWith,
   suspendShortcuts,
   useShortcut,
+  useToggleShortcut,
 } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { recordedKeys } from "./shortcuts/recorded-keys";

@@ -10,7 +10,7 @@ interface FeatureTourProps {
   finishLabel: string;
 }
 
-const controls = "button, [role=tab], a, input, textarea, select";
+const controls = "button, a, input, textarea, select";
 
 export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
   const [index, setIndex] = useState(0);
@@ -47,13 +47,14 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
           跳过
         </Button>
       </header>
-      <div role="tablist" aria-label="导览进度" className="mt-2 flex gap-2">
+      {/* No tabs: readers would tell of a new one in the middle of its page. */}
+      <div role="group" aria-label="导览进度" className="mt-2 flex gap-2">
         {tourPages.map(({ key, kicker }, place) => (
           <button
             key={key}
             type="button"
-            role="tab"
-            aria-selected={place === index}
+            aria-current={place === index ? "step" : undefined}
+            tabIndex={place === index ? 0 : -1}
             aria-label={`第 ${place + 1} 页：${kicker}`}
             onClick={() => setIndex(place)}
             className="group flex-1 py-2"

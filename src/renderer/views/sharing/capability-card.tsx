@@ -52,12 +52,7 @@ export function CapabilityCard({ name, icon, isOn, mark, detail, onOpen, onToggl
         </div>
         {onToggle && (
           <CardControl>
-            <Switch
-              aria-label={`${isOn ? "停用" : "启用"} ${name}`}
-              checked={isOn}
-              isBusy={isToggling}
-              onChange={onToggle}
-            />
+            <Switch aria-label={`启用 ${name}`} checked={isOn} isBusy={isToggling} onChange={onToggle} />
           </CardControl>
         )}
       </div>

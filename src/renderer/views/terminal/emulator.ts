@@ -7,6 +7,7 @@ import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import "./terminal.css";
 import { isMac, isWindows } from "../../lib/platform";
+import { shortcutOf } from "../../state/keys";
 import type { Tone } from "../../state/theme/theme-rules";
 import { blinkCursor } from "./blink";
 import { terminalThemes } from "./themes";
@@ -69,6 +70,9 @@ export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emul
   terminal.unicode.activeVersion = "11";
   terminal.attachCustomKeyEventHandler((event) => !usesClipboard(event, terminal));
   terminal.open(container);
+  // Tab belongs to the shell too. Who does not see the rest of the window must know a way back to it.
+  const { text: keys } = shortcutOf("toggle-terminal");
+  if (keys) terminal.textarea!.ariaDescription = `按 ${keys} 离开`;
   container.addEventListener("paste", (event) => pasteInstead(event, terminal), { capture: true });
   const endBlinking = blinkCursor(terminal, container);
   drawWithGraphicsCard(terminal);

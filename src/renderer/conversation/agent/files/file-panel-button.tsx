@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { PanelRight } from "lucide-react";
-import { shortcutOf, useShortcut } from "../../../state/keys";
+import { shortcutOf, useToggleShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 import { panelStateOf } from "./panel-state";
 
@@ -12,7 +12,7 @@ interface FilePanelButtonProps {
 
 export function FilePanelButton({ sessionId, isOpen, toggle }: FilePanelButtonProps) {
   const hasNews = useAtomValue(panelStateOf(sessionId).hasUnseenChanges) && !isOpen;
-  useShortcut("toggle-right-panel", toggle);
+  useToggleShortcut("toggle-right-panel", "文件面板", isOpen, toggle);
   const { text } = shortcutOf("toggle-right-panel");
   return (
     <span className="relative flex shrink-0">

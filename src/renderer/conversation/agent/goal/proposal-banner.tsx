@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { followHost } from "../../../lib/follow-host";
+import { sayAloud } from "../../../lib/say-aloud";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { GoalContractRows } from "./goal-parts";
@@ -38,6 +39,8 @@ function Proposal({ proposal, waiting }: { proposal: GoalProposal; waiting: numb
   const { objective, rationale } = proposal;
   const [work, setWork] = useState<"accept" | "dismiss">();
   const [error, setError] = useState<string>();
+
+  useEffect(() => sayAloud(`建议为这件事建立一个 Goal：${objective}`), [objective]);
 
   function answer(isAccepted: boolean): void {
     if (work) return;

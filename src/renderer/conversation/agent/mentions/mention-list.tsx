@@ -182,7 +182,7 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
               role="option"
               id={optionId(id, place)}
               aria-selected={place === active}
-              title={row.icon === "session" ? undefined : row.id}
+              title={row.icon === "session" || row.id === row.label ? undefined : row.id}
               style={{ paddingLeft: `calc(var(--spacing) * ${2 + 4 * row.depth})` }}
               onPointerMove={() => setSelected(place)}
               onClick={({ detail }) => (row.children && detail < 2 ? expand(row) : typed.choose(row.id))}

@@ -14,7 +14,7 @@ import {
   sidesOf,
   tabsAtom,
 } from "../../../state";
-import { shortcutOf, useShortcut } from "../../../state/keys";
+import { shortcutOf, useToggleShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 import { BrowserButton } from "../../../views/browser/browser-button";
 import { PluginPageButtons } from "../../../views/plugins/plugin-page-buttons";
@@ -66,7 +66,7 @@ function RightSurfaceButton() {
     const last = sessionId && store.get(lastPreviewsAtom).get(sessionId);
     if (last) openFilePreview(store, sessionId, last);
   }
-  useShortcut("toggle-preview-panel", toggle);
+  useToggleShortcut("toggle-preview-panel", "右栏", hasTabs ? isShown : undefined, toggle);
   if (!hasTabs) return null;
   return (
     <IconButton

@@ -4,6 +4,7 @@
  * hidden.
  */
 import { useLayoutEffect, useRef } from "react";
+import { focusHome } from "../../../state/keys";
 
 interface Frame {
   element: HTMLElement;
@@ -67,6 +68,11 @@ export function TabPlace({ tabId }: { tabId: string }) {
     }
     return () => {
       if (element.isConnected) backstage.moveBefore(element, null);
+      // A page in a frame would keep the keys also where nobody sees it.
+      queueMicrotask(() => {
+        const focused = document.activeElement;
+        if (focused instanceof HTMLIFrameElement && backstage.contains(focused)) focusHome();
+      });
     };
   }, [tabId]);
   return <div ref={place} className="h-full" />;

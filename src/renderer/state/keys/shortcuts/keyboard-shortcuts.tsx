@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { keyText } from "../../../lib/key-text";
 import { isMac } from "../../../lib/platform";
+import { sayAloud } from "../../../lib/say-aloud";
 import { useAppSetting } from "../../settings/app-settings";
 import { createShortcutDispatcher } from "./shortcut-dispatcher";
 import { shortcuts, type ShortcutId } from "./shortcut-table";
@@ -32,6 +33,22 @@ export function useShortcut(
     () => (isActive ? dispatcher.on(id, () => onPress(), { exclusive }) : undefined),
     [id, exclusive, isActive],
   );
+}
+
+/**
+ * For a part of the window that a key shows and hides: who listens hears which. `isShown` is undefined while the key does
+ * something else.
+ */
+export function useToggleShortcut(
+  id: ShortcutId,
+  part: string,
+  isShown: boolean | undefined,
+  toggle: () => void,
+): void {
+  useShortcut(id, () => {
+    toggle();
+    if (isShown !== undefined) sayAloud(`${part}已${isShown ? "关闭" : "打开"}`);
+  });
 }
 
 /** The same outside of a view, until the returned function is called. */
