@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
@@ -46,6 +46,7 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
   });
   housekeeping.registerHandlers(desktop.messages);
   await pause(20);
+  return housekeeping;
 }
 
 const orphansIn = ({ categories }: StorageOverview) =>
@@ -250,6 +251,20 @@ test("what is temporary goes, but no document that somebody has changed in anoth
   fileAt(changed.filePath, "改过的");
   expect(await started.page.call("storage:cleanup-temp")).toMatchObject({ deletedCount: 1, errors: [] });
   expect([seen, changed].map(({ filePath }) => existsSync(filePath))).toEqual([false, true]);
+});
+
+test("the clean-up after a start leaves what has been opened since", async () => {
+  const started = await startTestSessions();
+  const folder = previewDir(started.layout);
+  onTestFinished(() => removeFolder(folder));
+  const open = async (name: string) => (await openableCopy(folder, name, Buffer.from(name))).filePath;
+  const [old, again] = [await open("上次.docx"), await open("又打开.docx")];
+  for (const path of [old, again]) utimesSync(dirname(path), 1, 1);
+  const housekeeping = await startHousekeeping(started);
+  await open("又打开.docx");
+  const fresh = await open("刚打开.docx");
+  await housekeeping.cleanAtStart();
+  expect([old, again, fresh].map((path) => existsSync(path))).toEqual([false, true, true]);
 });
 
 test("on a full disk cleaning makes room, and what cannot be written stays as it was", async ({ skip }) => {

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { atomicWriteFile } from "./durable-write";
 import { hashFile } from "./hash-file";
@@ -22,7 +22,11 @@ export async function openableCopy(root: string, name: string, content: Uint8Arr
   const folder = join(root, sha256);
   [root, folder].forEach(ensurePrivateFolder);
   const filePath = join(folder, name);
-  if (existsSync(filePath)) return { filePath, sha256, isChanged: !(await holds(filePath, sha256)) };
+  if (existsSync(filePath)) {
+    // It is in use again.
+    await utimes(folder, new Date(), new Date());
+    return { filePath, sha256, isChanged: !(await holds(filePath, sha256)) };
+  }
   await atomicWriteFile(filePath, content, 0o400);
   return { filePath, sha256, isChanged: false };
 }

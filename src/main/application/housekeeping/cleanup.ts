@@ -1,5 +1,5 @@
 /** What a person can free. It goes on after whatever cannot be removed, and tells how much has really gone. */
-import { readdir, rm } from "node:fs/promises";
+import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
@@ -50,11 +50,13 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     folder: string,
     failure: string,
     assertFree: () => void,
+    usedBefore = Infinity,
   ): Promise<void> {
     try {
       assertFree();
       for (const name of await readdir(folder)) {
         const path = join(folder, name);
+        if ((await stat(path)).mtimeMs >= usedBefore) continue;
         // A document that was opened from a chat may have been saved there.
         if (!(await hasChangedCopy(path))) await remove(result, path);
       }
@@ -70,16 +72,18 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     return result;
   }
 
-  async function cleanTemporary(): Promise<StorageCleanupResult> {
+  /** With a time, only what nobody has used since. */
+  async function cleanTemporary(usedBefore?: number): Promise<StorageCleanupResult> {
     const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
     const folders = [
       { folder: previewDir(layout), failure: "清理预览文件失败: " },
       { folder: layout.installersDir, failure: "清理安装文件失败: " },
     ];
     for (const { folder, failure } of folders) {
-      await empty(result, folder, failure, () => {
+      const assertFree = () => {
         if (folder === layout.installersDir && ports.isDownloadingInstaller()) throw new Error("正在下载安装包");
-      });
+      };
+      await empty(result, folder, failure, assertFree, usedBefore);
     }
     if (result.freedBytes > 0) {
       console.info(`[存储清理] 临时文件: 释放 ${megabytes(result.freedBytes)} MB, 删除 ${result.deletedCount} 个文件`);

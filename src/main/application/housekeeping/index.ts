@@ -34,6 +34,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   const compactions = createSingleFlight<SessionCompactionStats>();
   let timer: NodeJS.Timeout | undefined;
   let isSteady = false;
+  const startedAt = Date.now();
 
   /** As the settings ask. It can take long, and a Core may take the data over meanwhile. */
   async function cleanAtStart(): Promise<void> {
@@ -42,7 +43,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
       if (isHere() && isSteady) await ports.compaction.removeOldCompactionBackups();
       await limitHistories();
       if (isHere() && autoCleanupTempOnStart !== false) {
-        const { freedBytes } = await cleanup.cleanTemporary();
+        const { freedBytes } = await cleanup.cleanTemporary(startedAt);
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
       }
       if (isHere() && isSteady && archivedBeforeDays > 0) {
