@@ -1,3 +1,4 @@
+import type { ProductToolServer } from "@riziro/shared/mcp-servers";
 import * as z from "zod";
 
 export type ToolContent = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };
@@ -83,7 +84,10 @@ const withoutItsName = ({ $schema: _, ...schema }: Record<string, unknown>) => s
 export function defineAgentTool<Input extends z.ZodObject>({
   input,
   ...tool
-}: Omit<AgentTool<Input>, "input"> & { input: Input | (() => Input) }): AgentTool {
+}: Omit<AgentTool<Input>, "server" | "input" | "foreign"> & {
+  server: ProductToolServer;
+  input: Input | (() => Input);
+}): AgentTool {
   return { ...tool, input: typeof input === "function" ? inputOf(fullToolName(tool), input) : input } as AgentTool;
 }
 

@@ -180,7 +180,7 @@ export const AGENT_PRESET_BASE_TOOLS = [
 ];
 
 /** The servers on which the product itself offers these tools; a tool of the same name on any other is the user's. */
-export const PRODUCT_TOOL_SERVERS: ReadonlySet<string> = new Set([
+export const SERVERS_OF_PRESET_TOOLS = [
   "automation",
   "planning",
   "memory-archive",
@@ -196,4 +196,4 @@ export const PRODUCT_TOOL_SERVERS: ReadonlySet<string> = new Set([
   "clipboard",
   "browser",
   "windows-shell",
-]);
+] as const;

@@ -1,5 +1,5 @@
 import type { PromptSectionId } from "./capability";
-import { AGENT_PRESET_BASE_TOOLS, AGENT_PRESET_CAPABILITY_GROUPS, PRODUCT_TOOL_SERVERS } from "./capability-groups";
+import { AGENT_PRESET_BASE_TOOLS, AGENT_PRESET_CAPABILITY_GROUPS, SERVERS_OF_PRESET_TOOLS } from "./capability-groups";
 
 export type CapabilityGroupId = (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["id"];
 
@@ -18,10 +18,12 @@ export const AGENT_PRESET_TOOL_NAMES: readonly string[] = AGENT_PRESET_CAPABILIT
 export const isPresetToolName = (name: string): boolean =>
   AGENT_PRESET_TOOL_NAMES.includes(name) || AGENT_PRESET_BASE_TOOLS.some((tool) => tool.name === name);
 
+const serversOfPresetTools = new Set<string>(SERVERS_OF_PRESET_TOOLS);
+
 /** A tool's name without the server in front. Undefined when a server offers it that is not the product's own. */
 export function ownToolName(toolName: string): string | undefined {
   const [, server, name = toolName] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
-  return server && !PRODUCT_TOOL_SERVERS.has(server) ? undefined : name;
+  return server && !serversOfPresetTools.has(server) ? undefined : name;
 }
 
 const toolLabels = new Map(

@@ -227,7 +227,7 @@ test("a turn gets the tools of the servers that its preset leaves, also when one
     run: vi.fn(),
   });
   const toolServers: ToolServer[] = [
-    { name: "weather", toolsFor: () => [tool("weather", "ask")] },
+    { name: "browser", toolsFor: () => [tool("browser", "ask")] },
     { name: "planning", group: "automation", toolsFor: () => [tool("planning", "create")] },
     { name: "memory-archive", toolsFor: () => Promise.reject(new Error("damaged")) },
     { name: "task-graph", toolsFor: () => [tool("task-graph", "add"), tool("task-graph", "drop")] },

@@ -8,28 +8,9 @@ import type { RunInitiator } from "@riziro/shared/messages";
 import { isToolDisabled, type AgentPresetPolicy, type CapabilityGroupId } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 
-/** A feature adds its own with `runs.addTools`. */
-export interface ToolServer {
-  name: string;
-  /** By which a preset switches it off. */
-  group?: CapabilityGroupId;
-  /** It gives none when the turn lacks what they work on. A tool is defined once, for all runtimes. */
-  toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
-}
-
-export interface ToolServerTurn {
-  sessionId: string;
-  initiator: RunInitiator;
-  /** As the person has written it; empty when nobody has. */
-  userMessage: string;
-  runtime: AgentRuntime;
-  cwd: string;
-  policy: AgentPresetPolicy;
-}
-
 /**
  * A provider remembers what a request has in common with the one before, so tools keep their order whatever changes in
- * the wiring. Servers that are not named here follow as they were added.
+ * the wiring.
  */
 const order = [
   "automation",
@@ -52,8 +33,31 @@ const order = [
   "windows-shell",
   "mcp",
   "user-mcp",
-];
-const placeOf = ({ name }: ToolServer): number => (order.includes(name) ? order.indexOf(name) : order.length);
+  "feishu_chat",
+  "messenger",
+  "plugins",
+  "chat-tools",
+] as const;
+const placeOf = ({ name }: ToolServer): number => order.indexOf(name);
+
+/** A feature adds its own with `runs.addTools`. */
+export interface ToolServer {
+  name: (typeof order)[number];
+  /** By which a preset switches it off. */
+  group?: CapabilityGroupId;
+  /** It gives none when the turn lacks what they work on. A tool is defined once, for all runtimes. */
+  toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
+}
+
+export interface ToolServerTurn {
+  sessionId: string;
+  initiator: RunInitiator;
+  /** As the person has written it; empty when nobody has. */
+  userMessage: string;
+  runtime: AgentRuntime;
+  cwd: string;
+  policy: AgentPresetPolicy;
+}
 
 /** A server that fails is left out, and the turn goes on with the others. */
 export async function toolsOfTurn(servers: readonly ToolServer[], turn: ToolServerTurn): Promise<AgentTool[]> {
