@@ -12,7 +12,6 @@ import { paragraphs } from "@riziro/agent-core/markup";
 import { scanProjectCandidates } from "./project-candidates";
 import { renderRootInstructions, renderWorkspaceProfile, resolveProjectInstructions } from "./project-instructions";
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
-import { buildWorkspaceRewindNotice } from "./rewind-notice";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
 import { unheardIn } from "./unheard-messages";
@@ -23,6 +22,7 @@ import {
   buildRecoveryBlock,
   buildReferencedSessionsBlock,
   buildUnheardBlock,
+  buildWorkspaceRewindNotice,
   EMPTY_OUTPUT_RETRY_BLOCK,
   newsOfMove,
   noticeOfMissingServers,
