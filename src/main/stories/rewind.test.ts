@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { isTaskEnd } from "@riziro/shared/agent-messages";
 import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
 import { test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
@@ -246,5 +247,29 @@ test.concurrent(
     const commit = "sleep 1; echo x > x.md; git add x.md; git -c user.name=a -c user.email=a@b commit -qm 二 x.md";
     const committed = await way.turn("第三问：提交", call("Bash", { command: commit }));
     expect(await way.prepare(committed)).toMatchObject({ commits: 1 });
+  },
+);
+
+test.concurrent(
+  "a server that ends because its files are taken back is no news to an agent that has forgotten it",
+  async ({ expect, onTestFinished }) => {
+    const host = await startAgentHost("pi");
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    const { sessionId, page } = host;
+    await page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+    const server = { command: "while [ -e app.js ]; do sleep 0.02; done; exit 1", run_in_background: true };
+    const served = await way.turn(
+      "第一问：启动服务",
+      call("Write", { file_path: way.at("app.js"), content: "1" }),
+      call("Bash", { ...server, keeps_running: true }),
+    );
+    const processes = () => page.call("agent:list-session-processes", { sessionId });
+    expect(await processes()).toHaveLength(1);
+
+    beforeCut.set(sessionId, () => until(async () => (await processes()).length === 0));
+    expect(await way.execute(await way.prepare(served))).toMatchObject({ status: "committed" });
+    await way.turn("第二问：重新开始");
+    expect([host.events("external_run_started").length, (await host.log()).filter(isTaskEnd)]).toEqual([2, []]);
   },
 );

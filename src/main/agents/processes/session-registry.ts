@@ -30,8 +30,8 @@ const AFTER_CALL_MS = 3_000;
 
 export function createSessionRegistry({ scope, announce, wake, cutOff = [], note }: RegistryPorts) {
   const tasks = new Map<string, Task>();
-  /** Ended, and the agent does not know: the news is on its way, or waits for the next prompt. */
-  const beingTold = new Set<Task>();
+  /** Ended, and the agent does not know: the news is on its way until that is called off, or waits for the next prompt. */
+  const beingTold = new Map<Task, AbortController>();
   const untold = new Set<Task>();
   /** For these the agent itself is waiting, or it is stopping them. */
   const attended = new Set<Task>();
@@ -40,7 +40,6 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   let isForgotten = (_: Pick<Task, "toolUseId">) => false;
   let noted = JSON.stringify(cutOff);
   let isClosing = false;
-  let waking = new AbortController();
   let seen: Survey = { portsOfTasks: new Map(), leftovers: [] };
   let announced = "[]";
   let change = Promise.withResolvers<void>();
@@ -62,7 +61,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   /** What ends with the host is still open to the next one. */
   function noteOpen(): void {
     if (isClosing) return;
-    const known = new Set([...running(), ...beingTold, ...untold]);
+    const known = new Set([...running(), ...beingTold.keys(), ...untold]);
     const open = [
       ...cutOff,
       ...[...known].map((task) => ({ id: task.id, name: nameOf(task), toolUseId: task.toolUseId })),
@@ -115,10 +114,11 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   function onEnded(task: Task): void {
     const ended = [...tasks.values()].filter((one) => one.status() !== "running" && one !== task);
     for (const { id } of ended.slice(0, 1 - ENDED_TASKS_KEPT)) tasks.delete(id);
-    if (task.status() === "stopped" || (task.isBackground && forgotten.has(task))) {
+    if (isClosing || task.status() === "stopped" || (task.isBackground && forgotten.has(task))) {
       if (!attended.has(task)) untold.add(task);
     } else if (task.isBackground && !attended.has(task)) {
-      beingTold.add(task);
+      const waking = new AbortController();
+      beingTold.set(task, waking);
       void wake(task, waking.signal)
         .catch(() => untold.add(task))
         .finally(() => (beingTold.delete(task), tellOfChange()));
@@ -127,10 +127,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   }
 
   /** What has ended so far wakes nobody. */
-  function hush(): void {
-    waking.abort();
-    waking = new AbortController();
-  }
+  const hush = () => beingTold.forEach((waking) => waking.abort());
 
   return {
     scope,
@@ -168,10 +165,12 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
 
     knowOnly(toolUseIds: ReadonlySet<string>): void {
       isForgotten = ({ toolUseId }) => !toolUseIds.has(toolUseId);
-      forgotten = new Set([...tasks.values(), ...untold].filter(isForgotten));
+      forgotten = new Set([...tasks.values(), ...beingTold.keys(), ...untold].filter(isForgotten));
+      // What has ended during the rewind waits for it, and would wake the agent then.
+      for (const [task, waking] of beingTold) if (forgotten.has(task)) waking.abort();
     },
 
-    isAwaiting: (concerns: (task: Task) => boolean) => [...beingTold, ...awaited()].some(concerns),
+    isAwaiting: (concerns: (task: Task) => boolean) => [...beingTold.keys(), ...awaited()].some(concerns),
     nextChange: () => change.promise,
 
     takeNews(): string {
@@ -194,7 +193,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
 
     async close(): Promise<void> {
       isClosing = true;
-      waking.abort();
+      hush();
       for (const task of running()) task.abandon();
       await scope.end();
       await look();
