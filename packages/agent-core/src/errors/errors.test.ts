@@ -80,6 +80,7 @@ test.each([
   ["403 请稍后再试", false],
   ["429 余额不足，请稍后再试", false],
   ["500 prompt is too long", false],
+  ["500 登录状态已失效，请重新登录", false],
 ])("%s is worth another attempt: %s", (text, isWorthIt) => expect(isRetryableProviderError(text)).toBe(isWorthIt));
 
 test.each([

@@ -6,6 +6,7 @@ import { extractHttpStatus, isNetworkFailureText, isProviderBusyText, isServiceE
 /** Asking again changes nothing, whatever else the text says. */
 const LASTING: readonly AgentErrorCode[] = [
   "invalid_api_key",
+  "login_expired",
   "account_signed_out",
   "insufficient_credits",
   "billing_error",
