@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Script } from "../../../tools/model-provider";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { KEY, locksAtWork, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
@@ -80,6 +81,38 @@ test("what is delivered to a session waits for the rewind, the fork or the move 
   await Promise.all([forking, delivery]);
   await until(() => host.events("run_idle")[0]);
   expect(host.asked()).toEqual([expect.stringContaining("测试跑完了")]);
+});
+
+test("what a child session was to do does not begin behind a fork when its parent was stopped", async () => {
+  const { sessionId, provider } = host;
+  const call = (name: string, input: object) => ({ steps: [{ call: `mcp__collaboration__${name}`, with: input }] });
+  const isAgent = ({ toolNames }: { toolNames: string[] }) => toolNames.length > 0;
+  const play = (...scripts: Script[]) => provider.play(...scripts.map((script) => ({ ...script, when: isAgent })));
+  const idle = (count: number) => until(() => host.events("run_idle").length === count);
+  const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+  play(call("delegate_agent", { task: "查一下", title: "查一下", presetReference }));
+  play(...["派了", "查完了", "知道了"].map((say) => ({ steps: [{ say }] })));
+  await host.turn("派人去查");
+  await idle(2);
+
+  const child = (await host.page.call("agent:list-sessions")).find((one) => one.parentSessionId === sessionId)!;
+  const forked = Promise.withResolvers<void>();
+  const forking = locksAtWork().hold(child.id, "会话正在分叉，请稍候再试", () => forked.promise);
+  const { sourceDelegationId: delegationId } = child;
+  play(call("continue_delegation", { delegationId, message: "再查一遍" }), { steps: [{ say: "好的" }] });
+  const turn = await host.send("让它再查");
+  const status = async () => (await host.page.call("agent:get-session-meta", child.id))!.delegationStatus;
+  await until(async () => (await status()) === "running");
+  await host.page.call("agent:stop", sessionId);
+  await turn.end();
+  expect(await status()).toBe("cancelled");
+  forked.resolve();
+  await forking;
+  await runsAtWork().deliver({ sessionId: child.id, userMessage: "还在吗" });
+  await until(() => host.asked().some((body) => body.includes("还在吗")));
+  expect(host.asked().filter((body) => body.includes("你是 Riziro 协作 Agent") && body.includes("再查一遍"))).toEqual(
+    [],
+  );
 });
 
 test.each(["automation", "feishu"])("%s hears of a workspace that is gone as of a run that failed", async (source) => {

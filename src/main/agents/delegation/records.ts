@@ -33,6 +33,8 @@ export interface Delegation {
   isOfEarlierHost?: boolean;
   /** That of the child's current turn for its parent. */
   triggerId?: string;
+  /** Its task may still wait for whoever has the child, and does not reach it any more. */
+  withhold?(): void;
   sourceRunId?: string | undefined;
   /** The parent's call that ordered it. */
   callId?: string | undefined;

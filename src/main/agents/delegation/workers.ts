@@ -135,6 +135,8 @@ export function createWorkers(
     const { id: taskId, parentId, childId: sessionId, sourceRunId, startedAt } = delegation;
     const triggerId = randomUUID();
     delegation.triggerId = triggerId;
+    const order = new AbortController();
+    delegation.withhold = () => order.abort();
     const actor = { type: "agent" as const, id: parentId };
     const source = sourceRunId ? { type: "run" as const, id: sourceRunId } : { type: "session" as const, id: parentId };
     function end(completion: RunCompletion): void {
@@ -158,10 +160,12 @@ export function createWorkers(
           taskOrigin: { actor, source },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
         },
-        { source: "delegation", onComplete: end },
+        { source: "delegation", signal: order.signal, onComplete: end },
       )
       .catch((error: unknown) => {
-        if (delegation.triggerId === triggerId) finish(delegation, "failed", { error: messageOf(error) });
+        if (delegation.triggerId !== triggerId) return;
+        if (order.signal.aborted) finish(delegation, "cancelled");
+        else finish(delegation, "failed", { error: messageOf(error) });
       });
   }
 
@@ -329,6 +333,7 @@ export function createWorkers(
       delegation.cancelRequested = reason;
       const owner = runs.ownerOf(delegation.childId);
       withdraw(delegation);
+      delegation.withhold?.();
       if (!owner) return finish(delegation, "cancelled");
       owner.stopAndWait(reason).catch((error: unknown) => console.error(`[协作] ${messageOf(error)}`));
     },
