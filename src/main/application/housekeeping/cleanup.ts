@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
+import * as z from "zod";
 import type { Archived } from "./archived";
 import { previewDir } from "./categories";
 import { canHaveLeftovers, type LeftoverCategory, type Storage } from "./storage";
@@ -159,4 +160,17 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
       return total;
     },
   };
+}
+
+const cleanupOptions = z.object({
+  categories: z.array(z.string()).max(100),
+  orphansOnly: z.boolean().default(false),
+  includeArchivedSessions: z.boolean().default(false),
+  archivedBeforeDays: z.number().default(0),
+});
+
+export function readCleanupOptions(value: unknown): Required<StorageCleanupOptions> {
+  const { success, data } = cleanupOptions.safeParse(value);
+  if (!success) throw new Error("清理选项无效");
+  return data;
 }

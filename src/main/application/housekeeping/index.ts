@@ -9,8 +9,7 @@ import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/mes
 import { createArchived, type ArchivedPorts } from "./archived";
 import { archiveIdle, type AutoArchivePorts } from "./auto-archive";
 import { clockIsSteady } from "./clock";
-import { createCleanup, megabytes, type CleanupPorts } from "./cleanup";
-import { readCleanupOptions } from "./cleanup-options";
+import { createCleanup, megabytes, readCleanupOptions, type CleanupPorts } from "./cleanup";
 import { createStorage, type StoragePorts } from "./storage";
 
 export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {

@@ -1,5 +1,5 @@
 /** Named places where agents work: this computer, a paired Core, or a host to which a Core is brought over SSH. */
-import type { DesktopWindow } from "@riziro/desktop";
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type {
   ExecutionEnvironment,
@@ -107,4 +107,12 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
         return { environment, targetId };
       }),
   };
+}
+
+export function registerEnvironmentHandlers(messages: PageMessages, environments: Environments): void {
+  messages.handle("execution-environment:list", () => environments.list());
+  messages.handle("execution-environment:create", (_, input) => environments.create(input));
+  messages.handle("execution-environment:update", (_, input) => environments.update(input));
+  messages.handle("execution-environment:delete", (_, id) => environments.delete(id));
+  messages.handle("execution-environment:open", ({ window }, id) => environments.open(id, window));
 }
