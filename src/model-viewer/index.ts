@@ -13,7 +13,6 @@ import {
   MeshStandardMaterial,
   type Object3D,
   PerspectiveCamera,
-  PMREMGenerator,
   Points,
   PointsMaterial,
   Scene,
@@ -22,9 +21,7 @@ import {
   WebGLRenderer,
 } from "three";
 import { OrbitControls } from "three/addons/controls/OrbitControls.js";
-import { RoomEnvironment } from "three/addons/environments/RoomEnvironment.js";
 import { ThreeMFLoader } from "three/addons/loaders/3MFLoader.js";
-import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { PLYLoader } from "three/addons/loaders/PLYLoader.js";
 import { STLLoader } from "three/addons/loaders/STLLoader.js";
 import { USDLoader } from "three/addons/loaders/USDLoader.js";
@@ -52,11 +49,10 @@ function upright(model: Object3D): Object3D {
   return new Group().add(model);
 }
 
-async function readModel(format: string, bytes: ArrayBuffer): Promise<Object3D> {
+function readModel(format: string, bytes: ArrayBuffer): Object3D {
   if (format === "stl") return upright(surfaceOf(new STLLoader().parse(bytes)));
   if (format === "3mf") return upright(new ThreeMFLoader(manager).parse(bytes));
   if (format.startsWith("usd")) return new USDLoader(manager).parse(bytes);
-  if (/^gl(b|tf)$/.test(format)) return (await new GLTFLoader(manager).parseAsync(bytes, "")).scene;
   const geometry = new PLYLoader().parse(bytes);
   if (geometry.index) return surfaceOf(geometry);
   const vertexColors = geometry.hasAttribute("color");
@@ -76,9 +72,6 @@ function show(model: Object3D): void {
   light.position.set(-1, 1, 1);
   camera.add(light);
   const scene = new Scene().add(model, camera, new HemisphereLight(0xffffff, 0x8090a0, 1.6));
-  // Metal shows only what it mirrors.
-  scene.environment = new PMREMGenerator(renderer).fromScene(new RoomEnvironment(), 0.04).texture;
-  scene.environmentIntensity = 0.4;
 
   const draw = () => renderer.render(scene, camera);
   const controls = new OrbitControls(camera, canvas);
@@ -116,7 +109,7 @@ try {
   if (!document.createElement("canvas").getContext("webgl2")) throw new UnavailableError();
   const answer = await fetch(location.pathname);
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
-  show(await readModel(format, await answer.arrayBuffer()));
+  show(readModel(format, await answer.arrayBuffer()));
 } catch (error) {
   console.error(error);
   if (error instanceof UnavailableError) say("这台电脑的浏览器没有启用图形加速，画不出三维模型。");

@@ -3,17 +3,7 @@ export type PreviewKind =
 
 /** What shows the file to a person; "long-tail" is the viewer for the many rare formats. */
 export type PreviewViewer =
-  | "markdown"
-  | "html"
-  | "pdf"
-  | "docx-ooxml"
-  | "xlsx-ooxml"
-  | "pptx-ooxml"
-  | "image"
-  | "media"
-  | "text"
-  | "long-tail"
-  | "none";
+  "markdown" | "html" | "pdf" | "docx-ooxml" | "xlsx-ooxml" | "pptx-ooxml" | "image" | "text" | "long-tail" | "none";
 
 /** How the files of some extensions can be shown. */
 export interface PreviewSpec {

@@ -2,5 +2,4 @@ export * from "./capability";
 export * from "./catalog";
 export * from "./selection-report";
 export { SPECS } from "./specs";
-export * from "./viewer-of";
 export * from "./viewer-theme";

@@ -1,6 +1,6 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { FileAccess } from "@riziro/shared/messages";
-import { getPreviewCapability, viewerOf } from "@riziro/shared/preview";
+import { getPreviewCapability } from "@riziro/shared/preview";
 import { useAtomValue, useStore } from "jotai";
 import { AppWindow, Copy, Download, ExternalLink, FolderSearch, Globe, SquarePen } from "lucide-react";
 import { useCallback } from "react";
@@ -34,7 +34,7 @@ export function FileMenuItems({
   const store = useStore();
   const hasTabs = useAtomValue(detachedPreviewsAtom) === null;
   const isFarAway = isCoreSessionId(sessionId);
-  const isShownByBrowser = viewerOf(path) !== "none";
+  const isShownByBrowser = getPreviewCapability(path).human !== "none";
   return (
     <>
       {!isDirectory && (

@@ -1,4 +1,4 @@
-import { getPreviewCapability, viewerOf } from "@riziro/shared/preview";
+import { getPreviewCapability } from "@riziro/shared/preview";
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -110,7 +110,8 @@ function FileContent({ version, ...props }: FileContentProps) {
     case "directory":
       return <DirectoryBrowser directory={found.path} access={access} />;
     case "file": {
-      const View = previewViews[viewerOf(found.path)];
+      const { human, reason } = getPreviewCapability(found.path);
+      const View = previewViews[human];
       const { revision, size, isMoved, path } = found;
       return (
         <div className="flex h-full flex-col">
@@ -119,12 +120,7 @@ function FileContent({ version, ...props }: FileContentProps) {
             {View ? (
               <View {...props} filePath={path} revision={revision} size={size} />
             ) : (
-              <UnshownFile
-                title="这种文件不能预览"
-                filePath={path}
-                access={access}
-                reason={getPreviewCapability(found.path).reason}
-              />
+              <UnshownFile title="这种文件不能预览" filePath={path} access={access} reason={reason} />
             )}
           </div>
         </div>

@@ -12,7 +12,6 @@ const markdown = lazy(async () => ({ default: (await import("./markdown/markdown
 const html = lazy(async () => ({ default: (await import("./html/html-view")).HtmlView }));
 const pdf = lazy(async () => ({ default: (await import("./pdf/pdf-view")).PdfView }));
 const image = lazy(async () => ({ default: (await import("./image/image-view")).ImageView }));
-const media = lazy(async () => ({ default: (await import("./media/media-view")).MediaView }));
 const office = lazy(async () => ({ default: (await import("./office/office-view")).OfficePreview }));
 const longTail = lazy(async () => ({ default: (await import("./long-tail/long-tail-view")).LongTailView }));
 
@@ -22,7 +21,6 @@ export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewVi
   markdown,
   html,
   image,
-  media,
   pdf,
   "docx-ooxml": office,
   "xlsx-ooxml": office,

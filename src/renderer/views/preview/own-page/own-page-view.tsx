@@ -10,9 +10,8 @@ const largestFile = 256 * 1024 * 1024;
 
 /** What the host's page is asked for, and what the person sees in it. */
 function pageFor(filePath: string): { question: string; name: string } | undefined {
-  const font = /\.(eot|[ot]tf|ttc|woff2?)$/i.exec(filePath)?.[1]?.toLowerCase();
-  if (font) return { question: `font=${font}`, name: "字体" };
-  const ending = /\.(stl|ply|3mf|usd[acz]?|glb|gltf)$/i.exec(filePath)?.[1]?.toLowerCase();
+  const ending = /\.(stl|ply|3mf|usd[acz]?|eot)$/i.exec(filePath)?.[1]?.toLowerCase();
+  if (ending === "eot") return { question: "font", name: "字体" };
   return ending ? { question: `model=${ending}`, name: "三维模型" } : undefined;
 }
 

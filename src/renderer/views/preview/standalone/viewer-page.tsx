@@ -1,4 +1,4 @@
-import { acceptViewerThemeTokens, getPreviewCapability, viewerOf } from "@riziro/shared/preview";
+import { acceptViewerThemeTokens, getPreviewCapability } from "@riziro/shared/preview";
 import { Component, Suspense, useEffect, useState, type ReactNode } from "react";
 import { OpeningNotice } from "../../../ui/opening-notice";
 import { PreviewToolsPlace } from "../preview-view";
@@ -25,8 +25,9 @@ export function ViewerPage({ source, name }: { source: string; name: string }) {
   const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   useEffect(() => (source && toolbar ? reportSelections(toolbar) : undefined), [source, toolbar]);
   if (!source) return <Failure detail="缺少文件地址：主进程未提供受控的本地文件 URL。" />;
-  const View = previewViews[viewerOf(name)];
-  if (!View) return <Failure detail={`预览失败：${getPreviewCapability(name).reason ?? "未知错误"}`} />;
+  const { human, reason } = getPreviewCapability(name);
+  const View = previewViews[human];
+  if (!View) return <Failure detail={`预览失败：${reason ?? "未知错误"}`} />;
   return (
     <FailureGuard>
       <div className="flex h-dvh flex-col bg-card text-foreground">
