@@ -88,6 +88,22 @@ test("a deletion that the end of the program cut off is finished at the next sta
   expect(existsSync(storageDir)).toBe(false);
 });
 
+test("what a runtime has filed elsewhere goes at the next start, also when the records had gone before the end", async () => {
+  const first = await startTestSessions();
+  const ids = [(await first.newSession()).id, (await first.newSession()).id];
+  const transcripts = ids.map((id) => {
+    first.sessions.updateSession(id, { sdkSessionId: `sdk-${id}` });
+    return fileAt(join(first.layout.sdkConfigDir, `projects/own/sdk-${id}.jsonl`));
+  });
+  const remove = vi.fn(() => new Promise<void>(() => {}));
+  first.sessions.addSessionData({ kind: "很慢的", onMove: "stays", onFork: "nothing", onRewind: "nothing", remove });
+  await Promise.all(ids.map((id) => first.page.call("agent:delete-session", id)));
+  await vi.waitUntil(() => remove.mock.calls.length > 0);
+
+  await (await startTestSessions(first.root)).sessions.recover();
+  expect(transcripts.filter(existsSync)).toEqual([]);
+});
+
 test("a session that will not go is shown again with all it has, and stays", async () => {
   const { root, page, layout, sessions, newSession, pushed } = await startTestSessions();
   const { id } = await newSession();

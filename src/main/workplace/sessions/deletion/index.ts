@@ -107,14 +107,21 @@ export function createDeletion(parts: DeletionParts) {
     const withLateChildren = deletionOrder(sessionId, index.read().sessions);
     const late = withLateChildren.filter((id) => !sessionIds.includes(id));
     for (const id of late) await stop(id);
-    if (late.length > 0) renew({ ...request, sessionIds: [...sessionIds, ...late.toReversed()] });
     late.forEach(announce.gone);
-    const places = [...late, ...sessionIds.toReversed()].map((id): SessionPlace => {
+    const ids = [...late, ...sessionIds.toReversed()];
+    const noted = (id: string) => request.places?.find((place) => place.id === id);
+    const places = ids.map((id): SessionPlace => index.get(id) ?? noted(id) ?? { id, workspaceId });
+    try {
+      renew({ ...request, sessionIds: ids.toReversed(), places: places.map(placeAlone) });
+    } catch (error) {
+      // There is room when they are gone.
+      if (!isDiskFull(error)) throw error;
+    }
+    for (const id of ids) {
       const session = index.remove(id);
       if (session) console.info(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
       else console.info(`[Agent 会话] 会话不存在，继续清理残留文件: ${id}`);
-      return session ?? { id, workspaceId };
-    });
+    }
     return places;
   }
 
@@ -125,8 +132,8 @@ export function createDeletion(parts: DeletionParts) {
     console.error(`[Agent 会话] 后台删除失败 (${request.sessionId}):`, error);
     const attempts = request.attempts + 1;
     if (attempts < ATTEMPTS) {
-      const { sessionIds } = queue.requests().find(({ id }) => id === request.id) ?? request;
-      return renew({ ...request, sessionIds, attempts });
+      const now = queue.requests().find(({ id }) => id === request.id) ?? request;
+      return renew({ ...now, attempts });
     }
     console.error(`[Agent 会话] 删除连续失败，已放弃并恢复显示: ${request.sessionId}`);
     leave([request], "failed", messageOf(error));
@@ -190,3 +197,11 @@ async function endsWithin(work: Promise<unknown>, limitMs: number): Promise<bool
   const isOver = pause(limitMs, false, { signal: timer.signal, ref: false }).catch(() => false);
   return Promise.race([work.then(() => true), isOver]).finally(() => timer.abort());
 }
+
+const placeAlone = ({ id, workspaceId, storageLayout, sdkSessionId, parentSessionId }: SessionPlace): SessionPlace => ({
+  id,
+  workspaceId,
+  storageLayout,
+  sdkSessionId,
+  parentSessionId,
+});

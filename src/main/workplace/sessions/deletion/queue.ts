@@ -1,6 +1,7 @@
 /** Deletions that were promised and are not done. They lie on the disk, so a crash only postpones them. */
 import { createJsonDocument } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
+import type { SessionPlace } from "../interface";
 
 export interface DeletionRequest {
   id: string;
@@ -9,6 +10,8 @@ export interface DeletionRequest {
   /** It first, and every child behind its parent. */
   sessionIds: string[];
   workspaceId?: string;
+  /** Noted before their records go, which are all that knows under which names a runtime has filed them. */
+  places?: SessionPlace[];
   requestedAt: number;
   reason: string;
   attempts: number;
@@ -39,7 +42,9 @@ export function createDeletionQueue(path: string) {
 
 function parse(stored: unknown): { version: number; requests: DeletionRequest[] } {
   if (!isRecord(stored) || !Array.isArray(stored.requests)) throw new Error("requests 不是数组");
-  const requests = (stored.requests as unknown[]).filter(isRequest);
+  const requests = (stored.requests as unknown[])
+    .filter(isRequest)
+    .map(({ places, ...request }) => ({ ...request, ...(isListOfPlaces(places) && { places }) }));
   const dropped = stored.requests.length - requests.length;
   if (dropped > 0) console.warn(`[Agent 会话] 删除队列含 ${dropped} 条非法记录，已忽略`);
   return { version: 1, requests };
@@ -53,3 +58,6 @@ function isRequest(value: unknown): value is DeletionRequest {
     [requestedAt, attempts].every((count) => typeof count === "number")
   );
 }
+
+const isListOfPlaces = (value: unknown): value is SessionPlace[] =>
+  Array.isArray(value) && value.every((place) => isRecord(place) && typeof place["id"] === "string");
