@@ -57,6 +57,16 @@ test("a fork that fails leaves nothing, and one that stands has the work of its 
   expect(files.map((path) => existsSync(path.replace(id, forkId)))).toEqual([true, false]);
 });
 
+test("a fork that has begun is finished at the quit, and another one does not begin", async () => {
+  const { id, page, sessions } = await start();
+  const fork = () => page.call("agent:fork-session", { sessionId: id, upToMessageUuid: "reply" });
+  const begun = fork();
+  await vi.waitUntil(() => sessions.locks.otherWorkIn(id), { interval: 0 });
+  await sessions.locks.close();
+  expect(sessions.listSessions()).toContainEqual(expect.objectContaining({ id: (await begun).id }));
+  await expect(fork()).rejects.toThrow("正在退出");
+});
+
 test("on a full disk nothing goes on with half of its files", async ({ skip }) => {
   const disk = createSmallDisk();
   onTestFinished(disk.remove);

@@ -3,6 +3,7 @@
  * Sessions and runs both stand on this. So a deletion can end what goes on in a session, and a turn can be refused while
  * a session moves, though neither knows the other.
  */
+import { AsyncLocalStorage } from "node:async_hooks";
 
 /** What people are told, in the words of whoever claims the session. */
 export interface LockTexts {
@@ -42,6 +43,8 @@ export type SessionLocks<Turn extends HoldingTurn = HoldingTurn> = ReturnType<ty
 export function createSessionLocks<Turn extends HoldingTurn = HoldingTurn>() {
   const holders = new Map<string, { turn: Turn } | { work: OtherWork }>();
   const tenants: SessionTenant[] = [];
+  /** Known to all that such work does: a fork also takes the session that it makes. */
+  const otherWork = new AsyncLocalStorage<true>();
   let isClosed = false;
 
   function turnOf(sessionId: string): Turn | undefined {
@@ -68,11 +71,11 @@ export function createSessionLocks<Turn extends HoldingTurn = HoldingTurn>() {
     otherWorkIn,
     /** The same for other work, until that is done. */
     async hold<Result>(sessionId: string, meanwhile: string, work: () => Result | Promise<Result>): Promise<Result> {
-      if (isClosed) throw new Error("Riziro 正在退出，请在下次打开后再试");
+      if (isClosed && !otherWork.getStore()) throw new Error("Riziro 正在退出，请在下次打开后再试");
       const { promise: released, resolve } = Promise.withResolvers<void>();
       const free = take(sessionId, { work: { meanwhile, released } });
       try {
-        return await work();
+        return await otherWork.run(true, work);
       } finally {
         free();
         resolve();
@@ -91,7 +94,7 @@ export function createSessionLocks<Turn extends HoldingTurn = HoldingTurn>() {
       }
     },
 
-    /** Riziro quits: nothing may begin any more. */
+    /** Riziro quits: nothing may begin any more, and what has begun is finished. */
     get isClosed(): boolean {
       return isClosed;
     },
