@@ -8,7 +8,6 @@ import { workingGoalCountAtom, waitingGoalCountAtom } from "../state/goals/count
 import { openTodoCountAtom, todaysEventCountAtom } from "../state/planning/counts";
 
 interface MainViewRow {
-  id: MainView;
   Page: ComponentType;
   /** The page's keyboard region, and in it what gets the focus first: the first of these that is there. */
   region: string;
@@ -29,9 +28,8 @@ interface RailText {
 }
 
 /** The pages that take the place of the tabs, in the order of the rail. */
-export const mainViews: readonly MainViewRow[] = [
-  {
-    id: "planning-todos",
+const rows: Readonly<Record<Exclude<MainView, "conversations">, MainViewRow>> = {
+  "planning-todos": {
     Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).TodosPage })),
     region: "planning",
     entrances: ["[data-planning-primary-action=todos]"],
@@ -43,8 +41,7 @@ export const mainViews: readonly MainViewRow[] = [
       },
     },
   },
-  {
-    id: "planning-calendar",
+  "planning-calendar": {
     Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).CalendarPage })),
     region: "planning",
     entrances: ["[data-planning-primary-action=calendar]"],
@@ -56,8 +53,7 @@ export const mainViews: readonly MainViewRow[] = [
       },
     },
   },
-  {
-    id: "planning-automations",
+  "planning-automations": {
     Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).AutomationsPage })),
     region: "planning",
     entrances: ["[data-planning-primary-action=automations]"],
@@ -69,8 +65,7 @@ export const mainViews: readonly MainViewRow[] = [
       },
     },
   },
-  {
-    id: "planning-goals",
+  "planning-goals": {
     Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).GoalsPage })),
     region: "planning",
     entrances: ["[data-planning-primary-action=goals]"],
@@ -84,8 +79,7 @@ export const mainViews: readonly MainViewRow[] = [
       },
     },
   },
-  {
-    id: "agent-skills",
+  "agent-skills": {
     Page: lazy(async () => ({ default: (await import("./skills/agent-skills-view")).AgentSkillsView })),
     region: "agent-skills",
     entrances: ["[data-agent-skill-tab][aria-selected=true]", "[data-agent-skill-tab=skills]"],
@@ -104,8 +98,7 @@ export const mainViews: readonly MainViewRow[] = [
       },
     },
   },
-  {
-    id: "agent-memory",
+  "agent-memory": {
     Page: lazy(async () => ({ default: (await import("./memory/agent-memory-view")).AgentMemoryView })),
     region: "agent-memory",
     entrances: ["[role=treeitem][tabindex='0']", "[data-view-search=agent-memory]"],
@@ -115,17 +108,17 @@ export const mainViews: readonly MainViewRow[] = [
       useText: () => ({ label: "Agent 记忆", tooltip: "Agent 记忆（工作区长期记忆）" }),
     },
   },
-  {
-    id: "user-profile",
+  "user-profile": {
     Page: lazy(async () => ({ default: (await import("./profile/user-profile-view")).UserProfileView })),
     region: "user-profile",
     entrances: ["[data-user-profile-primary-action]"],
     rail: { icon: IdCard, useText: () => ({ label: "我的画像", tooltip: "我的画像（所有工作区共享）" }) },
   },
-  {
-    id: "user-profile-files",
+  "user-profile-files": {
     Page: lazy(async () => ({ default: (await import("./memory/global-memory-files-view")).GlobalMemoryFilesView })),
     region: "user-profile",
     entrances: ["[role=treeitem][tabindex='0']"],
   },
-];
+};
+
+export const mainViews = Object.entries(rows).map(([id, row]) => ({ ...row, id: id as keyof typeof rows }));

@@ -7,19 +7,23 @@ import {
   scratchTab,
   scratchTabId,
   terminalTabIdFor,
-  documentTabs,
-  type DocumentType,
+  windowTabs,
   type SessionType,
   type TabRecord,
+  type WindowTabType,
   type WorkSurface,
 } from "./tab-record";
 
 export type OpenTabRequest =
-  | { readonly type: SessionType; readonly sessionId: string; readonly title: string }
+  | OpenSessionTabRequest
   | OpenWorkTabRequest
   | OpenPluginTabRequest
-  | { readonly type: "scratch" }
-  | { readonly type: DocumentType };
+  | { readonly type: WindowTabType };
+
+/** One for each type, so that the compiler tells them from work tabs. */
+type OpenSessionTabRequest = {
+  [Type in SessionType]: { readonly type: Type; readonly sessionId: string; readonly title: string };
+}[SessionType];
 
 export type OpenWorkTabRequest = {
   readonly sessionId: string;
@@ -45,35 +49,36 @@ interface OpenedTab {
 }
 
 /** Opens a tab, or finds it: a tab that is open already keeps its place and its title. */
-export function openTab(tabs: readonly TabRecord[], request: OpenTabRequest): OpenedTab {
-  if (request.type === "scratch") return { tabs: withScratch(tabs), activeTabId: scratchTabId };
-  if (request.type === "preview" || request.type === "terminal" || request.type === "browser") {
-    return openWorkTab(tabs, request);
-  }
-  if (request.type === "plugin") {
-    if ("sessionId" in request) return openWorkTab(tabs, request);
+export function openTab(before: readonly TabRecord[], request: OpenTabRequest): OpenedTab {
+  const tabs = withScratch(before);
+  if (!("title" in request)) return openAlone(tabs, windowTabs[request.type]);
+  if (!("sessionId" in request)) {
     const id = pluginTabIdFor(request.pluginId, request.pluginPageId);
-    const all = tabs.some((tab) => tab.id === id) ? tabs : [...tabs, { id, sessionId: id, ...request }];
-    return { tabs: withScratch(all), activeTabId: id };
+    return openAlone(tabs, { id, sessionId: id, ...request });
   }
-  const { type, sessionId, title } = "sessionId" in request ? request : documentTabs[request.type];
-  const existing = tabs.find((tab) => tab.type === type && tab.sessionId === sessionId);
-  const opened = existing ? tabs : [...tabs, { id: sessionId, type, sessionId, title }];
-  return { tabs: withScratch(opened), activeTabId: existing?.id ?? sessionId };
+  if (request.type === "chat" || request.type === "agent") {
+    return openAlone(tabs, { id: request.sessionId, ...request });
+  }
+  return openWorkTab(tabs, request);
+}
+
+function openAlone(tabs: readonly TabRecord[], wanted: TabRecord): OpenedTab {
+  const existing = tabs.find(({ type, sessionId }) => type === wanted.type && sessionId === wanted.sessionId);
+  return { tabs: existing ? tabs : [...tabs, wanted], activeTabId: (existing ?? wanted).id };
 }
 
 /** A work tab stands behind its session's tab and the work tabs that this one has already. */
 function openWorkTab(tabs: readonly TabRecord[], request: OpenWorkTabRequest): OpenedTab {
   const { sessionId } = request;
   const id = workTabIdFor(request);
-  if (tabs.some((tab) => tab.id === id)) return { tabs: withScratch(tabs), activeTabId: id };
+  if (tabs.some((tab) => tab.id === id)) return { tabs, activeTabId: id };
 
   const owned = ownerOf(tabs, request)
     ? tabs
     : [...tabs, { id: sessionId, type: "agent" as const, sessionId, title: "Agent 会话" }];
   let place = owned.indexOf(ownerOf(owned, request)!) + 1;
   while (place < owned.length && isWorkTab(owned[place]!) && owned[place]!.sessionId === sessionId) place++;
-  return { tabs: withScratch(owned.toSpliced(place, 0, { id, ...request })), activeTabId: id };
+  return { tabs: owned.toSpliced(place, 0, { id, ...request }), activeTabId: id };
 }
 
 function workTabIdFor(request: OpenWorkTabRequest): string {

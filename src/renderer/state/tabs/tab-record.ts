@@ -18,11 +18,11 @@ export interface TabRecord {
   readonly workSurface?: WorkSurface;
 }
 
-export type TabType = SessionType | WorkTabType | "scratch" | DocumentType;
+export type TabType = SessionType | WorkTabType | WindowTabType;
 /** The kinds of tabs that show a session, of which a window has one each. */
 export type SessionType = "chat" | "agent";
-/** Texts that Riziro brings along. */
-export type DocumentType = "tutorial" | "frp-guide";
+/** Those that belong to no session, and are there once. */
+export type WindowTabType = "scratch" | "tutorial" | "frp-guide";
 /** Tabs that belong to an agent's session and can stand beside it. */
 export type WorkTabType = "preview" | "terminal" | "browser" | "plugin";
 /** The main surface shows the active tab, the right one a work tab beside it. */
@@ -37,11 +37,13 @@ export interface TabState {
 }
 
 export const scratchTabId = "__scratch__";
-export const scratchTab: TabRecord = { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿纸" };
-export const documentTabs: Readonly<Record<DocumentType, TabRecord>> = {
+export const windowTabs: Readonly<Record<WindowTabType, TabRecord>> = {
+  scratch: { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿纸" },
   tutorial: { id: "__tutorial__", type: "tutorial", sessionId: "__tutorial__", title: "使用教程" },
   "frp-guide": { id: "__frp_guide__", type: "frp-guide", sessionId: "__frp_guide__", title: "在外面连接" },
 };
+
+export const scratchTab = windowTabs.scratch;
 
 export const previewTabIdFor = (sessionId: string, filePath: string) => `__preview__:${sessionId}:${filePath}`;
 export const terminalTabIdFor = (sessionId: string, terminalId: string) => `__terminal__:${sessionId}:${terminalId}`;
@@ -55,11 +57,16 @@ export function isSessionTab(tab: TabRecord): tab is TabRecord & { type: Session
   return tab.type === "chat" || tab.type === "agent";
 }
 
-export function isWorkTab(tab: TabRecord): tab is TabRecord & { type: WorkTabType } {
-  const { type } = tab;
-  if (type === "plugin") return tab.sessionId !== tab.id;
-  return type === "preview" || type === "terminal" || type === "browser";
-}
+const workTabTypes: Readonly<Record<WorkTabType, true>> = {
+  preview: true,
+  terminal: true,
+  browser: true,
+  plugin: true,
+};
+
+/** A plugin's page can also belong to the window alone. */
+export const isWorkTab = (tab: TabRecord): tab is TabRecord & { type: WorkTabType } =>
+  tab.type in workTabTypes && tab.sessionId !== tab.id;
 
 /** The tab to which a work tab belongs. */
 export const ownerOf = (tabs: readonly TabRecord[], { sessionId }: Pick<TabRecord, "sessionId">) =>
