@@ -3,6 +3,7 @@ export * from "./messages";
 export { asText, asTextOrNumber } from "./as-text";
 export { columnName } from "./column-name";
 export { diskReason } from "./disk-reason";
+export { withoutAbsent, type EveryField } from "./fields";
 export { foreignName } from "./foreign-name";
 export { isRecord } from "./is-record";
 export { messageOf } from "./message-of";

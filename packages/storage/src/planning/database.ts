@@ -1,7 +1,7 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { openDatabase } from "../databases";
 import { finishMending } from "./mend";
-import { columns, indexes, tables } from "./schema";
+import { completeSchema } from "./schema";
 import { settleWholeDays } from "./whole-days";
 
 export type Values = Record<string, SQLInputValue>;
@@ -54,20 +54,12 @@ export function openPlanningDatabase(path: string): PlanningDatabase {
 function connect(path: string): DatabaseSync {
   const connection = openDatabase(path);
   try {
-    connection.exec(`PRAGMA busy_timeout = 300; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; ${tables}`);
-    addMissingColumns(connection);
-    connection.exec(indexes);
+    connection.exec(`PRAGMA busy_timeout = 300; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON`);
+    completeSchema(connection);
     return connection;
   } catch (error) {
     connection.close();
     throw error;
-  }
-}
-
-function addMissingColumns(connection: DatabaseSync): void {
-  const found = connection.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?");
-  for (const { table, name, definition } of columns) {
-    if (!found.get(table, name)) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${definition}`);
   }
 }
 

@@ -1,3 +1,4 @@
+import { withoutAbsent } from "@riziro/shared";
 import type {
   CalendarEventInput,
   CalendarEventQuery,
@@ -6,28 +7,68 @@ import type {
 } from "@riziro/shared/messages";
 import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase } from "./database";
-import { assertGroup, assertTags, assertTodo, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
+import {
+  assertGroup,
+  assertTags,
+  assertTodo,
+  assertUnchanged,
+  laterThan,
+  relatedTo,
+  replaceTags,
+  rowsOf,
+} from "./records";
 import { addReminders, assertReminders, moveReminders, replaceReminders } from "./reminders";
-import { assertUnchanged } from "./todos";
 import { zoneNow } from "./whole-days";
 
-type EventRow = Omit<PlanningCalendarEvent, "allDay" | "group" | "tags" | "reminders"> & { allDay: number };
+interface EventRow extends Omit<PlanningCalendarEvent, "allDay" | "group" | "tags" | "reminders"> {
+  allDay: number;
+  timeZone?: string;
+}
 
-const columns = `id, title, notes, start_at AS startAt, end_at AS endAt, all_day AS allDay, calendar_group_id AS groupId,
-  workspace_id AS workspaceId, todo_id AS todoId, created_at AS createdAt, updated_at AS updatedAt`;
-const NO_GROUP = "日程分组不存在";
+const events = rowsOf<EventRow>("calendar_events", {
+  id: "id",
+  title: "title",
+  notes: "notes",
+  startAt: "start_at",
+  endAt: "end_at",
+  allDay: "all_day",
+  timeZone: "time_zone",
+  groupId: "calendar_group_id",
+  workspaceId: "workspace_id",
+  todoId: "todo_id",
+  createdAt: "created_at",
+  updatedAt: "updated_at",
+});
+
+/** The fields that people write, as they are stored. What the input leaves out stays, and null clears. */
+function written(database: PlanningDatabase, input: Partial<CalendarEventInput>, before: Partial<EventRow> = {}) {
+  const given = { ...before, ...withoutAbsent(input) };
+  const { notes, startAt = NaN, endAt, allDay = false, groupId, workspaceId, todoId } = given;
+  assertSpan(startAt, endAt);
+  assertTags(database, input.tagIds);
+  assertGroup(database, "calendar", input.groupId, "日程分组不存在");
+  assertTodo(database, input.todoId);
+  return {
+    title: before.title !== undefined && input.title === undefined ? before.title : checkedTitle("日程", input.title),
+    notes: textOrNull(notes),
+    startAt,
+    endAt: endAt ?? null,
+    allDay: Number(allDay),
+    timeZone: zoneNow(),
+    groupId: groupId || null,
+    workspaceId: workspaceId || null,
+    todoId: todoId || null,
+  };
+}
 
 export function createEvents(database: () => PlanningDatabase) {
   function complete(rows: readonly EventRow[]): PlanningCalendarEvent[] {
     const relatedOf = relatedTo(database(), "calendar_event", rows);
-    return rows.map((row) => ({ ...row, allDay: row.allDay === 1, ...relatedOf(row) }));
+    return rows.map(({ timeZone: _, ...row }) => ({ ...row, allDay: row.allDay === 1, ...relatedOf(row) }));
   }
 
-  const rowOf = (id: string) =>
-    database().get<EventRow>(`SELECT ${columns} FROM calendar_events WHERE id = :id`, { id });
-
   function getCalendarEvent(id: string): PlanningCalendarEvent | undefined {
-    const row = rowOf(id);
+    const row = events.get(database(), id);
     return row && complete([row])[0];
   }
 
@@ -37,43 +78,20 @@ export function createEvents(database: () => PlanningDatabase) {
     /** Those that touch the window, by their start. */
     listCalendarEvents: ({ from, to, limit }: CalendarEventQuery = {}): PlanningCalendarEvent[] =>
       complete(
-        database().all<EventRow>(
-          `SELECT ${columns} FROM calendar_events
-           WHERE coalesce(end_at, start_at) >= :from AND start_at <= :to ORDER BY start_at, created_at LIMIT :limit`,
+        events.list(
+          database(),
+          `WHERE coalesce(end_at, start_at) >= :from AND start_at <= :to ORDER BY start_at, created_at LIMIT :limit`,
           { from: from ?? 0, to: to ?? Number.MAX_SAFE_INTEGER, limit: limit ?? -1 },
         ),
       ),
 
     createCalendarEvent(input: CalendarEventInput): PlanningCalendarEvent {
-      const title = checkedTitle("日程", input.title);
-      const { startAt, endAt, allDay = false, groupId, tagIds, reminders } = input;
-      assertSpan(startAt, endAt);
+      const { tagIds, reminders } = input;
       assertReminders(reminders);
-      assertTags(database(), tagIds);
-      assertGroup(database(), "calendar", groupId, NO_GROUP);
-      assertTodo(database(), input.todoId);
       const id = crypto.randomUUID();
+      const now = Date.now();
       database().transaction(() => {
-        database().run(
-          `INSERT INTO calendar_events
-             (id, title, notes, start_at, end_at, all_day, time_zone, calendar_group_id, workspace_id, todo_id,
-              created_at, updated_at)
-           VALUES (:id, :title, :notes, :startAt, :endAt, :allDay, :timeZone, :groupId, :workspaceId, :todoId,
-              :now, :now)`,
-          {
-            id,
-            title,
-            startAt,
-            endAt: endAt ?? null,
-            allDay: Number(allDay),
-            timeZone: zoneNow(),
-            now: Date.now(),
-            notes: textOrNull(input.notes),
-            groupId: groupId || null,
-            workspaceId: input.workspaceId || null,
-            todoId: input.todoId || null,
-          },
-        );
+        events.insert(database(), { ...written(database(), input), id, createdAt: now, updatedAt: now });
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
         if (reminders) addReminders(database(), "calendar_event", id, reminders);
       });
@@ -83,41 +101,18 @@ export function createEvents(database: () => PlanningDatabase) {
     /** Undefined when there is no such event. */
     updateCalendarEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent | undefined {
       const { id, expectedUpdatedAt, tagIds, reminders } = update;
-      const before = rowOf(id);
-      if (!before) return undefined;
-      assertUnchanged(before, expectedUpdatedAt);
-      const startAt = update.startAt ?? before.startAt;
-      const endAt = update.endAt === undefined ? before.endAt : update.endAt;
-      assertSpan(startAt, endAt);
-      assertTags(database(), tagIds);
-      assertGroup(database(), "calendar", update.groupId, NO_GROUP);
-      assertTodo(database(), update.todoId);
       assertReminders(reminders);
       database().transaction(() => {
-        const changed = database().run(
-          `UPDATE calendar_events SET title = :title, notes = :notes, start_at = :startAt, end_at = :endAt,
-             all_day = :allDay, time_zone = :timeZone, calendar_group_id = :groupId, workspace_id = :workspaceId, todo_id = :todoId,
-             updated_at = :updatedAt
-           WHERE id = :id AND (:expected IS NULL OR updated_at = :expected)`,
-          {
-            id,
-            startAt,
-            endAt: endAt ?? null,
-            expected: expectedUpdatedAt ?? null,
-            title: update.title === undefined ? before.title : checkedTitle("日程", update.title),
-            notes: textOrNull(update.notes === undefined ? before.notes : update.notes),
-            allDay: Number(update.allDay ?? before.allDay),
-            timeZone: zoneNow(),
-            groupId: (update.groupId === undefined ? before.groupId : update.groupId) || null,
-            workspaceId: (update.workspaceId === undefined ? before.workspaceId : update.workspaceId) || null,
-            todoId: (update.todoId === undefined ? before.todoId : update.todoId) || null,
-            updatedAt: laterThan(before.updatedAt),
-          },
-        );
-        if (changed === 0) throw new Error(CONFLICT);
+        const before = events.get(database(), id);
+        if (!before) return;
+        assertUnchanged(before, expectedUpdatedAt);
+        const fields = written(database(), update, before);
+        const updatedAt = laterThan(before.updatedAt);
+        events.update(database(), { ...fields, id, createdAt: before.createdAt, updatedAt });
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
+        const movedBy = fields.startAt - before.startAt;
         if (reminders) replaceReminders(database(), "calendar_event", id, reminders);
-        else if (startAt !== before.startAt) moveReminders(database(), "calendar_event", id, startAt - before.startAt);
+        else if (movedBy !== 0) moveReminders(database(), "calendar_event", id, movedBy);
       });
       return getCalendarEvent(id);
     },

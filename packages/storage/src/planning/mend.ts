@@ -3,13 +3,12 @@ import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readSync, rm
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import { renamePatiently, setAside, tellDamage } from "../files";
-import { indexes, tables } from "./schema";
+import { columnsOf, completeSchema, tableNames } from "./schema";
 
 /** What SQLite says of a file that has lost parts, or that is none of its own. */
 const DAMAGED = new Set([11, 26]);
 const SIGNATURE = "SQLite format 3\0";
 const COMPANIONS = ["", "-wal", "-shm"];
-const names = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g)].map(([, name]) => name!);
 
 export const isDamage = (error: unknown): boolean =>
   DAMAGED.has(Number((Object(error) as { errcode?: unknown }).errcode) & 0xff);
@@ -27,11 +26,13 @@ export function mendPlanningDatabase(path: string): void {
   const target = openDatabase(mended);
   let count: number;
   try {
-    target.exec(`PRAGMA foreign_keys = OFF; ${tables} ${indexes} BEGIN`);
+    target.exec("PRAGMA foreign_keys = OFF");
+    completeSchema(target);
+    target.exec("BEGIN");
     fillUp(path);
     const source = openDatabase(path);
     try {
-      count = names.reduce((sum, name) => sum + carryOver(source, target, name), 0);
+      count = tableNames.reduce((sum, name) => sum + carryOver(source, target, name), 0);
     } finally {
       source.close();
     }
@@ -67,11 +68,16 @@ function fillUp(path: string): void {
 
 /** From both ends up to the damage. */
 function carryOver(source: DatabaseSync, target: DatabaseSync, table: string): number {
+  const known = columnsOf(target, table);
   let count = 0;
   for (const order of ["ASC", "DESC"]) {
     try {
       for (const row of source.prepare(`SELECT * FROM ${table} NOT INDEXED ORDER BY rowid ${order}`).iterate()) {
-        count += insert(target, table, row as Record<string, SQLInputValue>);
+        count += insert(
+          target,
+          table,
+          Object.entries(row).filter(([column]) => known.has(column)),
+        );
       }
       return count;
     } catch (error) {
@@ -81,10 +87,10 @@ function carryOver(source: DatabaseSync, target: DatabaseSync, table: string): n
   return count;
 }
 
-function insert(target: DatabaseSync, table: string, row: Record<string, SQLInputValue>): number {
-  const columns = Object.keys(row);
+function insert(target: DatabaseSync, table: string, row: readonly [column: string, value: SQLInputValue][]): number {
+  const columns = row.map(([column]) => column);
   const sql = `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => "?").join()})`;
-  return Number(target.prepare(sql).run(...Object.values(row)).changes);
+  return Number(target.prepare(sql).run(...row.map(([, value]) => value)).changes);
 }
 
 /** What named a row that is lost no longer does. */

@@ -2,9 +2,8 @@
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import type { PlanningDatabase, Values } from "./database";
-import { tables } from "./schema";
+import { tableNames } from "./schema";
 
-const names = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g)].map(([, name]) => name!);
 /** Of two with one name there can only be one, so the foreign one becomes the one that is here. */
 const known = new Set(["planning_groups", "calendar_groups", "tags"]);
 
@@ -32,7 +31,7 @@ export function mergePlanningDatabase(
     return database.transaction(() => {
       database.run("PRAGMA defer_foreign_keys = ON");
       const ids = new Map(renamed);
-      const count = names.reduce((sum, table) => sum + mergeTable(database, source, table, ids), 0);
+      const count = tableNames.reduce((sum, table) => sum + mergeTable(database, source, table, ids), 0);
       dropDangling(database);
       return count;
     });

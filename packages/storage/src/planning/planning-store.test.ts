@@ -117,16 +117,10 @@ test("whole days stay the days that they are in another time zone, and what has 
   older.createTodo({ title: "of an older version", dueAt: day(9) });
   older.closePlanningDatabase();
   const file = openDatabase(path);
-  for (const column of [
-    "todos DROP COLUMN time_zone",
-    "calendar_events DROP COLUMN time_zone",
-    "tags DROP COLUMN color",
-  ])
-    file.exec(`ALTER TABLE ${column}`);
+  for (const table of ["todos", "calendar_events"]) file.exec(`ALTER TABLE ${table} DROP COLUMN time_zone`);
   file.close();
 
   const travelling = createPlanningStore({ databasePath: () => path });
-  expect(travelling.createPlanningTag({ name: "重要", color: "red" })).toMatchObject({ color: "red" });
   travelling.createTodo({ title: "day", dueAt: day(8) });
   const meeting = travelling.createTodo({ title: "at eight, which is midnight in London", dueAt: day(8, 8) }).dueAt;
   travelling.createCalendarEvent({
@@ -305,6 +299,9 @@ test("a database that has lost its end gives back all the rest", () => {
   const before = open();
   for (let count = 0; count < 100; count++) before.createTodo({ title: `t${count}`, notes: "n".repeat(200) });
   before.closePlanningDatabase();
+  const newer = openDatabase(path);
+  newer.exec("ALTER TABLE todos ADD COLUMN of_a_newer_version TEXT");
+  newer.close();
   for (const lostBytes of [4096, 1000]) {
     truncateSync(path, statSync(path).size - lostBytes);
     const after = open();

@@ -1,6 +1,8 @@
 /** What todos and events have in common: their group, tags and reminders, read for many of them at once. */
 import type { PlanningGroup, PlanningReminder, PlanningScope, PlanningTag } from "@riziro/shared/messages";
-import type { PlanningDatabase } from "./database";
+import type { SQLInputValue } from "node:sqlite";
+import { assertTime } from "./checks";
+import type { PlanningDatabase, Values } from "./database";
 
 export type TargetType = PlanningReminder["targetType"];
 
@@ -18,6 +20,26 @@ export const reminderColumns = `r.id, r.target_type AS targetType, r.target_id A
   r.last_notified_at AS lastNotifiedAt, r.created_at AS createdAt, r.updated_at AS updatedAt`;
 /** When a reminder is due: a later time that was chosen counts. */
 export const effectiveTime = "coalesce(r.snoozed_until, r.trigger_at)";
+
+/** The rows of one kind of record, each field with its column. Who writes one has to name every field. */
+export function rowsOf<Row extends object>(table: string, columns: Readonly<Record<keyof Row, string>>) {
+  type Written = Readonly<Record<keyof Row, SQLInputValue>>;
+  const listOf = (write: (field: string, column: string) => string) =>
+    Object.entries<string>(columns)
+      .map(([field, column]) => write(field, column))
+      .join(", ");
+  const selecting = `SELECT ${listOf((field, column) => `${column} AS ${field}`)} FROM ${table}`;
+  const inserting = `INSERT INTO ${table} (${listOf((_, column) => column)}) VALUES (${listOf((field) => `:${field}`)})`;
+  const updating = `UPDATE ${table} SET ${listOf((field, column) => `${column} = :${field}`)} WHERE id = :id`;
+  return {
+    /** `rest` says which, and in what order. */
+    list: (database: PlanningDatabase, rest: string, values: Values) =>
+      database.all<Row>(`${selecting} ${rest}`, values),
+    get: (database: PlanningDatabase, id: string) => database.get<Row>(`${selecting} WHERE id = :id`, { id }),
+    insert: (database: PlanningDatabase, row: Written) => database.run(inserting, row),
+    update: (database: PlanningDatabase, row: Written) => database.run(updating, row),
+  };
+}
 
 export function listGroups(database: PlanningDatabase, scope: PlanningScope): PlanningGroup[] {
   const rows = database.all<Omit<PlanningGroup, "scope">>(
@@ -106,4 +128,8 @@ export function assertTags(database: PlanningDatabase, tagIds: readonly string[]
 /** Two changes within one millisecond still differ. */
 export const laterThan = (before: number) => Math.max(Date.now(), before + 1);
 
-export const CONFLICT = "日程已被其他窗口修改，请重新加载后再试";
+export function assertUnchanged({ updatedAt }: { updatedAt: number }, expected: number | undefined): void {
+  if (expected === undefined) return;
+  assertTime("expectedUpdatedAt", expected);
+  if (updatedAt !== expected) throw new Error("日程已被其他窗口修改，请重新加载后再试");
+}

@@ -1,3 +1,5 @@
+import type { DatabaseSync } from "node:sqlite";
+
 const groups = (table: string) => `
   CREATE TABLE IF NOT EXISTS ${table} (
     id TEXT PRIMARY KEY,
@@ -8,11 +10,8 @@ const groups = (table: string) => `
     updated_at INTEGER NOT NULL
   );`;
 
-/**
- * A new column needs a line here and nothing else: files of earlier versions get it when they are opened. So it can be
- * null, or has a default, and whoever inserts rows names the columns: there it comes last.
- */
-export const tables = `
+/** As the first version has made them. They stay so, also what a CHECK allows: SQLite cannot change that in a file that is there. */
+const tables = `
   ${groups("planning_groups")}
   ${groups("calendar_groups")}
   CREATE TABLE IF NOT EXISTS tags (
@@ -33,8 +32,7 @@ export const tables = `
     workspace_id TEXT,
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL,
-    completed_at INTEGER,
-    time_zone TEXT
+    completed_at INTEGER
   );
   CREATE TABLE IF NOT EXISTS calendar_events (
     id TEXT PRIMARY KEY,
@@ -47,8 +45,7 @@ export const tables = `
     workspace_id TEXT,
     todo_id TEXT REFERENCES todos(id) ON DELETE SET NULL,
     created_at INTEGER NOT NULL,
-    updated_at INTEGER NOT NULL,
-    time_zone TEXT
+    updated_at INTEGER NOT NULL
   );
   CREATE TABLE IF NOT EXISTS todo_tags (
     todo_id TEXT NOT NULL REFERENCES todos(id) ON DELETE CASCADE,
@@ -81,13 +78,18 @@ export const tables = `
     PRIMARY KEY (todo_id, session_id)
   );`;
 
-/** A column stands on a line of its own. */
-export const columns = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+) \((.*?)\n {2,4}\);/gs)].flatMap(
-  ([, table = "", lines = ""]) =>
-    [...lines.matchAll(/^ +([a-z]\w*) .*?(?=,?$)/gm)].map(([definition, name = ""]) => ({ table, name, definition })),
-);
+export const tableNames = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g)].map(([, name]) => name!);
 
-export const indexes = `
+/**
+ * The columns that have come since. New files get them in the same way as old ones, so that one that an old file could not
+ * take fails everywhere: it can be null, or has a default.
+ */
+const newerColumns: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  todos: { time_zone: "TEXT" },
+  calendar_events: { time_zone: "TEXT" },
+};
+
+const indexes = `
   CREATE INDEX IF NOT EXISTS todos_status_due_at_idx ON todos(status, due_at);
   CREATE INDEX IF NOT EXISTS todos_group_id_idx ON todos(group_id);
   CREATE INDEX IF NOT EXISTS calendar_events_start_at_idx ON calendar_events(start_at);
@@ -96,3 +98,23 @@ export const indexes = `
   CREATE INDEX IF NOT EXISTS planning_reminders_due_idx ON planning_reminders(status, snoozed_until, trigger_at);
   CREATE INDEX IF NOT EXISTS planning_reminders_target_idx ON planning_reminders(target_type, target_id);
   CREATE INDEX IF NOT EXISTS todo_session_links_recent_idx ON todo_session_links(todo_id, last_touched_at DESC);`;
+
+/** Makes what is missing, in a new file or in one of an earlier version. One of a later version keeps what it has more. */
+export function completeSchema(connection: DatabaseSync): void {
+  connection.exec(tables);
+  for (const [table, columns] of Object.entries(newerColumns)) {
+    const present = columnsOf(connection, table);
+    for (const [name, type] of Object.entries(columns)) {
+      if (!present.has(name)) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`);
+    }
+  }
+  connection.exec(indexes);
+}
+
+export const columnsOf = (connection: DatabaseSync, table: string): ReadonlySet<unknown> =>
+  new Set(
+    connection
+      .prepare(`PRAGMA table_info(${table})`)
+      .all()
+      .map(({ name }) => name),
+  );

@@ -1,17 +1,49 @@
+import { withoutAbsent } from "@riziro/shared";
 import type { PlanningTodo, TodoInput, TodoQuery, TodoUpdate } from "@riziro/shared/messages";
 import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase, Values } from "./database";
-import { assertGroup, assertTags, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
+import { assertGroup, assertTags, assertUnchanged, laterThan, relatedTo, replaceTags, rowsOf } from "./records";
 import { addReminders, assertReminders, followDueTime } from "./reminders";
 import { zoneOfDueTime } from "./whole-days";
 
-type TodoRow = Omit<PlanningTodo, "group" | "tags" | "reminders" | "sessionLinks">;
+interface TodoRow extends Omit<PlanningTodo, "group" | "tags" | "reminders" | "sessionLinks"> {
+  timeZone?: string;
+}
 type SessionLink = PlanningTodo["sessionLinks"][number];
 
-const columns = `id, title, notes, status, priority, due_at AS dueAt, group_id AS groupId, workspace_id AS workspaceId,
-  created_at AS createdAt, updated_at AS updatedAt, completed_at AS completedAt`;
+const todos = rowsOf<TodoRow>("todos", {
+  id: "id",
+  title: "title",
+  notes: "notes",
+  status: "status",
+  priority: "priority",
+  dueAt: "due_at",
+  timeZone: "time_zone",
+  groupId: "group_id",
+  workspaceId: "workspace_id",
+  createdAt: "created_at",
+  updatedAt: "updated_at",
+  completedAt: "completed_at",
+});
 const INTERNAL_ID = /^[\w-]{1,160}$/;
-const NO_GROUP = "Todo 分组不存在";
+
+/** The fields that people write, as they are stored. What the input leaves out stays, and null clears. */
+function written(database: PlanningDatabase, input: Partial<TodoInput>, before: Partial<TodoRow> = {}) {
+  if (input.dueAt != null) assertTime("Todo dueAt", input.dueAt);
+  assertTags(database, input.tagIds);
+  assertGroup(database, "todo", input.groupId, "Todo 分组不存在");
+  const { notes, priority = "medium", dueAt, groupId, workspaceId } = { ...before, ...withoutAbsent(input) };
+  const isDueAsBefore = (dueAt ?? undefined) === before.dueAt;
+  return {
+    title: before.title !== undefined && input.title === undefined ? before.title : checkedTitle("Todo ", input.title),
+    notes: textOrNull(notes),
+    priority,
+    dueAt: dueAt ?? null,
+    timeZone: isDueAsBefore ? (before.timeZone ?? null) : dueAt ? zoneOfDueTime(dueAt) : null,
+    groupId: groupId || null,
+    workspaceId: workspaceId || null,
+  };
+}
 
 export function createTodos(database: () => PlanningDatabase) {
   function complete(rows: readonly TodoRow[]): PlanningTodo[] {
@@ -25,22 +57,20 @@ export function createTodos(database: () => PlanningDatabase) {
       ),
       ({ todoId }) => todoId,
     );
-    return rows.map((row) => ({
+    return rows.map(({ timeZone: _, ...row }) => ({
       ...row,
       ...relatedOf(row),
       sessionLinks: (links.get(row.id) ?? []).map(({ todoId: _, ...link }) => link),
     }));
   }
 
-  const rowOf = (id: string) => database().get<TodoRow>(`SELECT ${columns} FROM todos WHERE id = :id`, { id });
-
   function getTodo(id: string): PlanningTodo | undefined {
-    const row = rowOf(id);
+    const row = todos.get(database(), id);
     return row && complete([row])[0];
   }
 
   function touchTodoSession(todoId: string, sessionId: string): void {
-    if (!sessionId || !rowOf(todoId)) return;
+    if (!sessionId || !todos.get(database(), todoId)) return;
     database().run(
       `INSERT INTO todo_session_links (todo_id, session_id, first_touched_at, last_touched_at)
        VALUES (:todoId, :sessionId, :now, :now)
@@ -65,12 +95,9 @@ export function createTodos(database: () => PlanningDatabase) {
         ...(workspaceId !== undefined && { workspaceId }),
         limit: limit ?? -1,
       };
-      const rows = database().all<TodoRow>(
-        `SELECT ${columns} FROM todos ${conditions.length > 0 ? `WHERE ${conditions.join(" AND ")}` : ""}
-         ORDER BY status = 'completed', due_at IS NULL, due_at, updated_at DESC LIMIT :limit`,
-        values,
-      );
-      return complete(rows);
+      const order = "ORDER BY status = 'completed', due_at IS NULL, due_at, updated_at DESC LIMIT :limit";
+      const where = conditions.length > 0 ? `WHERE ${conditions.join(" AND ")}` : "";
+      return complete(todos.list(database(), `${where} ${order}`, values));
     },
 
     /** With an id of its own a feature creates a todo once, however often it asks. */
@@ -82,31 +109,13 @@ export function createTodos(database: () => PlanningDatabase) {
         if (existing && (existing.workspaceId ?? null) !== workspaceId) throw new Error("内部Todo工作区归属不匹配");
         if (existing) return existing;
       }
-      const title = checkedTitle("Todo ", input.title);
-      const { dueAt, groupId, tagIds, reminders, sessionId, priority = "medium" } = input;
-      if (dueAt != null) assertTime("Todo dueAt", dueAt);
+      const { dueAt, tagIds, reminders, sessionId } = input;
       assertReminders(reminders);
-      assertTags(database(), tagIds);
-      assertGroup(database(), "todo", groupId, NO_GROUP);
       const id = internalId ?? crypto.randomUUID();
       const now = Date.now();
       database().transaction(() => {
-        database().run(
-          `INSERT INTO todos
-             (id, title, notes, status, priority, due_at, time_zone, group_id, workspace_id, created_at, updated_at)
-           VALUES (:id, :title, :notes, 'open', :priority, :dueAt, :timeZone, :groupId, :workspaceId, :now, :now)`,
-          {
-            id,
-            title,
-            priority,
-            workspaceId,
-            now,
-            notes: textOrNull(input.notes),
-            dueAt: dueAt ?? null,
-            timeZone: dueAt ? zoneOfDueTime(dueAt) : null,
-            groupId: groupId || null,
-          },
-        );
+        const fields = written(database(), input);
+        todos.insert(database(), { ...fields, id, status: "open", createdAt: now, updatedAt: now, completedAt: null });
         if (tagIds) replaceTags(database(), "todo", id, tagIds);
         if (reminders) addReminders(database(), "todo", id, reminders);
         else if (dueAt) followDueTime(database(), id, dueAt);
@@ -118,35 +127,15 @@ export function createTodos(database: () => PlanningDatabase) {
     /** Undefined when there is no such todo. */
     updateTodo(update: TodoUpdate): PlanningTodo | undefined {
       const { id, expectedUpdatedAt, dueAt, tagIds } = update;
-      const before = rowOf(id);
-      if (!before) return undefined;
-      assertUnchanged(before, expectedUpdatedAt);
-      if (dueAt != null) assertTime("Todo dueAt", dueAt);
-      assertTags(database(), tagIds);
-      assertGroup(database(), "todo", update.groupId, NO_GROUP);
-      const status = update.status ?? before.status;
-      const updatedAt = laterThan(before.updatedAt);
       database().transaction(() => {
-        const changed = database().run(
-          `UPDATE todos SET title = :title, notes = :notes, status = :status, priority = :priority, due_at = :dueAt,
-             time_zone = CASE WHEN due_at IS :dueAt THEN time_zone ELSE :timeZone END, group_id = :groupId, workspace_id = :workspaceId, updated_at = :updatedAt, completed_at = :completedAt
-           WHERE id = :id AND (:expected IS NULL OR updated_at = :expected)`,
-          {
-            id,
-            status,
-            updatedAt,
-            expected: expectedUpdatedAt ?? null,
-            title: update.title === undefined ? before.title : checkedTitle("Todo ", update.title),
-            notes: textOrNull(update.notes === undefined ? before.notes : update.notes),
-            priority: update.priority ?? before.priority,
-            dueAt: (dueAt === undefined ? before.dueAt : dueAt) ?? null,
-            timeZone: dueAt ? zoneOfDueTime(dueAt) : null,
-            groupId: (update.groupId === undefined ? before.groupId : update.groupId) || null,
-            workspaceId: (update.workspaceId === undefined ? before.workspaceId : update.workspaceId) || null,
-            completedAt: status === "completed" ? (before.completedAt ?? updatedAt) : null,
-          },
-        );
-        if (changed === 0) throw new Error(CONFLICT);
+        const before = todos.get(database(), id);
+        if (!before) return;
+        assertUnchanged(before, expectedUpdatedAt);
+        const { status = before.status } = update;
+        const updatedAt = laterThan(before.updatedAt);
+        const completedAt = status === "completed" ? (before.completedAt ?? updatedAt) : null;
+        const fields = written(database(), update, before);
+        todos.update(database(), { ...fields, id, status, createdAt: before.createdAt, updatedAt, completedAt });
         if (tagIds) replaceTags(database(), "todo", id, tagIds);
         const isMoved = dueAt !== undefined && (dueAt ?? undefined) !== before.dueAt;
         if (isMoved && status === "open") followDueTime(database(), id, dueAt, before.dueAt);
@@ -167,10 +156,4 @@ export function createTodos(database: () => PlanningDatabase) {
         return database().run("DELETE FROM todos WHERE id = :id", { id }) > 0;
       }),
   };
-}
-
-export function assertUnchanged({ updatedAt }: { updatedAt: number }, expected: number | undefined): void {
-  if (expected === undefined) return;
-  assertTime("expectedUpdatedAt", expected);
-  if (updatedAt !== expected) throw new Error(CONFLICT);
 }
