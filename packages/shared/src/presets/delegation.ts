@@ -1,5 +1,5 @@
+import { withoutAbsent } from "../fields";
 import { BUILTIN_AGENT_PRESETS } from "./builtin-presets";
-import { withoutAbsent } from "./merge";
 import type { AgentPreset, PresetReference } from "./preset";
 import { validatePresetReference } from "./reference";
 import { PresetResolutionError } from "./resolution-error";

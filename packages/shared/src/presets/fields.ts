@@ -2,13 +2,14 @@
  * What can be set on a preset. The editor, imports, the agent's tools and the summary of a change all read this table,
  * so a field that is added here is known everywhere.
  */
+import { withoutAbsent } from "../fields";
 import { isRecord } from "../is-record";
 import { PERMISSION_MODES } from "../permissions";
 import { EFFORT_LEVELS } from "../reasoning";
 import { BUILTIN_AGENT_PRESETS } from "./builtin-presets";
 import { SUPPRESSIBLE_PROMPT_SECTIONS } from "./capability";
 import { AGENT_PRESET_TOOL_GROUPS, isPresetToolName } from "./capability-tables";
-import { withoutAbsent, type PresetDraft } from "./merge";
+import type { PresetDraft } from "./merge";
 import type { AgentPreset } from "./preset";
 
 export interface PresetField {

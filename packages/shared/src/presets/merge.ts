@@ -1,3 +1,4 @@
+import { withoutAbsent } from "../fields";
 import type { AgentPreset } from "./preset";
 
 /** A derived preset adds to what its base says and switches off, and has the last word on everything else. */
@@ -72,9 +73,4 @@ export function union(...lists: (readonly string[] | undefined)[]): string[] {
 
 function filled(list: readonly string[] | undefined): readonly string[] | undefined {
   return list && list.length > 0 ? list : undefined;
-}
-
-/** Absent fields are no fields: a preset is compared, stored and sent as it is. */
-export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
 }

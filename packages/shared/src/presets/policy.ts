@@ -1,9 +1,10 @@
 /** What a preset comes to in the circumstances of one run. Prompt, tools and permission check all read the policy. */
+import { withoutAbsent } from "../fields";
 import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "../permissions";
 import type { EffortLevel } from "../reasoning";
 import { AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
 import { AGENT_PRESET_GROUP_PROMPT_SECTIONS, ownToolName } from "./capability-tables";
-import { freezePreset, union, withoutAbsent } from "./merge";
+import { freezePreset, union } from "./merge";
 import type { AgentPreset, PresetReference, PresetScope } from "./preset";
 
 export interface AgentPresetPolicy {

@@ -1,5 +1,5 @@
 /** What becomes of one automation's record. Its fields get new values, and none is changed inside. */
-import { messageOf } from "@riziro/shared";
+import { messageOf, withoutAbsent } from "@riziro/shared";
 import { computeNextRunAt, isWhole, type Schedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun } from "@riziro/shared/messages";
 
@@ -83,7 +83,7 @@ export function assign(
   automation: Automation,
   fields: { [Field in keyof Automation]?: Automation[Field] | undefined },
 ): void {
-  Object.assign(automation, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
+  Object.assign(automation, withoutAbsent(fields));
 }
 
 /** Another limit counts anew. */

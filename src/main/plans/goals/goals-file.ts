@@ -1,13 +1,15 @@
 /** `goals.json`: the goals of this root's sessions, and those that have ended. */
 import { assertHere, createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
-import { isRecord } from "@riziro/shared";
+import { isRecord, type EveryField } from "@riziro/shared";
 import {
   canTransitionGoalStatus,
   GOAL_REASON_CODES,
   GOAL_STATUS_LABELS,
   isValidGoalLimits,
   type AgentGoal,
+  type GoalLifecycleEntry,
   type GoalStatus,
+  type GoalTurnRecord,
 } from "@riziro/shared/goals";
 import * as z from "zod";
 
@@ -33,7 +35,7 @@ const turnRecord = z
     summary: text,
     evidence: z.array(text),
     usage: usage.optional(),
-  })
+  } satisfies EveryField<GoalTurnRecord>)
   .refine(({ startedAt, finishedAt }) => finishedAt >= startedAt);
 
 const lifecycleEntry = z
@@ -48,7 +50,7 @@ const lifecycleEntry = z
     revision: count,
     at: count,
     runId: text.optional(),
-  })
+  } satisfies EveryField<GoalLifecycleEntry>)
   .refine(({ from, to }) => canTransitionGoalStatus(from, to));
 
 /** Goals of earlier versions lack what has a default here. */
@@ -87,7 +89,7 @@ const storedGoal = z.object({
   history: z.array(turnRecord).optional(),
   lastSummary: text.optional(),
   lastEvidence: z.array(text).optional(),
-});
+} satisfies EveryField<AgentGoal>);
 
 interface GoalsDocument {
   version: number;

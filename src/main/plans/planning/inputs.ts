@@ -1,5 +1,13 @@
 /** What pages and agents may send. Unknown fields are dropped. */
-import { isTime } from "@riziro/shared";
+import { isTime, type EveryField } from "@riziro/shared";
+import type {
+  CalendarEventInput,
+  PlanningGroupInput,
+  PlanningUpdate,
+  TodoForAgent,
+  TodoInput,
+  TodoUpdate,
+} from "@riziro/shared/messages";
 import * as z from "zod";
 
 const time = z.number().refine(isTime, "必须是有效时间戳");
@@ -15,14 +23,18 @@ const expectedUpdatedAt = z.number().optional();
 const tagIds = z.array(id).optional();
 
 const todo = { ...item, priority: priority.optional(), dueAt: time.nullish(), tagIds };
-export const todoInput = z.object({ ...todo, reminders: reminders.optional(), sessionId: z.string().optional() });
+export const todoInput = z.object({
+  ...todo,
+  reminders: reminders.optional(),
+  sessionId: z.string().optional(),
+} satisfies EveryField<TodoInput>);
 export const todoUpdate = z.object({
   ...todo,
   title: item.title.optional(),
   status: status.optional(),
   id,
   expectedUpdatedAt,
-});
+} satisfies EveryField<TodoUpdate>);
 
 const event = {
   ...item,
@@ -30,26 +42,38 @@ const event = {
   endAt: time.nullish(),
   allDay: z.boolean().optional(),
   tagIds,
+  reminders: reminders.optional(),
   todoId: optionalId,
-};
-export const eventInput = z.object({ ...event, reminders: reminders.optional() });
-export const eventUpdate = eventInput.extend({
+} satisfies EveryField<CalendarEventInput>;
+export const eventInput = z.object(event);
+export const eventUpdate = z.object({
+  ...event,
   title: item.title.optional(),
   startAt: time.optional(),
   id,
   expectedUpdatedAt,
-});
+} satisfies EveryField<PlanningUpdate<CalendarEventInput>>);
 
 const scope = z.enum(["todo", "calendar"]);
 const colour = z.string().max(100).nullish();
 export const planningScope = scope;
-export const groupInput = z.object({ scope, name: z.string(), color: colour, sortOrder: z.number().optional() });
+export const groupInput = z.object({
+  scope,
+  name: z.string(),
+  color: colour,
+  sortOrder: z.number().optional(),
+} satisfies EveryField<PlanningGroupInput>);
 export const groupUpdate = groupInput.partial().extend({ id, scope });
 export const tagInput = z.object({ name: z.string(), color: colour });
 export const tagUpdate = tagInput.partial().extend({ id });
 export const recordId = id;
 export const snooze = z.object({ id, minutes: z.number() });
-export const todoForAgent = z.object({ todoId: id, workspaceId: id, channelId: optionalId, modelId: optionalId });
+export const todoForAgent = z.object({
+  todoId: id,
+  workspaceId: id,
+  channelId: optionalId,
+  modelId: optionalId,
+} satisfies EveryField<TodoForAgent>);
 
 type Query = Record<string, unknown>;
 const isCount = (value: unknown) => Number.isInteger(value) && (value as number) >= 1;

@@ -35,7 +35,7 @@ interface HandlerParts {
  * Some lists hold thousands, and most of what stands in a record says that the session does not have it. Beyond a million
  * characters a list takes many times as long to write, and one of a Core is written three times.
  */
-function withoutAbsent(session: AgentSessionRecord): AgentSessionRecord {
+function withoutEmpty(session: AgentSessionRecord): AgentSessionRecord {
   const present: Record<string, unknown> = {};
   for (const [key, value] of Object.entries(session)) {
     const isAbsent = value === null || value === false || (Array.isArray(value) && value.length === 0);
@@ -51,7 +51,7 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
 
   messages.handle("agent:list-sessions", (_, includeArchived) => {
     try {
-      return records.list(includeArchived === true).map((session) => withoutAbsent(forPage(session)));
+      return records.list(includeArchived === true).map((session) => withoutEmpty(forPage(session)));
     } catch (error) {
       ports.listUnreadable();
       throw error;

@@ -108,7 +108,9 @@ export interface CalendarEventInput extends PlanningItemInput {
 
 /** Fields that are left out stay; null clears. `expectedUpdatedAt` refuses to overwrite another window's change. */
 export type PlanningUpdate<Input> = Partial<Input> & { id: string; expectedUpdatedAt?: number };
-export type TodoUpdate = PlanningUpdate<TodoInput & { status: PlanningTodo["status"] }>;
+export type TodoUpdate = PlanningUpdate<
+  Omit<TodoInput, "reminders" | "sessionId"> & { status: PlanningTodo["status"] }
+>;
 
 export interface PlanningGroupInput {
   scope: PlanningScope;

@@ -1,11 +1,11 @@
 /** What a preset becomes when somebody changes it, or makes a new one of it. Nothing is stored here. */
 import { randomUUID } from "node:crypto";
+import { withoutAbsent } from "@riziro/shared";
 import type { PresetCreateInput, PresetUpdate } from "@riziro/shared/messages";
 import {
   changePreset,
   PresetResolutionError,
   toPresetDraft,
-  withoutAbsent,
   type AgentPreset,
   type PresetDraft,
 } from "@riziro/shared/presets";

@@ -1,5 +1,6 @@
 /** What pages send is read through these lists: a field that is not named here never reaches a run. */
 import { isAbsolute } from "node:path";
+import type { EveryField } from "@riziro/shared";
 import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
 import { EFFORT_LEVELS } from "@riziro/shared/reasoning";
 import { optional } from "@riziro/shared/schemas";
@@ -12,7 +13,7 @@ const names = optional(z.array(name));
 const permissionMode = z.enum(["auto", "bypassPermissions", "plan"]);
 const runtime = z.enum(AGENT_RUNTIME_IDS);
 
-const sendRequest = z.object({
+const sendFields = {
   sessionId: name,
   userMessage: z.string(),
   rawUserMessage: optional(z.string()),
@@ -27,12 +28,14 @@ const sendRequest = z.object({
   mentionedSkills: names,
   mentionedMcpServers: names,
   mentionedSessionIds: names,
-});
-const queueRequest = sendRequest.extend({
+} satisfies EveryField<AgentSendRequest>;
+const sendRequest = z.object(sendFields);
+const queueRequest = z.object({
+  ...sendFields,
   uuid: name,
   interrupt: z.boolean().default(false),
   steers: optional(z.boolean()),
-});
+} satisfies EveryField<AgentQueueRequest>);
 
 function reader<Value>(schema: z.ZodType<Value>, refusal: string): (sent: unknown) => Value {
   return (sent) => {

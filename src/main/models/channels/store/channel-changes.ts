@@ -1,10 +1,11 @@
 /** What may change about a channel, and how. What pages send is checked here before anything is formed from it. */
+import { withoutAbsent, type EveryField } from "@riziro/shared";
 import type { ChannelChanges, ChannelModel } from "@riziro/shared/messages";
 import { assertUsableChannelUrl, describeProvider, parseOAuthCredentials } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/storage/secrets";
 import { checkChannelsConfig } from "./check-config";
 import { normalizeChannel } from "./normalize-channel";
-import { withoutAbsent, type EveryField, type StoredChannel } from "./stored-channel";
+import type { StoredChannel } from "./stored-channel";
 
 type Fields = Partial<Omit<StoredChannel, "apiKey">>;
 

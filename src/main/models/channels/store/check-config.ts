@@ -1,7 +1,8 @@
+import type { EveryField } from "@riziro/shared";
 import type { ChannelModel } from "@riziro/shared/messages";
 import { isProviderId } from "@riziro/shared/providers";
 import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
-import type { ChannelsConfig, EveryField, StoredChannel } from "./stored-channel";
+import type { ChannelsConfig, StoredChannel } from "./stored-channel";
 
 type Check = (value: unknown) => boolean;
 

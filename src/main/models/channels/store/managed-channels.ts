@@ -1,11 +1,11 @@
 /** Channels that the team account gives. Its service replaces them; the person only decides what of them is on. */
-import { asText, isRecord } from "@riziro/shared";
+import { asText, isRecord, withoutAbsent } from "@riziro/shared";
 import type { ChannelModel } from "@riziro/shared/messages";
 import { assertUsableChannelUrl } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/storage/secrets";
 import { checkChannelsConfig } from "./check-config";
 import { normalizeChannel } from "./normalize-channel";
-import { withoutAbsent, type StoredChannel } from "./stored-channel";
+import type { StoredChannel } from "./stored-channel";
 
 /**
  * The list with `offered` in the place of what the account gave before. What this version does not know is left out, and

@@ -1,3 +1,4 @@
+import { withoutAbsent, type EveryField } from "@riziro/shared";
 import type { Channel, ChannelModel } from "@riziro/shared/messages";
 
 /** A channel as it lies in the file. */
@@ -13,9 +14,6 @@ export interface ChannelsConfig {
   /** Which of the models that arrive by update were added once; the user may have removed them since. */
   appliedPresetModelUpdates?: string[];
 }
-
-/** A field that is new, and missing in a list that must name them all, is named by the compiler. */
-export type EveryField<Named, But extends keyof Named = never> = Record<Exclude<keyof Named, But>, unknown>;
 
 /** The only way from a stored channel to a page: field by field, so that nothing else ever slips along. */
 export function toPageChannel(channel: StoredChannel): Channel {
@@ -46,8 +44,4 @@ export function toPageChannel(channel: StoredChannel): Channel {
     apiProtocol,
     agentExperimentalEnabled,
   } satisfies EveryField<Channel>);
-}
-
-export function withoutAbsent<Value extends object>(value: Value): Value {
-  return Object.fromEntries(Object.entries(value).filter(([, field]) => field !== undefined)) as Value;
 }

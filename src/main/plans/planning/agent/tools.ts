@@ -1,5 +1,5 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { messageOf } from "@riziro/shared";
+import { messageOf, type EveryField } from "@riziro/shared";
 import {
   assertAhead,
   isSameWritten,
@@ -8,7 +8,14 @@ import {
   writeTime,
   WRITTEN_TIME,
 } from "@riziro/shared/written-times";
-import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
+import type {
+  CalendarEventInput,
+  PlanningCalendarEvent,
+  PlanningTodo,
+  PlanningUpdate,
+  TodoInput,
+  TodoUpdate,
+} from "@riziro/shared/messages";
 import * as z from "zod";
 import { idText, priority, status } from "../inputs";
 import { createPlanningAgentOperations, type PlanningAgentPorts } from "./operations";
@@ -110,7 +117,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           groupId: groupId.optional(),
           tagIds,
           reminders: reminders.optional(),
-        }),
+        } satisfies EveryField<TodoInput, "workspaceId" | "sessionId">),
       run: async (input) => outcome({ todo: operations.createTodo(withTimesAhead(input)) }),
     }),
     defineAgentTool({
@@ -130,7 +137,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           dueAt: dueAt.nullish(),
           groupId: groupId.nullish(),
           status: status.optional(),
-        }),
+        } satisfies EveryField<TodoUpdate, "workspaceId">),
       async run(update) {
         const known = operations.getTodo(update.id);
         return outcome({ todo: operations.updateTodo(withTimesAhead(update, known)) });
@@ -172,7 +179,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           tagIds,
           reminders: reminders.optional(),
           todoId: idText.optional(),
-        }),
+        } satisfies EveryField<CalendarEventInput, "workspaceId">),
       run: async (input) => outcome({ event: operations.createEvent(withTimesAhead(input)) }),
     }),
     defineAgentTool({
@@ -193,7 +200,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           tagIds,
           reminders: reminders.optional().describe("不填则随开始时间一起移动"),
           todoId: idText.nullish(),
-        }),
+        } satisfies EveryField<PlanningUpdate<CalendarEventInput>, "workspaceId">),
       async run(update) {
         const known = operations.getEvent(update.id);
         return outcome({ event: operations.updateEvent(withTimesAhead(update, known)) });

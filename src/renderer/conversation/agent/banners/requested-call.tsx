@@ -1,4 +1,5 @@
-import type { PermissionRequest } from "@riziro/shared/messages";
+import type { EveryField } from "@riziro/shared";
+import type { CalendarEventInput, PermissionRequest, TodoInput, TodoUpdate } from "@riziro/shared/messages";
 import { labelOfOwnTool } from "@riziro/shared/presets";
 import { Fragment } from "react";
 import { ChangePreview } from "../../../timeline";
@@ -22,8 +23,8 @@ const spelledOut = (text: string) => text.replace(unseen, (each) => `\\u{${each.
 const withDates = (name: string, value: unknown) =>
   typeof value === "number" && name.endsWith("At") ? new Date(value).toLocaleString("zh-CN") : value;
 
-/** What the tools for todos and the calendar are given, in the words of their pages. The description names the record. */
-const planned: Readonly<Record<string, string>> = {
+/** What the tools for todos and the calendar are given, in the words of their pages. An id would say nothing. */
+const planned = {
   title: "标题",
   notes: "备注",
   startAt: "开始",
@@ -33,7 +34,11 @@ const planned: Readonly<Record<string, string>> = {
   priority: "优先级",
   status: "状态",
   reminders: "提醒",
-};
+} satisfies EveryField<
+  TodoInput & TodoUpdate & CalendarEventInput,
+  "id" | "expectedUpdatedAt" | "groupId" | "tagIds" | "todoId" | "workspaceId" | "sessionId"
+>;
+/** The description names the record. */
 const saidElsewhere = new Set(["id", "expectedUpdatedAt"]);
 const values: Readonly<Record<string, string>> = {
   true: "是",
@@ -52,13 +57,10 @@ function plannedRows(input: Readonly<Record<string, unknown>>): [name: string, v
   for (const [key, value] of Object.entries(input)) {
     if (saidElsewhere.has(key)) continue;
     const parts = key === "reminders" && Array.isArray(value) ? value.map((one: unknown) => timeOf(one)) : [value];
-    if (!Object.hasOwn(planned, key) || parts.some((part) => typeof part === "object" && part !== null))
-      return undefined;
+    const name = Object.hasOwn(planned, key) && planned[key as keyof typeof planned];
+    if (!name || parts.some((part) => typeof part === "object" && part !== null)) return undefined;
     const isFree = key === "title" || key === "notes";
-    rows.push([
-      planned[key]!,
-      parts.map((part) => (isFree ? String(part) : (values[String(part)] ?? String(part)))).join("、"),
-    ]);
+    rows.push([name, parts.map((part) => (isFree ? String(part) : (values[String(part)] ?? String(part)))).join("、")]);
   }
   return rows;
 }

@@ -1,3 +1,4 @@
+import type { EveryField } from "@riziro/shared";
 import type { CalendarEventInput, PlanningCalendarEvent } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { calendarGroupsAtom, planningTagsAtom, todosAtom } from "../../../state/planning/planning-lists";
@@ -55,13 +56,14 @@ export function draftOf(event: PlanningCalendarEvent): CalendarEventDraft {
   };
 }
 
-export const inputOf = ({ groupId, todoId, title, reminders, ...draft }: CalendarEventDraft): CalendarEventInput => ({
-  ...draft,
-  title: title.trim(),
-  groupId: groupId === NO_GROUP ? null : groupId,
-  todoId: todoId === NO_TODO ? null : todoId,
-  reminders: reminders.map((minutes) => ({ triggerAt: triggerOf(draft.startAt, minutes) })),
-});
+export const inputOf = ({ groupId, todoId, title, reminders, ...draft }: CalendarEventDraft) =>
+  ({
+    ...draft,
+    title: title.trim(),
+    groupId: groupId === NO_GROUP ? null : groupId,
+    todoId: todoId === NO_TODO ? null : todoId,
+    reminders: reminders.map((minutes) => ({ triggerAt: triggerOf(draft.startAt, minutes) })),
+  }) satisfies EveryField<CalendarEventInput, "workspaceId">;
 
 /** Without what has been deleted since it was chosen. */
 export function useEventDraft(draft: CalendarEventDraft): CalendarEventDraft {

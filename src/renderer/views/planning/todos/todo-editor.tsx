@@ -1,4 +1,5 @@
-import type { PlanningTodo } from "@riziro/shared/messages";
+import type { EveryField } from "@riziro/shared";
+import type { PlanningTodo, TodoInput } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
 import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
@@ -18,14 +19,15 @@ import { TagChoice } from "../tags/tag-choice";
 import { PlanDatePicker } from "./plan-date-picker";
 import { priorityOptions } from "./todo-marks";
 
-const formOf = ({ title, notes = "", priority, groupId = NO_GROUP, dueAt, tags }: PlanningTodo) => ({
-  title,
-  notes,
-  priority,
-  groupId,
-  dueAt,
-  tagIds: tags.map(({ id }) => id),
-});
+const formOf = ({ title, notes = "", priority, groupId = NO_GROUP, dueAt, tags }: PlanningTodo) =>
+  ({
+    title,
+    notes,
+    priority,
+    groupId,
+    dueAt,
+    tagIds: tags.map(({ id }) => id),
+  }) satisfies EveryField<TodoInput, "reminders" | "workspaceId" | "sessionId">;
 type TodoForm = ReturnType<typeof formOf>;
 
 /** What the person has not touched follows the newest. */
