@@ -15,10 +15,7 @@ import {
 } from "./tab-record";
 
 export type OpenTabRequest =
-  | OpenSessionTabRequest
-  | OpenWorkTabRequest
-  | OpenPluginTabRequest
-  | { readonly type: WindowTabType };
+  OpenSessionTabRequest | OpenWorkTabRequest | OpenPluginTabRequest | { readonly type: WindowTabType };
 
 /** One for each type, so that the compiler tells them from work tabs. */
 type OpenSessionTabRequest = {
