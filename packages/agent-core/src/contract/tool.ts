@@ -1,4 +1,4 @@
-import type { ProductToolServer } from "@riziro/shared/mcp-servers";
+import type { ProductToolName, ProductToolServer } from "@riziro/shared/presets";
 import * as z from "zod";
 
 export type ToolContent = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };
@@ -84,8 +84,9 @@ const withoutItsName = ({ $schema: _, ...schema }: Record<string, unknown>) => s
 export function defineAgentTool<Input extends z.ZodObject>({
   input,
   ...tool
-}: Omit<AgentTool<Input>, "server" | "input" | "foreign"> & {
+}: Omit<AgentTool<Input>, "server" | "name" | "input" | "foreign"> & {
   server: ProductToolServer;
+  name: ProductToolName;
   input: Input | (() => Input);
 }): AgentTool {
   return { ...tool, input: typeof input === "function" ? inputOf(fullToolName(tool), input) : input } as AgentTool;

@@ -1,27 +1,9 @@
-import { SERVERS_OF_PRESET_TOOLS } from "../presets";
+import { PRODUCT_TOOL_SERVERS } from "../presets";
 
 /** The system provides it where it is needed, and nobody configures it. */
 export const HIDDEN_MCP_SERVER = "daduv-odiru";
 
-/** On these the product offers tools that no preset names. */
-const OTHER_TOOL_SERVERS = [
-  "goal",
-  "goal_proposal",
-  "agent-presets",
-  "web",
-  "plan",
-  "shell",
-  "mcp",
-  "background",
-  "feishu_chat",
-  "messenger",
-  "chat-tools",
-] as const;
-
-/** No tool of the product can be defined on another, so each of their names is reserved. */
-export type ProductToolServer = (typeof SERVERS_OF_PRESET_TOOLS | typeof OTHER_TOOL_SERVERS)[number];
-
-const OF_THE_SYSTEM = new Set<string>([...SERVERS_OF_PRESET_TOOLS, ...OTHER_TOOL_SERVERS, HIDDEN_MCP_SERVER]);
+const OF_THE_SYSTEM = new Set<string>([...PRODUCT_TOOL_SERVERS, HIDDEN_MCP_SERVER]);
 
 /** Under such names agents have the tools of plugins. */
 const OF_A_PLUGIN = /^plugin-[0-9a-f]{16}$/;

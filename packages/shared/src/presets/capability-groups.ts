@@ -179,8 +179,37 @@ export const AGENT_PRESET_BASE_TOOLS = [
   capabilityTool("Bash", "执行命令", "在终端里运行命令和脚本；停用后 Agent 不能运行任何程序", "destructive"),
 ];
 
-/** The servers on which the product itself offers these tools; a tool of the same name on any other is the user's. */
-export const SERVERS_OF_PRESET_TOOLS = [
+/** What tools do that no preset names: the product's others, and those of the runtimes. */
+export const OTHER_TOOLS = {
+  PowerShell: "执行命令",
+  Read: "读取文件",
+  Write: "写入文件",
+  Edit: "编辑文件",
+  MultiEdit: "编辑文件",
+  NotebookEdit: "编辑笔记本",
+  Grep: "搜索文件内容",
+  Glob: "查找文件",
+  LS: "列出目录",
+  Agent: "委派子任务",
+  TaskOutput: "查看后台任务输出",
+  TaskStop: "停止后台任务",
+  InstallWindowsShell: "安装 Git Bash",
+  update_goal: "汇报目标进展",
+  propose_goal: "提议建立 Goal",
+  preset_list: "查看预设",
+  preset_create: "创建预设",
+  preset_copy: "复制预设",
+  preset_switch_session: "切换会话预设",
+  preset_propose_update: "提议修改预设",
+  preset_request_default_change: "提议更换默认预设",
+  preset_commit_change: "提交预设变更",
+  create_chat_tool: "给 Chat 添加工具",
+  send_file: "发送文件",
+  fetch_group_chat_history: "读取群聊记录",
+};
+
+/** The product's tools can be defined on no other server. So each of these names is reserved. */
+export const PRODUCT_TOOL_SERVERS = [
   "automation",
   "planning",
   "memory-archive",
@@ -196,4 +225,22 @@ export const SERVERS_OF_PRESET_TOOLS = [
   "clipboard",
   "browser",
   "windows-shell",
+  "goal",
+  "goal_proposal",
+  "agent-presets",
+  "web",
+  "plan",
+  "shell",
+  "mcp",
+  "background",
+  "feishu_chat",
+  "messenger",
+  "chat-tools",
 ] as const;
+
+export type ProductToolServer = (typeof PRODUCT_TOOL_SERVERS)[number];
+/** Each has its words here, so that nobody is asked about a call by a name that only models know. */
+export type ProductToolName =
+  | (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["tools"][number]["name"]
+  | (typeof AGENT_PRESET_BASE_TOOLS)[number]["name"]
+  | keyof typeof OTHER_TOOLS;

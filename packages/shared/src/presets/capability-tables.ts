@@ -1,5 +1,10 @@
-import type { PromptSectionId } from "./capability";
-import { AGENT_PRESET_BASE_TOOLS, AGENT_PRESET_CAPABILITY_GROUPS, SERVERS_OF_PRESET_TOOLS } from "./capability-groups";
+import type { CapabilityTool, PromptSectionId } from "./capability";
+import {
+  AGENT_PRESET_BASE_TOOLS,
+  AGENT_PRESET_CAPABILITY_GROUPS,
+  OTHER_TOOLS,
+  PRODUCT_TOOL_SERVERS,
+} from "./capability-groups";
 
 export type CapabilityGroupId = (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["id"];
 
@@ -14,24 +19,34 @@ export const AGENT_PRESET_TOOL_NAMES: readonly string[] = AGENT_PRESET_CAPABILIT
   ({ toolNames }) => toolNames,
 );
 
-/** Whether a preset can switch off a single tool of this name. */
-export const isPresetToolName = (name: string): boolean =>
-  AGENT_PRESET_TOOL_NAMES.includes(name) || AGENT_PRESET_BASE_TOOLS.some((tool) => tool.name === name);
+/** What a preset can switch off alone. */
+export const AGENT_PRESET_TOOLS: readonly CapabilityTool[] = [
+  ...AGENT_PRESET_BASE_TOOLS,
+  ...AGENT_PRESET_CAPABILITY_GROUPS.flatMap(({ tools }): readonly CapabilityTool[] => tools),
+];
+export const isPresetToolName = (name: string): boolean => AGENT_PRESET_TOOLS.some((tool) => tool.name === name);
 
-const serversOfPresetTools = new Set<string>(SERVERS_OF_PRESET_TOOLS);
+const ownServers = new Set<string>(PRODUCT_TOOL_SERVERS);
 
 /** A tool's name without the server in front. Undefined when a server offers it that is not the product's own. */
 export function ownToolName(toolName: string): string | undefined {
   const [, server, name = toolName] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
-  return server && !serversOfPresetTools.has(server) ? undefined : name;
+  return server && !ownServers.has(server) ? undefined : name;
 }
 
-const toolLabels = new Map(
-  AGENT_PRESET_CAPABILITY_GROUPS.flatMap(({ tools }) => tools.map(({ name, label }) => [name, label])),
-);
+const toolLabels = new Map<string, string>([
+  ...Object.entries(OTHER_TOOLS),
+  ...AGENT_PRESET_TOOLS.map(({ name, label }) => [name, label] as const),
+]);
 
 /** What a tool of the product does, in a few words; undefined for any other. */
 export const labelOfOwnTool = (toolName: string): string | undefined => toolLabels.get(ownToolName(toolName) ?? "");
+
+/** Undefined for a tool that no preset names. */
+export function groupOfOwnTool(toolName: string): CapabilityGroupId | undefined {
+  const name = ownToolName(toolName) ?? "";
+  return AGENT_PRESET_CAPABILITY_GROUPS.find(({ toolNames }) => toolNames.includes(name))?.id;
+}
 
 /** Some servers have names that only models read. Their tool's name says enough. */
 export const readableToolName = (toolName: string): string =>

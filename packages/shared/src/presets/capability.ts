@@ -5,9 +5,9 @@
  */
 export type CapabilityRisk = "read" | "write" | "external" | "destructive";
 
-export interface CapabilityTool {
+export interface CapabilityTool<Name extends string = string> {
   /** As the model knows it, without the name of the server that offers it. */
-  readonly name: string;
+  readonly name: Name;
   readonly label: string;
   readonly hint: string;
   readonly risk: CapabilityRisk;
@@ -17,25 +17,27 @@ export interface CapabilityTool {
 export const SUPPRESSIBLE_PROMPT_SECTIONS = ["subagents", "memory", "task-graph", "automation"] as const;
 export type PromptSectionId = (typeof SUPPRESSIBLE_PROMPT_SECTIONS)[number];
 
-export interface CapabilityGroup<Id extends string = string> {
+export interface CapabilityGroup<Id extends string = string, Tool extends CapabilityTool = CapabilityTool> {
   readonly id: Id;
   readonly label: string;
   readonly hint: string;
-  readonly tools: readonly CapabilityTool[];
+  readonly tools: readonly Tool[];
   readonly toolNames: readonly string[];
   /** The section that only speaks of this group's tools, and so goes with them. */
   readonly suppressPromptSection?: PromptSectionId;
 }
 
-export function capabilityTool(
-  name: string,
+export function capabilityTool<Name extends string>(
+  name: Name,
   label: string,
   hint: string,
   risk: CapabilityRisk = "read",
-): CapabilityTool {
+): CapabilityTool<Name> {
   return { name, label, hint, risk };
 }
 
-export function capabilityGroup<Id extends string>(input: Omit<CapabilityGroup<Id>, "toolNames">): CapabilityGroup<Id> {
+export function capabilityGroup<Id extends string, Tool extends CapabilityTool>(
+  input: Omit<CapabilityGroup<Id, Tool>, "toolNames">,
+): CapabilityGroup<Id, Tool> {
   return { ...input, toolNames: input.tools.map(({ name }) => name) };
 }

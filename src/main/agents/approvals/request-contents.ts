@@ -13,29 +13,6 @@ const MAX_PREVIEW_LENGTH = 10_000;
 const textOrNothing = (value: unknown) => (typeof value === "string" ? value : undefined);
 const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
-const actions = new Map([
-  ["Bash", "执行命令"],
-  ["PowerShell", "执行命令"],
-  ["Read", "读取文件"],
-  ["Write", "写入文件"],
-  ["Edit", "编辑文件"],
-  ["MultiEdit", "编辑文件"],
-  ["NotebookEdit", "编辑笔记本"],
-  ["Grep", "搜索文件内容"],
-  ["Glob", "查找文件"],
-  ["LS", "列出目录"],
-  ["clipboard_write_text", "写入剪贴板"],
-  ["InstallWindowsShell", "安装 Git Bash"],
-  ["audit_ppt_delivery", "审计 PPT"],
-  ["open_file_preview", "打开文件预览"],
-  ["inspect_file_preview", "查看演示文稿"],
-  ["inspect_preview", "查看文件"],
-  ["send_local_image", "发送图片"],
-  ["mcp__messenger__send_file", "发送文件"],
-  ["Agent", "委派子任务"],
-  ["mcp__feishu_chat__fetch_group_chat_history", "读取群聊记录"],
-]);
-
 const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   secret: "可能触及密钥或登录凭据，读到的内容会发送给模型。",
   leak: "这个会话读过密钥或登录凭据，这一步会向外发送内容。",
@@ -72,7 +49,7 @@ export function describeCall(
   { effect, concern, culprit, grants }: CallFacts,
   tool?: Pick<AgentTool, "title" | "subjectOf">,
 ): Pick<PermissionRequest, Shown> {
-  const action = actions.get(toolName) ?? labelOfOwnTool(toolName) ?? tool?.title;
+  const action = labelOfOwnTool(toolName) ?? tool?.title;
   const command = isShell(toolName) ? textOrNothing(input.command) : undefined;
   const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input) ?? subjectOf(tool, input);
   const isGrave = concern !== undefined && concern !== "unknown";

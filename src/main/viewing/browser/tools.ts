@@ -1,5 +1,6 @@
 /** The browser as agents use it, one table for all runtimes. */
 import { defineAgentTool, textOutcome, type AgentTool, type ToolEffect } from "@riziro/agent-core/contract";
+import type { ProductToolName } from "@riziro/shared/presets";
 import * as z from "zod";
 import type { BrowserActions, Target } from "./actions";
 
@@ -23,7 +24,7 @@ export interface BrowserToolPorts {
 
 export function createBrowserTools({ actions, preview }: BrowserToolPorts): AgentTool[] {
   function tool<Input extends z.ZodRawShape>(
-    name: string,
+    name: ProductToolName,
     effect: ToolEffect,
     description: string,
     input: () => Input,

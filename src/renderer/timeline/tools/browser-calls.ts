@@ -1,4 +1,4 @@
-/** What an agent does in pages, in words for people: its input names elements by numbers, and typed texts are private. */
+/** What an agent's calls in pages are about, in words for people: its input names elements by numbers, and typed texts are private. */
 import { parseJson } from "@riziro/shared";
 import { isKeyPress, wordsFor, type PageCondition } from "@riziro/shared/page-visitor";
 import { nameOf } from "../../lib/paths";
@@ -23,24 +23,24 @@ const awaited: Subject = (input) => {
 };
 const directions: Readonly<Record<string, string>> = { up: "向上", down: "向下", left: "向左", right: "向右" };
 
-export const browserCalls: Readonly<Record<string, [deed: string, subject: Subject]>> = {
-  BrowserObserve: ["观察页面", pageTitle],
-  BrowserNavigate: ["打开网址", address],
-  BrowserGoBack: ["后退", pageTitle],
-  BrowserGoForward: ["前进", pageTitle],
-  BrowserReload: ["刷新页面", pageTitle],
-  BrowserScroll: ["滚动页面", (input) => directions[textField(input, "direction") || "down"] ?? ""],
-  BrowserExtract: ["提取内容", pageTitle],
-  BrowserWaitFor: ["等待", awaited],
-  BrowserClick: ["点击", fromAnswer("clicked")],
-  BrowserFill: ["填写", fromAnswer("filled")],
-  BrowserPress: ["按键输入", (input) => (isKeyPress(textField(input, "key")) ? textField(input, "key") : "")],
-  BrowserDomAction: ["按选择器操作", (input) => textField(input, "selector")],
-  BrowserExecuteJavaScript: ["执行脚本", none],
-  BrowserScreenshot: ["页面截图", none],
-  BrowserListTabs: ["列出标签页", none],
-  BrowserNewTab: ["新建标签页", address],
-  BrowserSelectTab: ["切换标签页", pageTitle],
-  BrowserCloseTab: ["关闭标签页", none],
-  BrowserPreviewOpen: ["预览本地页面", (input) => nameOf(pathOf(input))],
+export const browserSubjects: Readonly<Record<string, Subject>> = {
+  BrowserObserve: pageTitle,
+  BrowserNavigate: address,
+  BrowserGoBack: pageTitle,
+  BrowserGoForward: pageTitle,
+  BrowserReload: pageTitle,
+  BrowserScroll: (input) => directions[textField(input, "direction") || "down"] ?? "",
+  BrowserExtract: pageTitle,
+  BrowserWaitFor: awaited,
+  BrowserClick: fromAnswer("clicked"),
+  BrowserFill: fromAnswer("filled"),
+  BrowserPress: (input) => (isKeyPress(textField(input, "key")) ? textField(input, "key") : ""),
+  BrowserDomAction: (input) => textField(input, "selector"),
+  BrowserExecuteJavaScript: none,
+  BrowserScreenshot: none,
+  BrowserListTabs: none,
+  BrowserNewTab: address,
+  BrowserSelectTab: pageTitle,
+  BrowserCloseTab: none,
+  BrowserPreviewOpen: (input) => nameOf(pathOf(input)),
 };

@@ -1,11 +1,18 @@
 import { isRecord } from "@riziro/shared";
 import { plainTextOf } from "@riziro/shared/plain-text";
-import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
+import {
+  groupOfOwnTool,
+  labelOfOwnTool,
+  ownToolName,
+  readableToolName,
+  type CapabilityGroupId,
+} from "@riziro/shared/presets";
 import {
   Blocks,
   Bot,
   BriefcaseBusiness,
   Brain,
+  CalendarClock,
   ChartColumn,
   CircleStop,
   ClipboardCheck,
@@ -35,7 +42,7 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { nameOf } from "../../lib/paths";
-import { browserAnswer, browserCalls } from "./browser-calls";
+import { browserAnswer, browserSubjects } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 
@@ -49,9 +56,12 @@ interface ToolDisplay {
   isCode?: boolean;
 }
 
-type KnownTool = Omit<ToolDisplay, "subject"> & {
-  subject?(input: unknown, details: unknown, result?: string): string;
-};
+type Subject = (input: unknown, details: unknown, result?: string) => string;
+
+/** Without a `deed` it has the words that the tool has everywhere, and without an icon that of its group. */
+interface KnownTool extends Partial<Omit<ToolDisplay, "subject">> {
+  subject?: Subject;
+}
 
 const file = (input: unknown) => nameOf(pathOf(input));
 const field = (name: string) => (input: unknown) => textField(input, name);
@@ -66,101 +76,85 @@ function taskChange(input: unknown, details: unknown): string {
   return [name, taskStatuses.get(textField(input, "status"))?.label].filter(Boolean).join(" · ");
 }
 
-/** What agents do with the sessions that they hand work to. */
-const collaboration: Record<string, [deed: string, subject?: KnownTool["subject"]]> = {
-  list_available_agent_models: ["查看可用模型"],
-  delegate_agent: ["派出子会话", (input) => textField(input, "title", "task")],
-  delegate_agents: [
-    "派出子会话",
-    (input) =>
-      recordsField(input, "items")
-        .map((item) => textField(item, "title", "task"))
-        .join("、"),
-  ],
-  wait_for_delegations: ["等待子会话"],
-  list_delegations: ["查看子会话"],
-  get_delegation_results: ["读取子会话结果"],
-  stop_delegation: ["停止子会话"],
-  stop_delegations: ["停止子会话"],
-  answer_delegation_question: ["答复子会话", (input) => Object.values(recordOf(input, "answers")).join("、")],
-  continue_delegation: ["续跑子会话", field("message")],
-};
-
-const search: KnownTool = { Icon: Globe, deed: "搜索网页" };
-const edit: KnownTool = { Icon: FilePen, deed: "编辑文件", subject: file };
+const edit: KnownTool = { Icon: FilePen, subject: file };
 const shell: KnownTool = { Icon: SquareTerminal, deed: "运行命令", subject: field("command"), isCode: true };
 const subagent: KnownTool = { Icon: Bot, deed: "委派子任务", subject: field("description") };
-const presetDeeds: Record<string, [deed: string, subject?: KnownTool["subject"]]> = {
-  list: ["查看预设"],
-  create: ["创建预设", field("name")],
-  copy: ["复制预设", field("name")],
-  switch_session: ["切换会话预设"],
-  propose_update: ["提议修改预设"],
-  request_default_change: ["提议更换默认预设"],
-  commit_change: ["提交预设变更"],
-};
 /** The name may have the folder of the turn's Skills in front. */
-const skill: KnownTool = {
+const skill = {
   Icon: Blocks,
   deed: "使用技能",
-  subject: (input) => textField(input, "skill").replace(/^.*:/, ""),
+  subject: (input: unknown) => textField(input, "skill").replace(/^.*:/, ""),
 };
+
+/** By their names without a server. One that is not here shows the part of its input that most likely says something. */
 const known = new Map(
   Object.entries<KnownTool>({
-    web_search: search,
-    generate_image: { Icon: ImagePlus, deed: "生成图片", subject: field("prompt") },
-    send_local_image: { Icon: Image, deed: "发送图片", subject: file },
+    web_search: { Icon: Globe, deed: "搜索网页" },
+    generate_image: { Icon: ImagePlus, subject: field("prompt") },
+    send_local_image: { subject: file },
     suggest_agent_mode: { Icon: Sparkles, deed: "推荐 Agent 模式", subject: none },
-    WebSearch: search,
-    WebFetch: { Icon: Globe, deed: "读取网页" },
-    Read: { Icon: FileText, deed: "读取文件", subject: file },
+    Read: { Icon: FileText, subject: file },
     Edit: edit,
     MultiEdit: edit,
     NotebookEdit: edit,
-    Write: { Icon: FilePlus2, deed: "写入文件", subject: file },
+    Write: { Icon: FilePlus2, subject: file },
     Bash: shell,
     PowerShell: shell,
-    TaskOutput: { Icon: ScrollText, deed: "查看后台任务输出", subject: field("task_id"), isCode: true },
-    TaskStop: { Icon: CircleStop, deed: "停止后台任务", subject: field("task_id"), isCode: true },
-    InstallWindowsShell: { Icon: SquareTerminal, deed: "安装 Git Bash", subject: none },
-    clipboard_write_text: { Icon: ClipboardCopy, deed: "写入剪贴板", subject: field("text") },
+    TaskOutput: { Icon: ScrollText, subject: field("task_id"), isCode: true },
+    TaskStop: { Icon: CircleStop, subject: field("task_id"), isCode: true },
+    InstallWindowsShell: { Icon: SquareTerminal, subject: none },
+    clipboard_write_text: { subject: field("text") },
+    preset_list: { Icon: BriefcaseBusiness, subject: none },
+    preset_create: { Icon: BriefcaseBusiness, subject: field("name") },
+    preset_copy: { Icon: BriefcaseBusiness, subject: field("name") },
+    preset_switch_session: { Icon: BriefcaseBusiness, subject: none },
+    preset_propose_update: { Icon: BriefcaseBusiness, subject: none },
+    preset_request_default_change: { Icon: BriefcaseBusiness, subject: none },
+    preset_commit_change: { Icon: BriefcaseBusiness, subject: none },
+    send_file: { Icon: FileUp, subject: file },
+    fetch_group_chat_history: { Icon: MessagesSquare, subject: none },
+    create_chat_tool: { subject: field("name") },
+    update_goal: { Icon: Target, subject: field("summary") },
+    propose_goal: { Icon: Target, subject: field("objective") },
     ...Object.fromEntries(
-      Object.entries(presetDeeds).map(([name, [deed, subject = none]]) => [
-        `mcp__agent-presets__preset_${name}`,
-        { Icon: BriefcaseBusiness, deed, subject },
-      ]),
-    ),
-    mcp__messenger__send_file: { Icon: FileUp, deed: "发送文件", subject: file },
-    mcp__feishu_chat__fetch_group_chat_history: { Icon: MessagesSquare, deed: "读取群聊记录", subject: none },
-    "mcp__chat-tools__create_chat_tool": { Icon: Wrench, deed: "给 Chat 添加工具", subject: field("name") },
-    mcp__goal__update_goal: { Icon: Target, deed: "汇报目标进展", subject: field("summary") },
-    mcp__goal_proposal__propose_goal: { Icon: Target, deed: "提议建立 Goal", subject: field("objective") },
-    ...Object.fromEntries(
-      Object.entries(browserCalls).map(([name, [deed, subject]]): [string, KnownTool] => [
+      Object.entries(browserSubjects).map(([name, subject]): [string, KnownTool] => [
         name,
-        { Icon: Globe, deed, subject: (input, _, result) => subject(input, browserAnswer(result)) },
+        { subject: (input, _, result) => subject(input, browserAnswer(result)) },
       ]),
     ),
-    ...Object.fromEntries(
-      Object.entries(collaboration).map(([name, [deed, subject = none]]) => [
-        `mcp__collaboration__${name}`,
-        { Icon: Bot, deed, subject },
-      ]),
-    ),
-    plan_ppt_visuals: { Icon: Presentation, deed: "规划 PPT 视觉", subject: field("deckIntent") },
-    audit_ppt_delivery: { Icon: Presentation, deed: "审计 PPT 交付", subject: field("filePath") },
+    list_available_agent_models: { subject: none },
+    delegate_agent: { deed: "派出子会话", subject: (input) => textField(input, "title", "task") },
+    delegate_agents: {
+      deed: "派出子会话",
+      subject: (input) =>
+        recordsField(input, "items")
+          .map((item) => textField(item, "title", "task"))
+          .join("、"),
+    },
+    wait_for_delegations: { deed: "等待子会话", subject: none },
+    list_delegations: { deed: "查看子会话", subject: none },
+    get_delegation_results: { deed: "读取子会话结果", subject: none },
+    stop_delegation: { deed: "停止子会话", subject: none },
+    stop_delegations: { deed: "停止子会话", subject: none },
+    answer_delegation_question: {
+      deed: "答复子会话",
+      subject: (input) => Object.values(recordOf(input, "answers")).join("、"),
+    },
+    continue_delegation: { deed: "续跑子会话", subject: field("message") },
+    plan_ppt_visuals: { subject: field("deckIntent") },
+    audit_ppt_delivery: { subject: field("filePath") },
     open_file_preview: { Icon: Presentation, deed: "打开预览", subject: field("filePath") },
-    inspect_file_preview: { Icon: Eye, deed: "查看幻灯片", subject: field("filePath") },
-    inspect_preview: { Icon: Eye, deed: "查看效果", subject: field("filePath") },
-    present_visualization: { Icon: ChartColumn, deed: "展示可视化", subject: field("title") },
-    inspect_visualization: { Icon: ChartColumn, deed: "读取可视化", subject: none },
-    "mcp__global-memory__append_global_memory": { Icon: Brain, deed: "记住", subject: field("entry") },
-    "mcp__global-memory__search_global_memory": { Icon: Brain, deed: "回想", subject: field("query") },
-    "mcp__global-memory__read_global_memory": { Icon: Brain, deed: "读取记忆", subject: field("relativePath") },
-    "mcp__memory-archive__search_memory": { Icon: Brain, deed: "搜索工作区记忆", subject: field("query") },
-    Grep: { Icon: Search, deed: "搜索内容", subject: field("pattern"), isCode: true },
-    Glob: { Icon: FolderSearch, deed: "查找文件", subject: field("pattern"), isCode: true },
-    LS: { Icon: FolderOpen, deed: "查看目录", subject: file },
+    inspect_file_preview: { deed: "查看幻灯片", subject: field("filePath") },
+    inspect_preview: { deed: "查看效果", subject: field("filePath") },
+    present_visualization: { Icon: ChartColumn, subject: field("title") },
+    inspect_visualization: { Icon: ChartColumn, subject: none },
+    append_global_memory: { deed: "记住", subject: field("entry") },
+    search_global_memory: { deed: "回想", subject: field("query") },
+    read_global_memory: { deed: "读取记忆", subject: field("relativePath") },
+    search_memory: { subject: field("query") },
+    Grep: { Icon: Search, subject: field("pattern"), isCode: true },
+    Glob: { Icon: FolderSearch, subject: field("pattern"), isCode: true },
+    LS: { Icon: FolderOpen, subject: file },
     Skill: skill,
     Agent: subagent,
     Task: subagent,
@@ -179,6 +173,20 @@ const known = new Map(
     TodoWrite: { Icon: ListChecks, deed: "更新待办", subject: none },
   }),
 );
+
+const groupIcons: Readonly<Record<CapabilityGroupId, LucideIcon>> = {
+  web: Globe,
+  browser: Globe,
+  preview: Eye,
+  image: Image,
+  "ppt-materials": Presentation,
+  memory: Brain,
+  "task-graph": ListChecks,
+  collaboration: Bot,
+  automation: CalendarClock,
+  clipboard: ClipboardCopy,
+  mcp: Wrench,
+};
 
 export const isShell = (toolName: string) => known.get(toolName) === shell;
 
@@ -204,9 +212,13 @@ export function toolDisplay(
     toolName === "Read" &&
     /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]([^\\/]+)[\\/]SKILL\.md$/.exec(pathOf(input))?.[1];
   if (readSkill) return { ...skill, subject: readSkill };
-  const { subject = anySubject, ...tool } = known.get(toolName) ?? {
-    Icon: Wrench,
-    deed: (!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? readableToolName(toolName)}`,
+  const row = known.get(ownToolName(toolName) ?? "");
+  const { subject = anySubject, isCode } = row ?? {};
+  const group = !ownName && groupOfOwnTool(toolName);
+  return {
+    Icon: row?.Icon ?? (group ? groupIcons[group] : Wrench),
+    deed: row?.deed ?? ((!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? readableToolName(toolName)}`),
+    subject: subject(input, details, result).slice(0, 200),
+    isCode,
   };
-  return { ...tool, subject: subject(input, details, result).slice(0, 200) };
 }

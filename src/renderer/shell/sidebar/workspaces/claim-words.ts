@@ -3,8 +3,8 @@ import { asText, isRecord } from "@riziro/shared";
 import type { ProjectClaim } from "@riziro/shared/messages";
 import { PERMISSION_MODE_LABELS } from "@riziro/shared/permissions";
 import {
-  AGENT_PRESET_BASE_TOOLS,
   AGENT_PRESET_CAPABILITY_GROUPS,
+  AGENT_PRESET_TOOLS,
   BUILTIN_AGENT_PRESETS,
   PRESET_FIELDS,
 } from "@riziro/shared/presets";
@@ -32,7 +32,6 @@ const labels: Readonly<Record<string, string>> = {
 const bookkeeping = ["version", "createdAt", "updatedAt"];
 
 const builtinPresets = Object.fromEntries(BUILTIN_AGENT_PRESETS.map(({ id, name }) => [id, name]));
-const tools = [...AGENT_PRESET_BASE_TOOLS, ...AGENT_PRESET_CAPABILITY_GROUPS.flatMap((group) => group.tools)];
 
 /** Only where a field knows these values: elsewhere somebody could have named something else so. */
 const words: Readonly<Record<string, Readonly<Record<string, string>>>> = {
@@ -40,7 +39,7 @@ const words: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   effort: EFFORT_LEVEL_LABELS,
   allowSubagents: { true: "允许", false: "不允许" },
   disabledToolGroups: Object.fromEntries(AGENT_PRESET_CAPABILITY_GROUPS.map(({ id, label }) => [id, label])),
-  disabledTools: Object.fromEntries(tools.map(({ name, label }) => [name, label])),
+  disabledTools: Object.fromEntries(AGENT_PRESET_TOOLS.map(({ name, label }) => [name, label])),
   basePresetId: builtinPresets,
   defaultPresetId: builtinPresets,
 };
