@@ -38,6 +38,16 @@ function go(text: string, selects = false): void {
     rich.editor.commands.setTextSelection({ from: selects ? end - text.length : end, to: end });
   });
 }
+/** Letter by letter, as a hand does. */
+function type(text: string): void {
+  const { view } = rich.editor;
+  for (const letter of text) {
+    const { from } = view.state.selection;
+    const insert = () => view.state.tr.insertText(letter, from);
+    if (!view.someProp("handleTextInput", (handle) => handle(view, from, from, letter, insert)))
+      view.dispatch(insert());
+  }
+}
 const show = (text: string) => {
   rich.show(text);
   vi.runAllTimers();
@@ -145,17 +155,23 @@ test.each([
   show(before);
   go(item, true);
   rich.editor.commands.setTextSelection(rich.editor.state.selection.from);
-  const { view } = rich.editor;
-  for (const letter of typed) {
-    const { from } = view.state.selection;
-    const insert = () => view.state.tr.insertText(letter, from);
-    if (!view.someProp("handleTextInput", (handle) => handle(view, from, from, letter, insert)))
-      view.dispatch(insert());
-  }
+  type(typed);
   vi.runAllTimers();
   expect(told.at(-1)).toBe(after);
-  expect(view.state.selection.$from.parent.textContent).toBe(item);
+  expect(rich.editor.state.selection.$from.parent.textContent).toBe(item);
 });
+
+test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装", "说**“好”**的人"])(
+  "%s is written as it was typed",
+  (text) => {
+    show("甲");
+    go("甲");
+    type(text);
+    vi.runAllTimers();
+    expect(rich.editor.$doc.node.firstChild!.children.flatMap((node) => node.marks)).toHaveLength(1);
+    expect(told.at(-1)).toBe(`甲${text}`);
+  },
+);
 
 test("another text takes its place block by block, and the caret and what can be undone stay", () => {
   show("一\n\n二\n\n* 三\n");

@@ -1,21 +1,9 @@
-import { Extension, markInputRule, type EditorOptions } from "@tiptap/core";
+import { Extension, type EditorOptions } from "@tiptap/core";
 import { TableKit } from "@tiptap/extension-table";
 import StarterKit from "@tiptap/starter-kit";
+import { typedMarks } from "../../../lib/typed-marks";
 
 type Setup = Pick<EditorOptions, "extensions" | "enableInputRules">;
-
-/** Only signs that are written back as they were typed, and none behind a backtick that is still open. */
-const typedMarks = Extension.create({
-  name: "typedMarks",
-  addInputRules() {
-    const { bold, strike, code } = this.editor.schema.marks;
-    return [
-      markInputRule({ type: bold!, find: /(?<![\w*])\*\*(?<!`.*)([^\s*](?:[^*\n]*[^\s*])?)\*\*$/ }),
-      markInputRule({ type: strike!, find: /(?<![\w~])~~(?<!`.*)([^\s~](?:[^~\n]*[^\s~])?)~~$/ }),
-      markInputRule({ type: code!, find: /(?<!`)`([^\s`](?:[^`\n]*[^\s`])?)`$/ }),
-    ];
-  },
-});
 
 /** Marks a paragraph that is only the next line of the one before it. */
 const continuedParagraphs = Extension.create({
