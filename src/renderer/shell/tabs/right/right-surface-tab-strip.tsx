@@ -19,10 +19,12 @@ export function RightSurfaceTabStrip({ selectedId }: { selectedId: string }) {
   const tabs = useAtomValue(rightSurfaceTabsAtom);
   const hasFilePanel = useAtomValue(isFilePanelAmongTabsAtom);
   const strip = useRef<HTMLDivElement>(null);
+  // A page of the browser is selected a moment before its tab is there.
+  const isThere = selectedId === filePanelKey || tabs.some(({ id }) => id === selectedId);
   useEffect(() => {
-    const selected = strip.current!.querySelector("[data-selected]");
+    const selected = isThere && strip.current!.querySelector("[data-selected]");
     return selected ? keepInView(strip.current!, selected) : undefined;
-  }, [selectedId]);
+  }, [selectedId, isThere]);
 
   function onKeyDown(event: KeyboardEvent): void {
     const buttons = [...strip.current!.querySelectorAll<HTMLElement>("[aria-pressed]")];
