@@ -1,14 +1,9 @@
 export * from "./core-target";
 export * from "./messages";
-export { asText, asTextOrNumber } from "./as-text";
 export { columnName } from "./column-name";
-export { diskReason } from "./disk-reason";
+export { diskReason, messageOf } from "./error-texts";
 export { withoutAbsent, type EveryField } from "./fields";
-export { foreignName } from "./foreign-name";
-export { isRecord } from "./is-record";
-export { messageOf } from "./message-of";
-export { parseJson } from "./parse-json";
+export { asText, asTextOrNumber, foreignName, isRecord, isTime, parseJson } from "./foreign-input";
 export { shellText } from "./shell-text";
-export { isTime } from "./is-time";
 export { textsIn } from "./texts-in";
 export { startWatch } from "./watch";

@@ -1,4 +1,4 @@
-import { isRecord } from "./is-record";
+import { isRecord } from "./foreign-input";
 
 /** The words in what somebody has said or a tool has answered, without the calls, thoughts and pictures beside them. */
 export function textsIn(content: unknown): string[] {

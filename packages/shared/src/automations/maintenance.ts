@@ -1,5 +1,5 @@
 /** A Core keeps copies of automations in their projects, and a queue of notices. What may be asked about them. */
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 import type { AutomationMaintenanceRequest } from "../messages/types/automation";
 
 const operations: readonly unknown[] = [

@@ -1,4 +1,3 @@
-export { checkedTitle } from "./checked-title";
 export { isImageAttachment, pictureTypeOf } from "./attachments";
 export { wholePictureTypeOf } from "./whole-picture";
 export { canonicalJson } from "./canonical-json";
@@ -15,4 +14,4 @@ export {
 } from "./message-tree";
 export type * from "./records";
 export { searchPattern, snippetAround } from "./search-text";
-export { DEFAULT_CONVERSATION_TITLE, titleFromText } from "./titles";
+export { checkedTitle, DEFAULT_CONVERSATION_TITLE, titleFromText } from "./titles";

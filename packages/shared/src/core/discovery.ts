@@ -1,5 +1,5 @@
 /** How a Core is found again in the local network when its addresses have changed: one question, and who it is answers. */
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 import type { PublicKeyPin } from "../phone/endpoint";
 import { areCoreEndpoints, isPublicKeyPin } from "./invitation";
 

@@ -1,5 +1,5 @@
 /** How a Core lets another desktop in: a link that somebody passes on, good for one pairing. */
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 import { isPin, type PublicKeyPin } from "../phone/endpoint";
 import { isHttpsOrigin } from "./address";
 

@@ -3,7 +3,7 @@
  * so a field that is added here is known everywhere.
  */
 import { withoutAbsent } from "../fields";
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 import { PERMISSION_MODES } from "../permissions";
 import { EFFORT_LEVELS } from "../reasoning";
 import { BUILTIN_AGENT_PRESETS } from "./builtin-presets";

@@ -1,4 +1,4 @@
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 
 /** Who can set off a run, and who can write a message. */
 export const ACTOR_TYPES = ["user", "agent", "automation", "external", "system", "unknown"] as const;

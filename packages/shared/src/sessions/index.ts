@@ -5,5 +5,4 @@ export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime
 export { normalizeAgentSessionRecord } from "./session-projection";
 export * from "./session-record";
 export { unsavedText } from "./unsaved-text";
-export { haveSameEffect, withIncluded } from "./rewind-effect";
-export { describeRewind } from "./rewind-summary";
+export { describeRewind, haveSameEffect, withIncluded } from "./rewind";

@@ -2,7 +2,7 @@
  * The forms that a field of a card can have. A check returns the clean value; a value that is wrong is reported and
  * left out, so that one slip of a pen never costs the whole card.
  */
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 import type { SkillManifestIssue } from "./manifest";
 
 export type FieldCheck = (value: unknown, field: string, report: (issue: SkillManifestIssue) => void) => unknown;

@@ -1,4 +1,4 @@
-import { isRecord } from "../is-record";
+import { isRecord } from "../foreign-input";
 import { assertSafePathSegment } from "../paths";
 import { AGENT_PRESET_CAPABILITY_GROUP_IDS } from "../presets";
 import {

@@ -1,4 +1,4 @@
-import { diskReason } from "../disk-reason";
+import { diskReason } from "../error-texts";
 
 /**
  * Values between page and host cross as copies. They travel as JSON, the fastest road both sides have, and as raw

@@ -3,8 +3,7 @@
  * milliseconds they end up in another year.
  */
 import { DateTime } from "luxon";
-import { isRecord } from "../is-record";
-import { isTime } from "../is-time";
+import { isRecord, isTime } from "../foreign-input";
 
 const WEEKDAYS = "一二三四五六日";
 export const WRITTEN_TIME = "2026-12-31 周四 09:00";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { assertSafePathSegment } from "./safe-segment";
+import { assertSafePathSegment } from ".";
 
 test.each([
   [undefined, "不能为空"],

@@ -1,4 +1,5 @@
-import { messageOf } from "./message-of";
+/** What an error says, whatever was thrown. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 const diskReasons: Readonly<Record<string, string>> = {
   ENOENT: "文件或文件夹不存在",
