@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { open, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { renamePatiently } from "../files/disk-names";
 import { ensureFolder, flushEntry } from "../files/durable-write";
-import { renamePatiently } from "../files/rename";
 import { createSeal } from "./seal";
 
 const PIECE_BYTES = 256 * 1024;

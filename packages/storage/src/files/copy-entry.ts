@@ -3,10 +3,9 @@ import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, readlink, rm, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { nameFromDisk, onDisk, readFolderSync } from "./disk-names";
+import { nameFromDisk, onDisk, readFolderSync, renamePatiently } from "./disk-names";
 import { flushEntry } from "./durable-write";
 import { errorCode, isDiskFull } from "./error-code";
-import { renamePatiently } from "./rename";
 
 export interface CopyOptions {
   isLeftOut?(path: string, isFolder: boolean): boolean;

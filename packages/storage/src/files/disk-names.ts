@@ -3,6 +3,9 @@
  * of such a name that is not ASCII stands as half of a surrogate pair, which no other name holds.
  */
 import { readdirSync, type Dirent } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { renamePatiently as rename } from "@riziro/desktop/files";
+import { errorCode } from "./error-code";
 
 const BYTES = /([\udc80-\udcff]+)/u;
 const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
@@ -38,4 +41,16 @@ export function readFolderSync(path: string): FolderEntry[] {
     isFile: () => entry.isFile(),
     isSymbolicLink: () => entry.isSymbolicLink(),
   }));
+}
+
+export const renamePatiently = (from: string, to: string): void => rename(onDisk(from), onDisk(to));
+
+/** A folder that is not there holds nothing; one that cannot be read is a failure. */
+export async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
 }

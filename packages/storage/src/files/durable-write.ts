@@ -4,9 +4,8 @@ import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync, write
 import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { assertHere } from "./away";
-import { onDisk } from "./disk-names";
+import { onDisk, renamePatiently } from "./disk-names";
 import { errorCode } from "./error-code";
-import { renamePatiently } from "./rename";
 
 type NewContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string>;
 

@@ -8,12 +8,11 @@ import { copyFileSync, linkSync, lstatSync, readFileSync, rmSync, statSync } fro
 import { dirname } from "node:path";
 import { diskReason } from "@riziro/shared";
 import { assertHere, isAway } from "./away";
+import { renamePatiently } from "./disk-names";
 import { createFlushedFile, createWholeFile, ensureFolder, flushFolderSync } from "./durable-write";
-import { tellDamage } from "./damage";
+import { setAside, tellDamage } from "./damage";
 import { errorCode } from "./error-code";
-import { setAside } from "./set-aside";
 import { createSharedFlush } from "./shared-flush";
-import { renamePatiently } from "./rename";
 
 export interface JsonDocumentOptions<Value> {
   path: string;

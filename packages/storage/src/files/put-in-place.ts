@@ -3,8 +3,8 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { assertHere } from "./away";
 import { moveEntry } from "./copy-entry";
+import { setAside } from "./damage";
 import { onDisk } from "./disk-names";
-import { setAside } from "./set-aside";
 
 /**
  * Moves a finished file or folder to where it belongs; at no moment half of it is there. What has lain there without

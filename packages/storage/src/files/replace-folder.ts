@@ -3,10 +3,9 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { assertHere } from "./away";
+import { namesIn, renamePatiently } from "./disk-names";
 import { flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
-import { namesIn } from "./names-in";
-import { renamePatiently } from "./rename";
 
 /**
  * Builds the new folder beside the old one. `commit` runs in the same moment as the exchange, for what must change with

@@ -2,7 +2,7 @@
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile, errorCode, setAside, tellDamage } from "../files";
-import { namesIn } from "../files/names-in";
+import { namesIn } from "../files/disk-names";
 import { checkedHash, checkedId, RewindStoreError } from "./records";
 
 interface SessionRecord {

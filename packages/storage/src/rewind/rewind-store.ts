@@ -4,7 +4,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { atomicWriteFile, errorCode } from "../files";
-import { namesIn } from "../files/names-in";
+import { namesIn } from "../files/disk-names";
 import type { SessionStorePaths } from "../root";
 import { createRecordFolder } from "./record-folder";
 import { checkedHash, isHash, RewindStoreError } from "./records";

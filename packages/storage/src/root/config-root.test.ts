@@ -2,8 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { chooseConfigRoot } from "./config-root";
-import { moveFormerRoot } from "./former-root";
+import { chooseConfigRoot, moveFormerRoot } from "./config-root";
 import { resolveSessionStorePaths } from "./layout";
 
 let home: string;

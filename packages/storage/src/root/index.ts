@@ -1,6 +1,5 @@
-export { chooseConfigRoot, type ConfigRoot } from "./config-root";
+export { chooseConfigRoot, moveFormerRoot, type ConfigRoot } from "./config-root";
 export { assertReadableData, markDataFormat } from "./data-format";
-export { moveFormerRoot } from "./former-root";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
 export { createRootOwnership, type RootOwnership } from "./ownership";
 export { assertProjectSessionPathInside } from "./project-session-path";

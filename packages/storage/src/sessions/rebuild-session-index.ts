@@ -5,7 +5,7 @@ import { userMessageTitleText } from "@riziro/shared/transcripts";
 import { titleFromText } from "@riziro/shared/conversations";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { createLineLog, hasContent } from "../files";
-import { namesIn } from "../files/names-in";
+import { namesIn } from "../files/disk-names";
 import type { SessionStorePaths } from "../root";
 import { sessionOfLog } from "./session-files";
 import { emptySessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";

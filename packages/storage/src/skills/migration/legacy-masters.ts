@@ -1,8 +1,8 @@
 /** The default Skills that a person has changed become global Skills of their own. */
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { namesIn } from "../../files/names-in";
 import { isReplacementName } from "../../files";
+import { namesIn } from "../../files/disk-names";
 import { fingerprintSkillContent } from "../content-hash";
 import { buildGlobalSkillRecord, type GlobalSkills } from "../global-skills";
 import { isSkillFolder } from "../skill-files";

@@ -9,3 +9,6 @@ export function fittingName(name: string): string {
   // The cut may have gone through a character.
   return beginning.toString().replace(/\uFFFD+$/, "") + ending;
 }
+
+/** What the desktops themselves leave in folders and archives. It belongs to no package. */
+export const isLeftByDesktop = (name: string): boolean => /^(\.DS_Store|Thumbs\.db|desktop\.ini|__MACOSX)$/i.test(name);
