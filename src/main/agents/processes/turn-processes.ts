@@ -1,13 +1,13 @@
 /** A turn's share of its session's processes. */
-import type { AgentQueryRequest, HostCommands } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, CommandWatch, HostCommands } from "@riziro/agent-core/contract";
 import { readProcessTable } from "@riziro/agent-core/processes";
-import { createShell } from "@riziro/agent-core/shell";
+import { createOutputTail, createShell } from "@riziro/agent-core/shell";
+import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 import { sentKey } from "@riziro/shared/providers";
 import { detachesItself, looksLikeService } from "./service-rule";
 import type { SessionRegistry } from "./session-registry";
 import type { Task, TaskOrder } from "./task";
 import { createTaskTools } from "./task-tools";
-import { showOutput } from "./shown-output";
 import { startOf } from "./task-words";
 
 export interface TurnProcesses {
@@ -127,6 +127,27 @@ export function openTurnProcesses(
       const isOver = isStopped || !scope.isUsed() || (await isEmpty());
       if (isOver) await Promise.all([scope.end(), ...stopped.map((task) => task.scope.end())]);
       if (!isOver || registry.list().length > 0) await registry.look();
+    },
+  };
+}
+
+const MOST_CHARACTERS = 4_000;
+const INTERVAL_MS = 250;
+
+/** Tells the end of what a command has printed, a few times a second for as long as its shell runs. */
+function showOutput(tell: (output: string) => void, other: CommandWatch | undefined): CommandWatch {
+  const tail = createOutputTail(MOST_CHARACTERS);
+  const throttle = createLatestValueThrottle(() => tell(tail.read().output), INTERVAL_MS);
+  return {
+    onOutput(piece, stream) {
+      tail.append(piece, stream);
+      throttle.schedule(undefined);
+      other?.onOutput(piece, stream);
+    },
+    onExit(exitCode) {
+      // The call's result follows at once.
+      throttle.drop();
+      other?.onExit(exitCode);
     },
   };
 }

@@ -19,8 +19,12 @@ import { compareVersions, isPrerelease } from "@riziro/shared/releases";
 import { readBuiltinChangelog } from "./changelog";
 import { formerVersion, startAgain } from "./former-version";
 import { readRelease, removeOldVersions } from "./prepare-version";
-import { createRepositoryReleases, type Repository, type RepositoryReleases } from "./repository-releases";
-import { listServiceReleases } from "./service-releases";
+import {
+  createRepositoryReleases,
+  listServiceReleases,
+  type Repository,
+  type RepositoryReleases,
+} from "./published-releases";
 import { buildUpdateSources, type UpdateFeeds } from "./sources";
 import { BETA, createUpdater } from "./updater";
 

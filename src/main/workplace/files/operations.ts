@@ -5,7 +5,6 @@ import type { PageMessages } from "@riziro/desktop";
 import { errorCode, folded, isWithin, moveEntry, realPathOf } from "@riziro/storage/files";
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import { describeBusyFileError } from "./busy-file-error";
 import type { FilesPorts } from "./ports";
 import { holdsSessionState, isSessionState, refuse, type Reach } from "./reach";
 import { SKIPPED_FILES } from "./skipped-names";
@@ -105,4 +104,24 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
   messages.handle("agent:move-attached-file", (_, path, folder, access) => move(path, folder, access));
   messages.handle("agent:delete-attached-file", (_, path, access) => remove(path, access));
   messages.handle("agent:move-attached-to-trash", (_, path, access) => trash(path, access));
+}
+
+const BUSY_CODES = new Set<string | undefined>(["EPERM", "EBUSY", "EACCES", "ENOTEMPTY"]);
+
+/** Why an operation on a file has failed, with the programs that hold it where the system tells them. */
+async function describeBusyFileError(
+  error: unknown,
+  verb: string,
+  path: string,
+  programsHolding: (path: string) => Promise<string[]>,
+): Promise<string> {
+  const { message, path: ownPath } = error as NodeJS.ErrnoException;
+  const code = errorCode(error);
+  if (code === "ENOENT") return "文件或文件夹已不存在";
+  const isBusy = BUSY_CODES.has(code);
+  // Without a code it is one of our own sentences.
+  if (!isBusy && !/aborted|cancel/i.test(message)) return code ? `无法${verb}` : `无法${verb}：${message}`;
+  const names = [...new Set(await programsHolding(ownPath ?? path).catch(() => []))];
+  if (names.length > 0) return `文件或文件夹正被 ${names.join("、")} 占用，请先关闭后再${verb}`;
+  return isBusy ? "文件或文件夹正被其他程序占用，请先关闭占用它的程序后重试" : "操作被中止";
 }

@@ -4,8 +4,7 @@ import { join } from "node:path";
 import { isWithin } from "@riziro/storage/files";
 import { afterAll, expect, test } from "vitest";
 import { writeFiles } from "../../../../tools/sample-repository";
-import { createMovedFileFinder, createPathFinder } from "./path-finder";
-import { findFileByName } from "./search/find-by-name";
+import { createMovedFileFinder, createPathFinder, findFileByName } from "./path-finder";
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "riziro-paths-")));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

@@ -1,10 +1,10 @@
 /** Turns a path as a person or a model wrote it into an absolute one. Whether that is in reach, the caller asks. */
-import { access } from "node:fs/promises";
+import { access, readdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isWithin } from "@riziro/storage/files";
 import { expandHomeDirectory } from "@riziro/shared/paths";
 import { normalizeFileAccess, type Reach } from "./reach";
-import { findFileByName } from "./search/find-by-name";
+import { SKIPPED_FOLDERS } from "./skipped-names";
 
 export type PathFinder = (given: unknown, onBehalf?: unknown) => Promise<string | undefined>;
 
@@ -61,4 +61,28 @@ export function createMovedFileFinder(
     }
     return meant;
   };
+}
+
+const MOST_FOLDERS = 500;
+const isSearched = (name: string) => !name.startsWith(".") && !SKIPPED_FOLDERS.has(name) && name !== "target";
+
+/**
+ * The first regular file with exactly this name, a folder's own files before those of its folders. Links are neither
+ * taken nor followed, and only so many folders are read that no disk is walked for one question.
+ */
+export async function findFileByName(root: string, name: string, maxDepth: number): Promise<string | undefined> {
+  let descents = 0;
+  async function search(folder: string, depth: number): Promise<string | undefined> {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    if (entries.some((entry) => entry.name === name && entry.isFile())) return join(folder, name);
+    if (depth === maxDepth) return undefined;
+    for (const entry of entries) {
+      if (!entry.isDirectory() || !isSearched(entry.name)) continue;
+      if (++descents > MOST_FOLDERS) return undefined;
+      const found = await search(join(folder, entry.name), depth + 1);
+      if (found) return found;
+    }
+    return undefined;
+  }
+  return search(root, 0);
 }

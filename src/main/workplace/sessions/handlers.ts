@@ -1,11 +1,12 @@
+import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { asText } from "@riziro/shared";
 import type { PageMessages } from "@riziro/desktop";
+import { upgradeLegacyMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { MessageStore } from "@riziro/storage/sessions";
-import { checkedTitle } from "@riziro/shared/conversations";
+import { checkedTitle, type ConversationMessage } from "@riziro/shared/conversations";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage, type AgentSessionRecord } from "@riziro/shared/sessions";
-import { agentMessagesOf } from "./chat-migration";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
@@ -174,4 +175,14 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
 function optionalText(value: unknown): string | undefined {
   if (value != null && typeof value !== "string") throw new Error("请求的参数无效");
   return value?.trim() || undefined;
+}
+
+/** A conversation goes on as an agent session: its words are copied, and the conversation stays as it is. */
+function agentMessagesOf(conversation: readonly ConversationMessage[]): SDKMessage[] {
+  return conversation
+    .filter(({ role, content }) => role !== "system" && content.trim() !== "")
+    .map(({ role, content, createdAt, model }) => {
+      const uuid = randomUUID();
+      return { ...upgradeLegacyMessage({ role, content, createdAt, ...(model && { model }) }), uuid };
+    });
 }

@@ -1,9 +1,12 @@
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import { Readable } from "node:stream";
+import type { ReadableStream } from "node:stream/web";
 import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { randomBytes } from "node:crypto";
 import { text } from "node:stream/consumers";
-import { builtFiles } from "./built-files";
+import { resolveInside } from "@riziro/storage/files";
 import { contentPolicy } from "./content-policy";
-import { developmentFiles } from "./development-files";
 
 export type PageFilesOptions = {
   /** Folder of the script that gives a page its bridge, `bridge.js`. The build makes it, in development too. */
@@ -41,6 +44,62 @@ export function createPageFiles(options: PageFilesOptions): (request: SchemeRequ
       headers: { ...headers, "Cache-Control": "no-store", "Content-Security-Policy": policy },
       // The build has marked every script of the document; each document gets a nonce of its own.
       body: page.replaceAll(/ nonce="[^"]*"/g, ` nonce="${nonce}"`),
+    };
+  };
+}
+
+/** One file of a page, before a document gets its nonce. */
+interface PageFile {
+  contentType: string;
+  cacheControl: string;
+  body: Uint8Array | NodeJS.ReadableStream;
+}
+
+const contentTypes: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".webp": "image/webp",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+  ".mp3": "audio/mpeg",
+};
+
+/** Reads the files of a built page. Nothing outside the folder is reachable, whatever the path says. */
+function builtFiles(directory: string): (path: string) => Promise<PageFile | undefined> {
+  return async (path) => {
+    try {
+      const file = resolveInside(directory, path);
+      return {
+        contentType: contentTypes[extname(file)] ?? "application/octet-stream",
+        // The names of these files hold a hash of their content.
+        cacheControl: path.startsWith("assets/") ? "public, max-age=31536000, immutable" : "no-cache",
+        body: await readFile(file),
+      };
+    } catch {
+      return undefined;
+    }
+  };
+}
+
+/** Passes requests on to the development server of the page, which also streams its updates this way. */
+function developmentFiles(server: string): (path: string, query: URLSearchParams) => Promise<PageFile | undefined> {
+  return async (path, query) => {
+    const address = new URL(server);
+    address.pathname = path;
+    // The development server tells "?url" from "?url=".
+    address.search = query.toString().replace(/=(?=&|$)/g, "");
+    const response = await fetch(address);
+    if (!response.ok || !response.body) return undefined;
+    return {
+      contentType: response.headers.get("Content-Type") ?? "application/octet-stream",
+      cacheControl: response.headers.get("Cache-Control") ?? "no-cache",
+      body: Readable.fromWeb(response.body as ReadableStream),
     };
   };
 }

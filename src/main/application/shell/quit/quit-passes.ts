@@ -2,7 +2,7 @@
  * Quitting happens in three passes of the same quit request. The first two cancel the request, do their bounded
  * work and ask again; the third stops every service without waiting for it.
  */
-import { raceWithTimeout, type TimedOutcome } from "./timed-outcome";
+import { messageOf } from "@riziro/shared";
 
 export interface QuitTask {
   label: string;
@@ -149,4 +149,28 @@ async function runLogged(task: QuitTask): Promise<void> {
 function logOutcome(text: string, result: TimedOutcome): void {
   if (result.outcome === "completed") console.info(text, result);
   else console.error(text, result);
+}
+
+type TimedOutcome =
+  { outcome: "completed" | "timeout"; elapsedMs: number } | { outcome: "failed"; elapsedMs: number; error: string };
+
+/** Never fails and never keeps the process alive; what the task does after the budget is ignored. */
+function raceWithTimeout(task: Promise<unknown>, budgetMs: number): Promise<TimedOutcome> {
+  const startedAt = performance.now();
+  const elapsedMs = () => Math.round(performance.now() - startedAt);
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => resolve({ outcome: "timeout", elapsedMs: elapsedMs() }), budgetMs);
+    timer.unref();
+    task.then(
+      () => {
+        clearTimeout(timer);
+        resolve({ outcome: "completed", elapsedMs: elapsedMs() });
+      },
+      (error: unknown) => {
+        clearTimeout(timer);
+        const message = messageOf(error);
+        resolve({ outcome: "failed", elapsedMs: elapsedMs(), error: message });
+      },
+    );
+  });
 }

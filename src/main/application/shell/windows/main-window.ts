@@ -2,7 +2,6 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import type { AppWindows } from "./app-windows";
-import { summarizeGraphicsFeatures } from "./graphics-report";
 import { createPlaceKeeper } from "./place-keeper";
 import { hasLostDisplay, isSavedPlace, restoredBounds } from "./window-place";
 import type { OpenAppWindow } from "./open-app-window";
@@ -66,14 +65,21 @@ export function createMainWindow({
   };
 }
 
-/** A window that draws in software feels slow; the log tells why. */
+const GRAPHICS = ["gpu_compositing", "rasterization", "webgl", "webgpu", "video_decode", "canvas_oop_rasterization"];
+
+/** A window that draws in software feels slow, most often for want of a driver; the log tells why. */
 function reportGraphicsOnce(window: DesktopWindow, desktop: DesktopRuntime): void {
   const release = window.on("loaded", () => {
     release();
     void desktop.graphicsFeatures().then((status) => {
-      const { degraded, summary } = summarizeGraphicsFeatures(status);
-      if (!degraded) return console.info(`[图形] ${summary}`);
-      console.warn(`[图形] ${summary}`);
+      const stateOf = (feature: string) => status[feature] ?? "unknown";
+      const needed = ["gpu_compositing", "rasterization"].map(stateOf);
+      const states = `compositing=${needed[0]} rasterization=${needed[1]}`;
+      if (needed.every((state) => state.startsWith("enabled"))) {
+        return console.info(`[图形] GPU 硬件路径正常：${states}`);
+      }
+      const inSoftware = GRAPHICS.filter((feature) => /software|disabled|unavailable/.test(stateOf(feature)));
+      console.warn(`[图形] GPU 已降级到软件路径：${states} 软件能力=${inSoftware.join(",") || "无"}`);
       console.warn("[图形] 完整 GPU 能力表:", JSON.stringify(status));
     });
   });

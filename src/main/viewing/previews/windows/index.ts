@@ -3,7 +3,6 @@ import { basename, resolve } from "node:path";
 import { WindowClosedError, type DesktopWindow, type PageMessages, type Rectangle } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import type { DetachedPreviewData, DetachedPreviewRequest } from "@riziro/shared/messages";
-import { placeInMiddle } from "./preview-window-place";
 import { mayAskFor } from "./session-rights";
 
 export interface PreviewWindowsPorts {
@@ -93,3 +92,10 @@ function wholeRequest(given: unknown): DetachedPreviewRequest | null {
 }
 
 const isName = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+/** In the middle of the display, with the conversation still to be seen around it. */
+export function placeInMiddle({ x, y, width: roomWide, height: roomHigh }: Rectangle): Rectangle {
+  const width = Math.max(640, Math.min(1100, Math.floor(roomWide * 0.88)));
+  const height = Math.max(480, Math.min(760, Math.floor(roomHigh * 0.86)));
+  return { x: x + Math.round((roomWide - width) / 2), y: y + Math.round((roomHigh - height) / 2), width, height };
+}

@@ -1,7 +1,6 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { expect, test } from "vitest";
-import { registerPreviewWindows } from ".";
-import { placeInMiddle } from "./preview-window-place";
+import { placeInMiddle, registerPreviewWindows } from ".";
 
 test.each([
   [1920, 1080, { x: 410, y: 160, width: 1100, height: 760 }],

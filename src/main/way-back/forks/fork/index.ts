@@ -1,7 +1,7 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
 import { realPathOf } from "@riziro/storage/files";
-import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, isMainReply, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
@@ -13,11 +13,10 @@ import {
   traitsOf,
 } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../../workplace/sessions";
-import { timeOfCut } from "../conversation/cut-point";
+import { resultsIn, timeOfCut } from "../conversation/cut-point";
 import type { ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
 import { workOf } from "../work";
-import { messagesThrough } from "./fork-point";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
 const MESSAGES_PER_BREATH = 200;
@@ -110,4 +109,22 @@ export function createForking({ sessions, memories, findChannel, historyRewritte
       return sessions.withSessionLock(source.id, LOCK, () => forkHeld(source, request));
     },
   };
+}
+
+/** The messages that a fork at this one begins with; without one, all. */
+function messagesThrough(log: readonly SDKMessage[], uuid: string | undefined): SDKMessage[] {
+  if (!uuid) return [...log];
+  let last = log.findIndex((message) => message.uuid === uuid);
+  const chosen = log[last];
+  if (!chosen) throw new Error("未在会话历史中找到指定的消息，可能消息已被清理或截断");
+  if (chosen.type === "assistant" && chosen.parent_tool_use_id) {
+    last = log.slice(0, last).findLastIndex(isMainReply);
+    if (last < 0) throw new Error("选中的是子代理执行过程中的消息，且向前找不到可分叉的主对话消息");
+    console.info(`[Agent 会话] fork 目标消息 ${uuid} 属于 sub-agent，自动回溯到主线消息 ${log[last]!.uuid}`);
+  }
+  // A call goes with its result, and a turn with the word that it has ended.
+  const end = log.findIndex(
+    (message, place) => place > last && message.type !== "result" && resultsIn(message).length === 0,
+  );
+  return log.slice(0, end < 0 ? undefined : end);
 }

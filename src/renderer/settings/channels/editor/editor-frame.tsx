@@ -1,16 +1,18 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { ArrowLeft } from "lucide-react";
+import { ArrowLeft, PlugZap } from "lucide-react";
 import { useEffect, useRef, type ReactNode } from "react";
 import { PlanQuota } from "../../../controls/channels/plan-quota-view";
+import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { SavedAsTyped } from "../../../ui/saving-keys";
 import { SettingGroup } from "../../../ui/setting-group";
+import { TestResult } from "../../../ui/test-result";
 import { channelFormControllerAtom, channelFormDirtyAtom } from "../../channel-form";
+import { isSubscription } from "../form/form-values";
 import { AccessFields } from "./access-fields";
 import { AgentFields } from "./agent-fields";
-import type { LeavableEditor } from "./channel-editor";
-import { ConnectionCheck } from "./connection-check";
-import { isAtRisk } from "./editor-state";
+import type { ChannelEditor, LeavableEditor } from "./channel-editor";
+import { canAskProvider, isAtRisk } from "./editor-state";
 import { ModelList } from "./model-list";
 import { SubscriptionLogin, type LoginActions } from "./subscription-login";
 
@@ -79,4 +81,28 @@ function useFormReport({ stateAtom, hold, flush, discard }: LeavableEditor): voi
     setController({ busy, hold, flush, discard });
     return () => setController(null);
   }, [busy, hold, flush, discard, setController]);
+}
+
+/** Says whether the provider answers, with the values on the screen. */
+function ConnectionCheck({ editor }: { editor: ChannelEditor }) {
+  const state = useAtomValue(editor.stateAtom);
+  const { isRunning, result } = state.test;
+  if (isSubscription(state.values)) return null;
+  const canAsk = canAskProvider(state);
+  const note = isRunning ? "正在测试…" : canAsk ? "" : "填好上面的内容后即可测试";
+  return (
+    <div className="flex items-start gap-3 p-4">
+      <Button icon={<PlugZap />} isBusy={isRunning} disabled={!canAsk} onClick={() => void editor.test()}>
+        测试连接
+      </Button>
+      <div role="status" className="min-w-0 flex-1 py-1.5">
+        {result ? <TestResult {...result} /> : <p className="text-control text-muted-foreground">{note}</p>}
+      </div>
+      {isRunning && (
+        <Button kind="quiet" onClick={editor.cancelTest}>
+          取消
+        </Button>
+      )}
+    </div>
+  );
 }

@@ -1,19 +1,21 @@
 import type { Channel } from "@riziro/shared/messages";
 import { describeProvider } from "@riziro/shared/providers";
+import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { toast } from "../../../lib/toast";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { ProviderLogo } from "../../../controls/channels/provider-logo";
 import { useAction } from "../../../lib/use-action";
+import { Badge } from "../../../ui/badge";
 import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { channelHomeAtom } from "../channel-home";
-import { isChannelAgentUsable } from "../../../state/channels/agent-use";
-import { deleteChannel } from "./delete-channel";
-import { RuntimeBadges } from "./runtime-badges";
+import { chosenRuntimes, experimentOf, isChannelAgentUsable } from "../../../state/channels/agent-use";
+import type { Store } from "../editor/channel-editor";
 
 interface ChannelRowProps {
   channel: Channel;
@@ -77,4 +79,28 @@ export function ChannelRow({ channel, isEntrance, onEdit }: ChannelRowProps) {
       </SettingRow>
     </div>
   );
+}
+
+async function deleteChannel(store: Store, id: string): Promise<void> {
+  const home = store.get(channelHomeAtom);
+  try {
+    await home.remove(id);
+  } catch (error) {
+    console.error("[渠道设置] 删除渠道失败:", error);
+    throw error;
+  }
+  await home.removed(id).catch(() => toast.error("渠道已删除，但默认模型设置保存失败"));
+  store.set(home.listAtom, (channels) => channels?.filter((channel) => channel.id !== id) ?? null);
+}
+
+const marks = { on: " 实验", off: " 实验未启用" };
+
+/** The agent engines that a channel serves. */
+function RuntimeBadges({ channel }: { channel: Channel }) {
+  const experiment = experimentOf(channel);
+  return chosenRuntimes(channel).map((runtime) => (
+    <Badge key={runtime} tone={experiment ? "warning" : "neutral"}>
+      {agentRuntimeLabel(runtime) + (experiment ? marks[experiment] : "")}
+    </Badge>
+  ));
 }

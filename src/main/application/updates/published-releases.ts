@@ -1,4 +1,3 @@
-/** The releases of the public repository. They are remembered, since the service answers an address only so often. */
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
 import type { PublishedRelease } from "@riziro/shared/messages";
 import * as z from "zod";
@@ -9,7 +8,7 @@ const FRESH_MS = 10 * 60_000;
 const BACK_OFF_MS = 15 * 60_000;
 const MOST_BYTES = 8 * 1024 * 1024;
 
-export const publishedReleaseSchema = z.object({
+const publishedReleaseSchema = z.object({
   tag_name: z.string(),
   body: z
     .string()
@@ -37,6 +36,7 @@ interface Remembered<Value> {
   timestamp: number;
 }
 
+/** Those of the public repository. They are remembered, since the service answers an address only so often. */
 export function createRepositoryReleases(
   { api, owner, name }: Repository,
   http: Pick<HttpClient, "send">,
@@ -84,4 +84,20 @@ export function createRepositoryReleases(
     },
     latest: () => oneAt("/releases/latest", undefined),
   };
+}
+
+/** Those of the hosted edition, the newest first. None when the makers' service does not answer. */
+export async function listServiceReleases(
+  http: Pick<HttpClient, "send">,
+  address: string,
+): Promise<PublishedRelease[]> {
+  if (!address) return [];
+  try {
+    const { status, readText } = await http.send({ url: address, signal: AbortSignal.timeout(REQUEST_MS) });
+    if (status !== 200) throw new Error(`HTTP ${status}`);
+    return z.array(publishedReleaseSchema).parse(JSON.parse((await readText(MOST_BYTES)).text));
+  } catch (error) {
+    console.error("[版本历史] 服务器 releases 不可用:", error);
+    return [];
+  }
 }

@@ -1,6 +1,6 @@
 import type { HttpRequest } from "@riziro/desktop/network";
 import { expect, test, vi } from "vitest";
-import { createRepositoryReleases } from "./repository-releases";
+import { createRepositoryReleases } from "./published-releases";
 
 function start() {
   const state = { status: 200, now: 0, asked: [] as string[] };
