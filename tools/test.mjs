@@ -4,8 +4,8 @@
  * `npm test -- types lint`, `npm test -- unit src/main/models/chat`, `npm test -- e2e sidebar`.
  */
 import { spawn } from "node:child_process";
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
-import { cpus } from "node:os";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpus, tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { prepareToCheck, prepareToTest } from "./setup/prepare.mjs";
@@ -73,6 +73,16 @@ const isWanted = ({ part }) => parts.length === 0 || parts.includes(part);
 
 await (isWanted(application) ? prepareToTest() : prepareToCheck());
 mkdirSync(resultsFolder, { recursive: true });
+// What tests leave behind goes with the run. Its name is short, since the paths of sockets may not be long.
+const temporaryFolder = mkdtempSync(path.join(tmpdir(), "rz-"));
+process.once("exit", () => {
+  try {
+    rmSync(temporaryFolder, { recursive: true, force: true, maxRetries: 3 });
+  } catch (error) {
+    console.error(`临时文件没有删掉：${error.message}`);
+  }
+});
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(1));
 
 const others = Promise.all(sideBySide.filter(isWanted).map((check) => run(check)));
 const driven = isWanted(application) && processorsAreFree(others).then(() => run(application, { shown: true }));
@@ -105,7 +115,7 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
   const child = spawn(process.execPath, [path.join("node_modules", program), ...args], {
     cwd: projectFolder,
     stdio: ["ignore", shown ? "inherit" : "pipe", shown ? "inherit" : "pipe"],
-    env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
+    env: { ...process.env, TMPDIR: temporaryFolder, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
   });
   const output = [];
   child.stdout?.on("data", (data) => output.push(data));
@@ -115,7 +125,11 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
 
   const count = countOf(results, code === 0);
   const isFine = code === 0 && count.failed === 0;
-  if (!shown && !isFine) console.log(`\n── ${title} ──\n${Buffer.concat(output).toString().trim()}\n`);
+  const printed = Buffer.concat(output).toString().trim();
+  if (!shown && !isFine) console.log(`\n── ${title} ──\n${printed}\n`);
+  // A process that dies and a hook that fails have no test to name them: the last words do.
+  if (!isFine && !count.failures?.length)
+    count.failures = [{ title, message: [...(count.unfinished ?? []), ...printed.split("\n").slice(-40)].join("\n") }];
   console.log(`${isFine ? "✓" : "✗"} ${title}（${seconds} 秒）`);
   return count;
 }
@@ -129,10 +143,15 @@ function countOf(results, isFine) {
       passed: numPassedTests,
       failed: isFine ? 0 : Math.max(1, numFailedTests),
       failures: testResults.flatMap(failuresIn),
+      unfinished: testResults.filter(wasCutOff).map(({ name }) => `${path.relative(projectFolder, name)} 没有运行完`),
     };
   } catch {
     return { passed: 0, failed: 1 };
   }
+}
+
+function wasCutOff({ assertionResults }) {
+  return assertionResults.some(({ status }) => status === "pending");
 }
 
 function failuresIn({ name, message, assertionResults }) {
