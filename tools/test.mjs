@@ -127,9 +127,9 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
   const isFine = code === 0 && count.failed === 0;
   const printed = Buffer.concat(output).toString().trim();
   if (!shown && !isFine) console.log(`\n── ${title} ──\n${printed}\n`);
-  // A process that dies and a hook that fails have no test to name them: the last words do.
+  // What fails outside a test, such as a hook, is only told in the last words.
   if (!isFine && !count.failures?.length)
-    count.failures = [{ title, message: [...(count.unfinished ?? []), ...printed.split("\n").slice(-40)].join("\n") }];
+    count.failures = [{ title, message: printed.split("\n").slice(-40).join("\n") }];
   console.log(`${isFine ? "✓" : "✗"} ${title}（${seconds} 秒）`);
   return count;
 }
@@ -143,19 +143,16 @@ function countOf(results, isFine) {
       passed: numPassedTests,
       failed: isFine ? 0 : Math.max(1, numFailedTests),
       failures: testResults.flatMap(failuresIn),
-      unfinished: testResults.filter(wasCutOff).map(({ name }) => `${path.relative(projectFolder, name)} 没有运行完`),
     };
   } catch {
     return { passed: 0, failed: 1 };
   }
 }
 
-function wasCutOff({ assertionResults }) {
-  return assertionResults.some(({ status }) => status === "pending");
-}
-
 function failuresIn({ name, message, assertionResults }) {
   const file = path.relative(projectFolder, name);
+  if (assertionResults.some(({ status }) => status === "pending"))
+    return [{ title: file, message: "没有运行完：它的进程意外结束了" }];
   const failed = assertionResults.filter(({ status }) => status === "failed");
   if (failed.length === 0) return message ? [{ title: file, message: shortened(message) }] : [];
   return failed.map(({ fullName, failureMessages }) => ({

@@ -201,7 +201,8 @@ function freeze(root: string, copy: string): void {
   for (let attempt = 1; ; attempt++) {
     try {
       const before = places();
-      cpSync(root, copy, { recursive: true });
+      // Without a filter Node.js copies in native code, and a folder that goes meanwhile aborts the whole process.
+      cpSync(root, copy, { recursive: true, filter: () => true });
       const after = new Set(places());
       if (before.every((place) => after.has(place))) return;
     } catch (error) {
