@@ -6,6 +6,8 @@ export interface Launch {
   program: string;
   args: string[];
   env: Record<string, string>;
+  /** What it reads at its start. */
+  input?: string;
 }
 
 /** Programs read these under either spelling, so an old one in the other spelling could win over ours. */
@@ -30,17 +32,27 @@ export function withoutSecret(variables: Variables, secret: string): Variables {
   return Object.fromEntries(Object.entries(variables).filter(([, value]) => !value?.includes(secret)));
 }
 
+/**
+ * Windows takes 32,767 characters for a program and all its arguments, in which a quotation mark counts twice; Linux takes
+ * 128 KB for one. A command that writes a file may be longer.
+ */
+const MOST_IN_ARGUMENT = 15_000;
+
 /** How a command gets into the person's shell. */
 export function launchOf(command: string, cwd: string, execution: ExecutionEnv, hostVariables: Variables): Launch {
   const env = mergeCommandEnv(hostVariables, execution.env);
-  if (execution.shellKind !== "wsl") return { program: execution.shellPath ?? "bash", args: ["-c", command], env };
+  // What the command starts finds the end of the input, as otherwise.
+  const [script, input] = command.length > MOST_IN_ARGUMENT ? ['eval "$(cat)"', { input: command }] : [command];
+  const args = ["-c", script];
+  if (execution.shellKind !== "wsl") return { program: execution.shellPath ?? "bash", args, env, ...input };
   // WSL lets through only the variables that WSLENV names.
   const passed = Object.keys(execution.env).filter((name) => /^\w+$/.test(name) && !OF_THE_SYSTEM.test(name));
   const distribution = execution.wslDistro ? ["--distribution", execution.wslDistro] : [];
   return {
     program: execution.wslCommand ?? "wsl.exe",
     // Without --exec the command would be read by two shells, one after the other.
-    args: [...distribution, "--cd", cwd, "--exec", "bash", "-c", command],
+    args: [...distribution, "--cd", cwd, "--exec", "bash", ...args],
     env: { ...env, WSLENV: [env["WSLENV"], ...passed].filter(Boolean).join(":") },
+    ...input,
   };
 }

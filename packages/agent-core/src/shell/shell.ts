@@ -43,13 +43,13 @@ const IDLE_MS = 100;
 const LONGEST_AFTER_EXIT_MS = 2_000;
 
 export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell {
-  async function run({ program, args, env }: Launch, options: RunOptions): Promise<ShellRunResult> {
+  async function run({ program, args, env, input }: Launch, options: RunOptions): Promise<ShellRunResult> {
     const { cwd, signal, timeoutMs } = options;
     const end = { timedOut: false, aborted: false };
     if (signal?.aborted) return { ...end, aborted: true, exitCode: null };
     const own = scope.openScope();
     const child = await own.start(program, args, { cwd, env: withoutSecret(env, secret) });
-    child.stdin.end();
+    child.stdin.end(input);
     const watch = options.watch?.({ pid: child.pid, scope: own });
     for (const name of ["stdout", "stderr"] as const) {
       if (watch) hear(child[name], (piece) => watch.onOutput(piece, name));

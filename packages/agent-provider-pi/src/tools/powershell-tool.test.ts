@@ -15,8 +15,11 @@ describe.runIf(process.platform === "linux")("with a stand-in for PowerShell", (
     shell: createShell({ scope, executionEnv: { env: {} }, secret: "" }),
   };
   const program = join(cwd, "powershell");
-  // It unpacks the command as the real one would, and lets sh run that.
-  writeFileSync(program, `#!/bin/sh\nexec sh -c "$(echo "$6" | cut -d"'" -f4 | base64 -d | head -1)"`, { mode: 0o755 });
+  // It unpacks the command, or the name of its file, as the real one would, and lets sh run that.
+  const unpacking = `text=$(echo "$6" | cut -d"'" -f4 | base64 -d)
+case "$6" in *ReadAllText*) text=$(cat "$text") ;; esac
+eval "$(echo "$text" | head -1)"`;
+  writeFileSync(program, `#!/bin/sh\n${unpacking}`, { mode: 0o755 });
   afterAll(async () => {
     await scope.end();
     rmSync(cwd, { recursive: true });
@@ -26,15 +29,21 @@ describe.runIf(process.platform === "linux")("with a stand-in for PowerShell", (
 
   test.each([
     [{ command: `echo "你好 'a'"` }, "你好 'a'"],
+    [{ command: `: ${"长".repeat(100_000)}; echo 完` }, "完"],
     [{ command: "true" }, "(命令未产生输出)"],
     [{ command: "echo 拒绝访问 >&2; exit 1" }, "failed 拒绝访问\nPowerShell 以退出码 1 结束。"],
     [{ command: "sleep 600", timeout: 1 }, "failed (命令未产生输出)\nPowerShell 命令在超时后已终止。"],
-  ])("%j", async (input, expected) => {
+  ])("%j", async (input, expected) => expect(await answerTo(input)).toBe(expected));
+
+  test("a command may be longer than Windows lets arguments be", async () => {
+    expect(await answerTo({ command: `: ${"长".repeat(100_000)}; echo 完` })).toBe("完");
+  });
+
+  async function answerTo(input: object): Promise<string> {
     const [tool] = createPowerShellTools(place, program);
-    const answer = await tool!.execute("call", input, undefined, undefined, undefined as never).then(
+    return tool!.execute("call", input, undefined, undefined, undefined as never).then(
       ({ content }) => (content[0] as { text: string }).text,
       (error: Error) => `failed ${error.message}`,
     );
-    expect(answer).toBe(expected);
-  });
+  }
 });

@@ -231,6 +231,14 @@ describe("commands", () => {
     expect(existsSync(bench.cwd)).toBe(true);
   });
 
+  it("may be longer than a system lets arguments be", async () => {
+    const bench = await openBench();
+    const text = '"$x" 长\n'.repeat(20_000);
+    bench.provider.play(call("bash", { command: `cat > 长.txt <<'END'\n${text}END\ncat; echo 完` }));
+    expect(answersIn(await bench.turn("写"))).toEqual(["got 完"]);
+    expect(readFileSync(path.join(bench.cwd, "长.txt"), "utf8")).toBe(text);
+  });
+
   it("say so when the shell is missing", async () => {
     const bench = await openBench();
     bench.provider.play(call("bash", { command: "true" }));
