@@ -1,4 +1,5 @@
 export { isOnlyListed } from "./only-listed";
 export { pauseSync } from "./pause";
 export { renamePatiently } from "./rename";
+export { inTemporaryFolder } from "./temporary-folder";
 export { windowsFolder } from "./windows-folder";

@@ -47,7 +47,14 @@ const TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 /** Git for Windows knows this name, and not the system's own. */
 const NOWHERE = process.platform === "win32" ? "/dev/null" : devNull;
-const ALWAYS = ["core.quotePath=false", "core.fsmonitor=", `core.hooksPath=${NOWHERE}`, "gc.auto=0"];
+const ALWAYS = [
+  "core.quotePath=false",
+  "core.fsmonitor=",
+  `core.hooksPath=${NOWHERE}`,
+  "gc.auto=0",
+  // Git for Windows otherwise sees no path of more than 260 characters.
+  "core.longpaths=true",
+];
 
 const HERMETIC: Environment = {
   HOME: NOWHERE,

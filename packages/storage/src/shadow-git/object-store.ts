@@ -224,7 +224,6 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
     core: [
       "autocrlf = false",
       "safecrlf = false",
-      "longpaths = true",
       "compression = 1",
       "fsync = objects",
       "fsyncMethod = batch",

@@ -1,6 +1,6 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
+import { inTemporaryFolder } from "../../files";
 import type { Clipboard } from "../../runtime";
 import { runPowershell } from "./powershell";
 
@@ -31,13 +31,9 @@ export const windowsClipboard: Clipboard = {
 };
 
 /** Contents of any size reach the script through a file in the user's own temporary folder. */
-async function runWithFile(script: string, content: string | Uint8Array): Promise<void> {
-  const folder = await mkdtemp(path.join(tmpdir(), "riziro-clipboard-"));
-  try {
+const runWithFile = (script: string, content: string | Uint8Array): Promise<void> =>
+  inTemporaryFolder("clipboard", async (folder) => {
     const file = path.join(folder, "content");
     await writeFile(file, content);
     await runPowershell(script, { file });
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+  });

@@ -1,6 +1,6 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { inTemporaryFolder } from "@riziro/desktop/files";
 import type { runProcess } from "@riziro/desktop/processes";
 import { errorCode } from "@riziro/storage/files";
 
@@ -27,17 +27,16 @@ export async function recognizeHandwriting(image: string, ports: PenPorts): Prom
   const bytes = Buffer.from(image.replace(/^data:[^,]*,/, ""), "base64");
   if (bytes.length === 0) return { text: "", error: "recognize-failed" };
 
-  const folder = await mkdtemp(join(tmpdir(), "riziro-pen-ocr-"));
   try {
-    const picture = join(folder, "ink.png");
-    await writeFile(picture, bytes);
-    return { text: (await recognize(picture, join(folder, "ocr.txt"), ports)).trim() };
+    return await inTemporaryFolder("pen-ocr", async (folder) => {
+      const picture = join(folder, "ink.png");
+      await writeFile(picture, bytes);
+      return { text: (await recognize(picture, join(folder, "ocr.txt"), ports)).trim() };
+    });
   } catch (error) {
     console.error("[pen-ocr] 识别失败:", error);
     const isMissing = error instanceof Error && error.message.includes("missing");
     return { text: "", error: isMissing ? "helper-missing" : "recognize-failed" };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
   }
 }
 

@@ -1,7 +1,8 @@
 /** The key by which a host is known. A new one is shown to the person, and a changed one is refused. */
-import { appendFile, mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
-import { homedir, tmpdir } from "node:os";
+import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { inTemporaryFolder } from "@riziro/desktop/files";
 import { runProcess } from "@riziro/desktop/processes";
 
 const PATIENCE_MS = 20_000;
@@ -18,10 +19,9 @@ export interface HostKey {
 }
 
 /** Goes the person's own way to the host, and only as far as its key. */
-export async function readHostKey(host: string): Promise<HostKey> {
-  const folder = await mkdtemp(join(tmpdir(), "riziro-host-key-"));
-  const seen = join(folder, "known_hosts");
-  try {
+export const readHostKey = (host: string): Promise<HostKey> =>
+  inTemporaryFolder("host-key", async (folder) => {
+    const seen = join(folder, "known_hosts");
     const options = [
       "BatchMode=yes",
       "ConnectTimeout=10",
@@ -42,10 +42,7 @@ export async function readHostKey(host: string): Promise<HostKey> {
         await appendFile(file, lines, { mode: 0o600 });
       },
     };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+  });
 
 /** Where the person's settings say that `ssh` looks. */
 async function knownHostsOf(host: string): Promise<string> {
