@@ -1,10 +1,11 @@
 /** Agents at work without anybody, on the whole host with both real runtimes. */
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi } from "vitest";
 import { MODEL, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
+import { copyFolder } from "../../../tools/testing/copy-folder";
 
 provideHome();
 
@@ -18,9 +19,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     return (await automation()).runHistory;
   };
   const folderOf = (sessionId: string) => join(layout.agentWorkspacesDir, workspace.slug, "sessions", sessionId);
-  cpSync("shipped/default-skills/automation", join(layout.agentWorkspacesDir, workspace.slug, "skills/automation"), {
-    recursive: true,
-  });
+  copyFolder("shipped/default-skills/automation", join(layout.agentWorkspacesDir, workspace.slug, "skills/automation"));
   try {
     // One sentence is enough: the Skill comes along by itself, and says how it is done well.
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");

@@ -1,6 +1,6 @@
 /** The whole host on a desktop in memory, with a scripted provider and one agent session, driven as a page drives it. */
 import { randomUUID } from "node:crypto";
-import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
@@ -17,6 +17,7 @@ import { startModelProvider, type ModelProviderOptions } from "../../../tools/mo
 import { createHost } from "../app";
 import { buildShadowThread } from "../way-back/captures/test-thread";
 import { createRuns, type Runs } from "../agents/runs";
+import { copyFolder } from "../../../tools/testing/copy-folder";
 
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";
@@ -201,8 +202,7 @@ function freeze(root: string, copy: string): void {
   for (let attempt = 1; ; attempt++) {
     try {
       const before = places();
-      // Without a filter Node.js copies in native code, and a folder that goes meanwhile aborts the whole process.
-      cpSync(root, copy, { recursive: true, filter: () => true });
+      copyFolder(root, copy);
       const after = new Set(places());
       if (before.every((place) => after.has(place))) return;
     } catch (error) {

@@ -10,7 +10,12 @@ export function provideHome(environment: Record<string, string> = {}): string {
   const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
   beforeAll(() => {
     // Nothing leaves this machine.
-    const own = { HOME: home, RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1", RIZIRO_ADDRESSES: addressesFile() };
+    const own = {
+      HOME: home,
+      USERPROFILE: home,
+      RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1",
+      RIZIRO_ADDRESSES: addressesFile(),
+    };
     for (const [name, value] of Object.entries({ ...own, ...environment })) vi.stubEnv(name, value);
     for (const level of ["log", "info", "warn", "error"] as const)
       vi.spyOn(console, level).mockImplementation(() => {});

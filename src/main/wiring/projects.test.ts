@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync } from "node:fs";
-import { cpSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -8,6 +8,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
+import { copyFolder } from "../../../tools/testing/copy-folder";
 
 const LONG = "很长的话。".repeat(20_000);
 /** No file can be renamed into it. */
@@ -135,7 +136,7 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   expect(await said(id)).toEqual([LONG, "之后"]);
 
   const other = await start();
-  cpSync(join(place, "third"), join(other.place, "copy"), { recursive: true });
+  copyFolder(join(place, "third"), join(other.place, "copy"));
   await other.open(join(other.place, "copy"));
   expect(other.sessions.getSession(id)).toMatchObject({ title: "做首页", permissionMode: "auto" });
   expect(other.sessions.getSession(id)).not.toHaveProperty("attachedDirectories");
@@ -222,7 +223,7 @@ test("an older copy of a project takes nothing from the newer one", async () => 
   const { id } = await newSession("做首页", workspace.id);
   sessions.appendMessages(id, [prompt("一", "1")]);
   await sessions.resumeWork();
-  cpSync(root, copy, { recursive: true });
+  copyFolder(root, copy);
   sessions.appendMessages(id, [prompt("二", "2")]);
 
   const opened = await open(copy);

@@ -1,7 +1,6 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -16,6 +15,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildScript, runScript } from "../testing/child-script";
 import { acquireCoreExecutionLock } from "./execution-lock";
+import { copyFolder } from "../../../../tools/testing/copy-folder";
 
 let root: string;
 let lock: string;
@@ -66,7 +66,7 @@ test.runIf(process.platform === "linux")("a clock that was set forward takes the
 test("a copy of a root that is in use can be used itself", async () => {
   const release = acquireCoreExecutionLock(root);
   const copy = `${root}-copy`;
-  cpSync(root, copy, { recursive: true });
+  copyFolder(root, copy);
   const copiedOwner = join(copy, ".core-execution-lock", "owner");
   const lately = new Date(Date.now() - 3000);
   // This very process would not stand in its own way.

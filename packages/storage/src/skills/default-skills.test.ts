@@ -1,5 +1,4 @@
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -15,6 +14,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { hashDirectoryContent, seedDefaultSkills } from ".";
 import { buildScript, runScript } from "../testing/child-script";
 import type { RenamedSkill } from "./renamed-skills";
+import { copyFolder } from "../../../../tools/testing/copy-folder";
 
 let root: string;
 const place = (...names: string[]) => join(root, ...names);
@@ -83,7 +83,7 @@ test.each<[change: string, change: (copy: string) => void]>([
   [
     "put a link in its place",
     (copy) => {
-      cpSync(copy, place("mine"), { recursive: true });
+      copyFolder(copy, place("mine"));
       rmSync(copy, { recursive: true });
       symlinkSync(place("mine"), copy);
     },
@@ -115,7 +115,7 @@ test("what systems and tools leave behind is no change of the user's", async () 
 test("without records only copies of known releases are taken over", async () => {
   ship("1.0.0");
   const releases = { pdf: { "1.0.0": await hashDirectoryContent(place("program", "pdf")) } };
-  cpSync(place("program", "pdf"), copyOf("pdf"), { recursive: true });
+  copyFolder(place("program", "pdf"), copyOf("pdf"));
   write(copyOf("docx", "SKILL.md"), "自己写的");
   write(copyOf(".sync-state.json"), "{ not json");
 
@@ -157,7 +157,7 @@ test("killed at any moment, a copy is one whole version, and the next start goes
   for (const version of ["1.0.0", "2.0.0"]) {
     ship(version);
     for (let index = 0; index < 8; index++) write(place("program", "pdf", "references", `${index}.md`), version);
-    cpSync(place("program"), place(version), { recursive: true });
+    copyFolder(place("program"), place(version));
   }
   const script = buildScript(
     root,
