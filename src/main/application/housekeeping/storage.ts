@@ -26,14 +26,14 @@ export interface StoragePorts {
 }
 
 export type LeftoverCategory = TracedCategory | "session-blobs";
-const leftoverCategories = new Set<string>([
-  "agent-sessions",
-  "sdk-config",
-  "agent-checkpoints",
-  "workspaces",
-  "session-blobs",
-] satisfies LeftoverCategory[]);
-export const canHaveLeftovers = (key: string): key is LeftoverCategory => leftoverCategories.has(key);
+const leftoverCategories: Readonly<Record<LeftoverCategory, true>> = {
+  "agent-sessions": true,
+  "sdk-config": true,
+  "agent-checkpoints": true,
+  workspaces: true,
+  "session-blobs": true,
+};
+export const canHaveLeftovers = (key: string): key is LeftoverCategory => Object.hasOwn(leftoverCategories, key);
 
 const PROJECT_FOLDER = ".riziro";
 export type Storage = ReturnType<typeof createStorage>;
