@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
@@ -8,7 +9,10 @@ import { test } from "./frame/test";
 const PROGRAM = path.join(projectFolder, "src/main/agents/mcp-servers/testing/server-program.mjs");
 
 test("a server that a person adds brings their agent its tools, until they switch it off", async ({ startAgent }) => {
-  const { page, provider } = await startAgent();
+  const { page, provider, home } = await startAgent();
+  const program = path.join(home, "server.mjs");
+  const behave = (manner: string) =>
+    writeFileSync(program, `process.argv[2] = "${manner}"; await import(${JSON.stringify(PROGRAM)});`);
   const dialog = page.getByRole("dialog");
   const open = async () => {
     await page.getByRole("button", { name: "Agent 技能" }).click();
@@ -16,15 +20,16 @@ test("a server that a person adds brings their agent its tools, until they switc
   };
   const back = () => page.getByRole("button", { name: "返回当前 Agent 会话" }).click();
 
+  behave("crashes");
   await open();
   await page.getByRole("button", { name: "添加服务器" }).first().click();
   await dialog.getByLabel("名称").fill("small");
   await dialog.getByLabel("启动命令").fill(process.execPath);
-  await dialog.getByLabel("参数").fill(`${PROGRAM}, crashes`);
+  await dialog.getByLabel("参数").fill(program);
   await dialog.getByLabel("环境变量").fill("SECRET=暗号");
   await dialog.getByRole("button", { name: "测试连接" }).click();
   await dialog.getByText("服务器程序退出了（退出码 3）：Error: DATABASE_URL is not set").waitFor();
-  await dialog.getByLabel("参数").fill(`${PROGRAM}, works`);
+  behave("works");
   await dialog.getByRole("button", { name: "测试连接" }).click();
   await dialog.getByText("连接成功，发现 3 个工具").waitFor();
   await dialog.getByRole("button", { name: "添加", exact: true }).click();
@@ -51,4 +56,23 @@ test("a server that a person adds brings their agent its tools, until they switc
   await back();
   await askAgent(page, "再说一遍刚才的话");
   expect(isAsked(offered)).toBe(false);
+
+  // Its card believes the newest try, whoever has made it.
+  behave("crashes");
+  const card = page.locator("[data-mcp-server=small]");
+  await open();
+  await page.getByRole("switch", { name: "启用 small" }).click();
+  await page.getByRole("switch", { name: "启用 small", checked: true }).waitFor();
+  await back();
+  await askAgent(page, "还能说吗");
+  await open();
+  await card.getByText("连接失败").waitFor();
+  expect(await card.innerText()).toContain("DATABASE_URL is not set");
+  behave("works");
+  await card.click();
+  await dialog.getByRole("button", { name: "测试连接" }).click();
+  await dialog.getByText("连接成功，发现 3 个工具").waitFor();
+  await page.keyboard.press("Escape");
+  await card.getByText("连接正常").waitFor();
+  expect(await card.innerText()).not.toContain("DATABASE_URL");
 });

@@ -31,6 +31,7 @@ export function registerMcpHandlers(
     }
     const result = await testMcpServerConnection(entry, slug ? settings.rootOf(slug) : ports.homeDir, ports);
     if (slug) settings.saveTestResult(slug, name, entry, result);
+    if (result.success) connections.forgetFailures(name, slug);
     return result;
   });
   messages.handle("agent:restart-mcp-server", (_, name, slug) => connections.restart(name, slug));

@@ -22,6 +22,9 @@ const TRANSPORTS: Partial<Record<string, string>> = { stdio: "本地程序", htt
 export function McpServerCard({ name, entry, status, awaitsApproval, onOpen, ...props }: McpServerCardProps) {
   const { type, enabled, isBuiltin, lastTestResult } = entry;
   const isLark = isLarkServer(name, entry);
+  const hasFailed = enabled && status?.state === "failed";
+  // An agent's try is newer than the test: a successful test forgets the failure.
+  const isReachable = hasFailed ? false : lastTestResult?.success;
   const address = entry.type === "stdio" ? [entry.command, ...(entry.args ?? [])].join(" ") : entry.url;
   return (
     <CapabilityCard
@@ -42,10 +45,8 @@ export function McpServerCard({ name, entry, status, awaitsApproval, onOpen, ...
           {enabled && status?.state === "connected" ? (
             <Badge tone="success">运行中 · {status.toolCount} 个工具</Badge>
           ) : (
-            lastTestResult && (
-              <Badge tone={lastTestResult.success ? "success" : "danger"}>
-                {lastTestResult.success ? "连接正常" : "连接失败"}
-              </Badge>
+            isReachable !== undefined && (
+              <Badge tone={isReachable ? "success" : "danger"}>{isReachable ? "连接正常" : "连接失败"}</Badge>
             )
           )}
           {!isBuiltin && (
@@ -65,9 +66,7 @@ export function McpServerCard({ name, entry, status, awaitsApproval, onOpen, ...
         </>
       }
     >
-      {enabled && status?.state === "failed" && (
-        <p className="mt-2.5 line-clamp-2 text-caption wrap-anywhere text-danger">{status.message}</p>
-      )}
+      {hasFailed && <p className="mt-2.5 line-clamp-2 text-caption wrap-anywhere text-danger">{status.message}</p>}
     </CapabilityCard>
   );
 }

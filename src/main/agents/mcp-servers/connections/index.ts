@@ -135,6 +135,11 @@ export function createMcpConnections(ports: ConnectionPorts) {
     return slot;
   }
 
+  function forgetFailures(serverName: string, workspaceSlug?: string): void {
+    for (const [key, { name, workspaceSlug: slug }] of failures)
+      if (name === serverName && (!workspaceSlug || slug === workspaceSlug)) failures.delete(key);
+  }
+
   async function connectionTo(server: ServerInUse): Promise<{ slot: Slot; connection: Connection }> {
     assertOpen();
     const running = slots.get(keyOf(server));
@@ -212,6 +217,8 @@ export function createMcpConnections(ports: ConnectionPorts) {
 
   return {
     callTool,
+    /** A test has reached the server since. */
+    forgetFailures,
 
     /**
      * The tools of a server, when it answers within the time that a turn has for it. It goes on connecting after that,
@@ -275,7 +282,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
         ({ name, workspaceSlug: slug }) => name === serverName && (!workspaceSlug || slug === workspaceSlug),
       );
       for (const slot of affected) retire(slot, "手动重启");
-      for (const [key, failed] of failures) if (failed.name === serverName) failures.delete(key);
+      forgetFailures(serverName, workspaceSlug);
       const status = isActive ? "已请求重启（活跃运行结束后生效）" : "已重启";
       const message = `${status} ${affected.length} 个连接${workspaceSlug ? `（仅工作区 ${workspaceSlug}）` : ""}`;
       console.info(`[Pi MCP] 重启 MCP server ${serverName}：${message}`);
