@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
-import { commitFiles, writeFiles } from "../tools/sample-repository";
+import { commitFiles, gitIn, writeFiles } from "../tools/sample-repository";
 import { reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { dropFiles } from "./frame/drag";
@@ -55,6 +55,21 @@ test("the file panel follows the project, and takes a change back after asking",
   await question.waitFor({ state: "detached" });
   await panel.getByRole("button", { name: "还原文件变更" }).waitFor({ state: "detached" });
   expect(readFileSync(file_path, "utf8")).toBe(notes);
+
+  // Where the file takes the panel's place, whoever looks through a worktree comes back to where they were.
+  await page.setViewportSize({ width: 1400, height: 900 });
+  const toPanel = () => page.getByRole("button", { name: "文件", exact: true }).first().click();
+  await toPanel();
+  const other = path.join(cwd, "../other");
+  gitIn(cwd, "worktree", "add", "--quiet", "-b", "功能", other);
+  writeFiles(other, { "docs/notes.txt": "那边的\n" });
+  await panel.getByRole("button", { name: "会话改动" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "功能" }).click();
+  await panel.getByRole("button", { name: "notes.txt" }).click();
+  await page.getByText("那边的").last().waitFor();
+  await toPanel();
+  await panel.getByRole("button", { name: "功能", exact: true }).waitFor();
+  await panel.locator(".session-item-selected").getByText("notes.txt").waitFor();
 });
 
 test("a workspace's files are there for all its sessions, and what a command makes is listed", async ({

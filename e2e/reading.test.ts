@@ -120,6 +120,18 @@ test("older messages, diagrams and formulas come in above without moving what is
         .then(() => messagesOf(page).count()),
     )
     .toBe(200);
+
+  // Heads of code and diagrams stick while their block is read, and never lie over the way back.
+  await page
+    .locator("figcaption")
+    .first()
+    .evaluate((head) => {
+      const wayBack = document.querySelector("[data-scroll-to-bottom]")!;
+      const below = head.getBoundingClientRect().top - wayBack.getBoundingClientRect().top;
+      head.closest("[role=group]")!.scrollTop += below;
+    });
+  await toLatest(page).click();
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(1);
 });
 
 test("what a reply says stays text: nothing in it runs, loads or leads away", async ({ openConversation }) => {

@@ -152,7 +152,8 @@ export function ConversationScrollRegion({ className = "", scrollClassName = "",
       tabIndex={0}
       role="group"
       aria-label="对话内容"
-      className={`riziro-scroll-region h-full overflow-x-hidden overflow-y-auto -outline-offset-2 ${scrollClassName}`}
+      // What sticks inside stays below what floats over the messages.
+      className={`riziro-scroll-region isolate h-full overflow-x-hidden overflow-y-auto -outline-offset-2 ${scrollClassName}`}
       style={{ scrollbarGutter: gutter, overflowAnchor: "none", scrollBehavior: "auto" }}
     >
       <div {...content} ref={contentRef} className={`flex flex-col ${className}`} />

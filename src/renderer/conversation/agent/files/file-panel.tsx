@@ -79,7 +79,7 @@ function Views({ places }: { places: SessionPlaces }) {
 
   return (
     <>
-      <div className="flex shrink-0 flex-col gap-2 p-3 pb-2">
+      <div className="flex shrink-0 flex-col gap-2 p-3 pb-1">
         <div className="relative w-fit">
           <SegmentedChoice<FileView>
             aria-label="文件视图"
@@ -101,7 +101,7 @@ function Views({ places }: { places: SessionPlaces }) {
         </div>
         {view !== "changes" && <FileSearchBar onPick={reveal} />}
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-3">
+      <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pt-1 pb-3">
         {view === "session" && <SessionFiles />}
         {view === "workspace" && <WorkspaceFiles />}
         {view === "changes" && <ChangesView />}

@@ -1,3 +1,4 @@
+import type { GitWorktree } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { remembered } from "../../../lib/remembered";
 import {
@@ -53,6 +54,10 @@ function createPanelState(sessionId: string) {
     /** The row that comes into view as soon as it is drawn. */
     revealed: atom<string | null>(null),
     renamed: atom<string | null>(null),
+    /** Whose changes are listed; null for what the session works on. */
+    worktree: atom<GitWorktree | null>(null),
+    /** The change that was looked at last. */
+    openedChange: atom<string | null>(null),
     /** The line counts of each changed file when the person last saw it; null before the first listing. */
     seenCounts: atom<ReadonlyMap<string, string> | null>(null),
   };

@@ -1,9 +1,9 @@
-import type { ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import { legiblePath } from "../../../../lib/display-path";
 import type { FilePreviewRequest } from "../../../../state";
 import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { ContextMenu } from "../../../../ui/menu";
-import { fileRow, selectedRow } from "../../../../ui/tree/row-look";
+import { fileRow, rowNote, selectedRow } from "../../../../ui/tree/row-look";
 import { nameOf } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "../tree/entry-menu";
@@ -25,8 +25,13 @@ interface ChangeRowProps {
 
 export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, onClick, children }: ChangeRowProps) {
   const { cwd } = usePlaces();
+  const line = useRef<HTMLDivElement>(null);
+  const isWhereTheyWere = useRef(isSelected);
+  useEffect(() => {
+    if (isWhereTheyWere.current) line.current?.scrollIntoView({ block: "nearest" });
+  }, []);
   const row = (
-    <div className={`${fileRow} relative ${isSelected ? selectedRow : ""}`}>
+    <div ref={line} className={`${fileRow} relative ${isSelected ? selectedRow : ""}`}>
       {isUnseen && <span role="img" aria-label="未查看" className="absolute left-0 size-1.5 rounded-full bg-primary" />}
       <button
         type="button"
@@ -50,3 +55,12 @@ export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, o
     </ContextMenu>
   );
 }
+
+/** What has become of the file, at the end of its row. */
+export const ChangeNote = ({ isHiddenOnHover, children }: { isHiddenOnHover?: boolean; children: ReactNode }) => (
+  <span
+    className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${isHiddenOnHover ? rowNote : ""}`}
+  >
+    {children}
+  </span>
+);

@@ -1,5 +1,5 @@
-import type { AgentFileChange, GitWorktree } from "@riziro/shared/messages";
-import { useAtomValue, useSetAtom } from "jotai";
+import type { AgentFileChange } from "@riziro/shared/messages";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { FileDiff, FolderGit2 } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
@@ -13,7 +13,7 @@ import { panelStateOf } from "../panel-state";
 import { isAgentNote, joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
 import { Section } from "../section";
 import { foldersOf, useFileData, usePlaces } from "../session-places";
-import { ChangeRow } from "./change-row";
+import { ChangeNote, ChangeRow } from "./change-row";
 import { fullPathOf, RepositoryChanges } from "./repository-changes";
 import { RepositoriesDialog } from "./repositories-dialog";
 import { WorktreeSelector } from "./worktree-selector";
@@ -22,8 +22,8 @@ const BASE_BRANCH = "origin/main";
 
 /** What git sees as changed where the session works, and what the agent has written besides. */
 export function ChangesView() {
-  const { workspaceSlug } = usePlaces();
-  const [worktree, setWorktree] = useState<GitWorktree | null>(null);
+  const { sessionId, workspaceSlug } = usePlaces();
+  const [worktree, setWorktree] = useAtom(panelStateOf(sessionId).worktree);
   const [isChoosing, setIsChoosing] = useState(false);
   const [listing, setListing] = useState(0);
   return (
@@ -99,7 +99,9 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
         note={parentOf(pathBelow(cwd, path) ?? path)}
         onClick={() => openPreview(sessionId, { filePath: path })}
       >
-        {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
+        <ChangeNote>
+          {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
+        </ChangeNote>
       </ChangeRow>
     </li>
   );

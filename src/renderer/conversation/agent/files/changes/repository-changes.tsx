@@ -4,12 +4,11 @@ import { useEffect, useState } from "react";
 import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
-import { rowNote } from "../../../../ui/tree/row-look";
 import { panelStateOf } from "../panel-state";
 import { joinPath, nameOf, parentOf } from "../../../../lib/paths";
 import { Section } from "../section";
 import { usePlaces } from "../session-places";
-import { ChangeRow } from "./change-row";
+import { ChangeNote, ChangeRow } from "./change-row";
 import { RevertButton } from "./revert-button";
 
 interface RepositoryChangesProps {
@@ -32,8 +31,9 @@ function noteOf({ filePath, status, renamedFrom }: GitChangedFile): string {
 export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: RepositoryChangesProps) {
   const { sessionId } = usePlaces();
   const openPreview = useOpenFilePreview();
-  const [seen, setSeen] = useAtom(panelStateOf(sessionId).seenCounts);
-  const [selected, setSelected] = useState<string | null>(null);
+  const { seenCounts, openedChange } = panelStateOf(sessionId);
+  const [seen, setSeen] = useAtom(seenCounts);
+  const [selected, setSelected] = useAtom(openedChange);
   const [wanted, setWanted] = useState(ROWS_AT_ONCE);
   const untracked = changes.untrackedFiles.map((file): GitChangedFile => ({
     ...file,
@@ -71,13 +71,11 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
         isUnseen={canRevert && seen !== null && seen.get(path) !== countsOf(file)}
         onClick={show}
       >
-        <span
-          className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${canRevert ? rowNote : ""}`}
-        >
+        <ChangeNote isHiddenOnHover={canRevert}>
           {additions > 0 && <span className="text-success">+{additions}</span>}
           {deletions > 0 && <span className="text-danger">−{deletions}</span>}
           {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
-        </span>
+        </ChangeNote>
         {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
       </ChangeRow>
     );
