@@ -1,12 +1,15 @@
 import { FileText } from "lucide-react";
-import { useMemo, useState, type ReactNode } from "react";
+import { useStore } from "jotai";
+import { use, useMemo, useState, type ReactNode } from "react";
+import { PictureSessionContext } from "../../attachments";
 import { legiblePath } from "../../lib/display-path";
 import { nameOf } from "../../lib/paths";
+import { agentStateOf, agentWorkspacesAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { PathText } from "../../ui/path-text";
 import { FileWords } from "../files/file-path-chip";
 import { CodeLines, type CodeLine } from "../code/code-lines";
-import { foundFile, limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
+import { foundFile, limitGrepMatches, parseGrepOutput, pathInSession, readLines } from "./file-results";
 import { OutputCollapse } from "./output-collapse";
 import { cardPadding, PlainOutput } from "./plain-output";
 import { pathOf, startLineOf, textField } from "./tool-call";
@@ -27,13 +30,24 @@ interface FileHeadingProps {
   children?: ReactNode;
 }
 
+/** How a path is written for the person. */
+function useShownPath(): (path: string) => string {
+  const store = useStore();
+  const sessionId = use(PictureSessionContext);
+  if (!sessionId) return legiblePath;
+  const workspaceId = store.get(agentStateOf(sessionId).record)?.workspaceId;
+  const projectRoot = store.get(agentWorkspacesAtom).find(({ id }) => id === workspaceId)?.rootPath;
+  return (path) => legiblePath(pathInSession(path, sessionId, projectRoot));
+}
+
 function FileHeading({ path, opens = path, isEdited, children }: FileHeadingProps) {
+  const shown = useShownPath();
   return (
     <p className="flex h-7 items-center gap-1.5 border-b border-border bg-field-hover px-3 text-caption text-muted-foreground">
       <FileText aria-hidden className="size-3.5 shrink-0" />
       <PathText title={legiblePath(path)}>
         <FileWords path={opens} isEdited={isEdited}>
-          {legiblePath(path)}
+          {shown(path)}
         </FileWords>
       </PathText>
       {children}
@@ -133,6 +147,7 @@ function emphasised(content: string, pattern: string): ReactNode {
 
 export function GlobResultView({ input, result }: CardProps) {
   const searched = pathOf(input);
+  const shown = useShownPath();
   const filesIn = (text: string) => text.split("\n").filter((line) => line.trim() && !/^No files found/.test(line));
   return (
     <div className={`${cardPadding} text-caption`}>
@@ -147,7 +162,7 @@ export function GlobResultView({ input, result }: CardProps) {
               <li key={index} className="flex h-5.5 items-center gap-1.5">
                 <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
                 <span className="truncate font-mono">
-                  <FileWords path={foundFile(searched, path)}>{legiblePath(path)}</FileWords>
+                  <FileWords path={foundFile(searched, path)}>{shown(path)}</FileWords>
                 </span>
               </li>
             ))}

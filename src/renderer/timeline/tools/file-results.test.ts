@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CodeLine } from "../code/code-lines";
 import { fileChangeOf } from "./file-change";
-import { foundFile, parseGrepOutput, plainOutput, readLines } from "./file-results";
+import { foundFile, parseGrepOutput, pathInSession, plainOutput, readLines } from "./file-results";
 import { parseTaskDetailText, parseTaskList } from "./task-results";
 
 const marks = { same: " ", added: "+", removed: "-", gap: "~" };
@@ -31,6 +31,15 @@ test.each([
   expect(written(fileChangeOf({ id: "", toolName, input, details, isDone: true, isError: false }).lines)).toEqual(
     lines,
   ),
+);
+
+test.each([
+  ["/代码/商城/src/a.ts", "src/a.ts"],
+  ["/代码/商城2/a.ts", "/代码/商城2/a.ts"],
+  ["C:\\数据\\sessions\\7f3\\初稿.md", "初稿.md"],
+  ["src/a.ts", "src/a.ts"],
+])("the file %s of a session is called %s", (path, shown) =>
+  expect(pathInSession(path, "core:1:7f3", "/代码/商城")).toBe(shown),
 );
 
 test("matches are grouped by their file", () => {

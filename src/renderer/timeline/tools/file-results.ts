@@ -1,5 +1,5 @@
 /** What can be recognised in the answers of the tools that read and search files. */
-import { joinPath, lastPartOf } from "../../lib/paths";
+import { joinPath, lastPartOf, pathBelow } from "../../lib/paths";
 import type { CodeLine } from "../code/code-lines";
 
 const numberedLine = /^\s*(\d{1,15})(?:\t|→\s?|\s+|$)/;
@@ -33,6 +33,13 @@ export function parseGrepOutput(result: string): GrepMatchGroup[] {
     groups.get(file)!.matches.push({ line: Number(line), content });
   }
   return [...groups.values()];
+}
+
+/** As the person knows a file of the session. Some runtimes name every file from the root of the disk. */
+export function pathInSession(path: string, sessionId: string, projectRoot: string | undefined): string {
+  const ownFolder = sessionId.split(":").at(-1)!;
+  const [, own] = path.split(new RegExp(`[\\\\/]${ownFolder}[\\\\/]`));
+  return own || (projectRoot && pathBelow(projectRoot, path)) || path;
 }
 
 /** A search names what it finds from the folder that was searched, or from where the agent works. */
