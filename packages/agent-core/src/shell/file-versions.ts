@@ -1,18 +1,18 @@
-import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
+import { isLegible } from "@riziro/desktop/text-encoding";
 
 export interface FileState {
   mtimeMs: number;
   size: number;
   /** Tells a file that was only touched from one that was changed. Large files have none. */
   hash?: string | undefined;
-  /** Who reads something else as UTF-8 does not know what stands there. */
-  isUtf8?: boolean | undefined;
+  /** False for what is no text, or has bytes that no encoding explains: who reads it does not know what stands there. */
+  isLegible?: boolean | undefined;
 }
 
 export type WriteVerdict =
-  { ok: true } | { ok: false; kind: "not_utf8" | "not_read" | "partial_read" | "changed"; message: string };
+  { ok: true } | { ok: false; kind: "not_legible" | "not_read" | "partial_read" | "changed"; message: string };
 
 /** What one session's agent has seen of files, so that it never writes over something that it does not know. */
 export interface FileVersions {
@@ -25,8 +25,8 @@ export interface FileVersions {
 const MOST_FILES = 500;
 const MOST_HASHED_BYTES = 2 * 1024 * 1024;
 
-export const notUtf8 = (path: string) =>
-  `文件 ${path} 不是 UTF-8 编码（多半是 GB18030），读到的不是原文，直接改写会损坏其中的文字。请先用 iconv 转换编码并重新读取；需要保留原编码时，改完再转换回去。`;
+export const notLegible = (path: string) =>
+  `文件 ${path} 不是文本，或者其中有些字节不属于任何文字编码。读到的不是原文，直接改写会损坏它。请改用只改动相应字节的命令，或先问用户要不要修复。`;
 
 export function createFileVersions(): FileVersions {
   /** The least recently used first. */
@@ -40,7 +40,7 @@ export function createFileVersions(): FileVersions {
 
   function check(path: string, current: FileState | undefined): WriteVerdict {
     if (!current) return { ok: true };
-    if (current.isUtf8 === false) return { ok: false, kind: "not_utf8", message: notUtf8(path) };
+    if (current.isLegible === false) return { ok: false, kind: "not_legible", message: notLegible(path) };
     const seen = entries.get(path);
     if (!seen) {
       const message = `文件 ${path} 尚未在本会话中读取过。整文件写入会覆盖磁盘上的现有内容，请先用 read 工具读取当前内容，确认后再写入。`;
@@ -74,6 +74,6 @@ export async function observeFile(path: string): Promise<FileState | undefined> 
   return {
     mtimeMs: stats.mtimeMs,
     size: stats.size,
-    ...(bytes && { hash: createHash("sha256").update(bytes).digest("hex"), isUtf8: isUtf8(bytes) }),
+    ...(bytes && { hash: createHash("sha256").update(bytes).digest("hex"), isLegible: isLegible(bytes) }),
   };
 }

@@ -1,9 +1,11 @@
 import { isUtf8 } from "node:buffer";
-import { access, readdir, readFile, stat } from "node:fs/promises";
+import { constants, createReadStream } from "node:fs";
+import { access, open, readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { EditToolInput } from "@earendil-works/pi-coding-agent";
-import { notUtf8, observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
-import { isBinaryText } from "@riziro/shared/text-encoding";
+import { notLegible, observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
+import { decodeText, encodeAsBefore, isLegible } from "@riziro/desktop/text-encoding";
+import { encodingOfText, isBinaryText, type TextEncoding } from "@riziro/shared/text-encoding";
 import { structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
@@ -24,6 +26,10 @@ const pathOf = (input: unknown) => (input as { path: string }).path;
 
 export function createReadTool({ pi, cwd, versions }: Place): PiTool {
   const tool = fromLibrary(pi.createReadToolDefinition(cwd));
+  const toolFor = (encoding: TextEncoding | undefined) =>
+    encoding === undefined || encoding === "utf-8"
+      ? tool
+      : fromLibrary(pi.createReadToolDefinition(cwd, { operations: translatingFrom(encoding) }));
   return {
     ...tool,
     async execute(id, given, ...rest) {
@@ -31,13 +37,14 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       // Before the reading: a change in between then counts as one that the agent has not seen.
       const seen = await observeFile(pathOf(input));
       if (seen && seen.size > LARGEST_READ_BYTES) throw new Error(`${TOO_LARGE}: ${pathOf(input)}`);
-      const result = await tool.execute(id, input, ...rest);
+      const encoding = seen && (await encodingOfFile(pathOf(input)));
+      const result = await toolFor(encoding).execute(id, input, ...rest);
       if (isBinary(result)) throw new Error(`${BINARY}: ${pathOf(input)}`);
       const { offset = 1 } = input as { offset?: number };
       if (seen) versions.record(pathOf(input), { ...seen, complete: offset <= 1 && !isCutShort(result) });
       // The details would hold the text a second time.
       const content = result.content.map(withVisibleZeros);
-      return { ...result, content: [...content, ...encodingNoteOn(result)], details: undefined };
+      return { ...result, content: [...content, ...encodingNoteOn(result, encoding)], details: undefined };
     },
   };
 }
@@ -57,11 +64,38 @@ const isBinary = ({ content: [first] }: PiToolResult): boolean =>
 const withVisibleZeros = (part: PiToolResult["content"][number]) =>
   part.type === "text" ? { ...part, text: part.text.replace(/\0+/g, "␀") } : part;
 
-/** Tables from Chinese business software are seldom UTF-8. */
-function encodingNoteOn({ content: [first] }: PiToolResult): PiToolResult["content"] {
-  if (first?.type !== "text" || !first.text.includes("\ufffd")) return [];
-  const text = "[这个文件不是 UTF-8 编码，有些字没有读对。多半是 GB18030：用 iconv 转换出一份副本再读。]";
-  return [{ type: "text", text }];
+/** Tables from Chinese business software are seldom UTF-8, and the library knows nothing else. */
+function translatingFrom(encoding: TextEncoding) {
+  async function* translated(path: string) {
+    const decoder = new TextDecoder(encoding);
+    for await (const piece of createReadStream(path))
+      yield Buffer.from(decoder.decode(piece as Buffer, { stream: true }));
+    yield Buffer.from(decoder.decode());
+  }
+  return {
+    access: (path: string) => access(path, constants.R_OK),
+    createReadStream: translated,
+    readFile: async (path: string) => Buffer.from(new TextDecoder(encoding).decode(await readFile(path))),
+  };
+}
+
+const SAMPLE_BYTES = 1024 * 1024;
+
+/** Undefined for what is no text. */
+async function encodingOfFile(path: string): Promise<TextEncoding | undefined> {
+  const handle = await open(path);
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(SAMPLE_BYTES)).finally(() => handle.close());
+  const sample = buffer.subarray(0, bytesRead);
+  // A sample that ends within a character would look faulty.
+  return encodingOfText(bytesRead < SAMPLE_BYTES ? sample : sample.subarray(0, sample.lastIndexOf("\n") + 1));
+}
+
+function encodingNoteOn({ content: [first] }: PiToolResult, encoding?: TextEncoding): PiToolResult["content"] {
+  if (first?.type !== "text" || !encoding) return [];
+  if (first.text.includes("\ufffd")) return [{ type: "text", text: "[有些字节不属于任何文字编码，显示为 \ufffd。]" }];
+  if (encoding === "utf-8") return [];
+  const name = encoding.toUpperCase();
+  return [{ type: "text", text: `[文件的编码是 ${name}。edit 和 write 会保持它，命令和脚本要指明它。]` }];
 }
 
 /** Screenshots have names that nobody types as they are. */
@@ -96,12 +130,12 @@ export function createEditTool({ pi, cwd, versions }: Place): PiTool {
       return pi.withFileMutationQueue(path, async () => {
         signal?.throwIfAborted();
         const bytes = await readFile(path);
-        if (!isUtf8(bytes)) throw new Error(notUtf8(path));
+        if (!isLegible(bytes)) throw new Error(notLegible(path));
         const wasKnown = versions.check(path, await observeFile(path)).ok;
-        const before = bytes.toString();
+        const before = textIn(bytes);
         const after = applyEdits(before, edits);
         signal?.throwIfAborted();
-        await overwriteFile(path, after);
+        await overwriteFile(path, await encodeAsBefore(bytes, after));
         // Who knew the whole file before their own edit knows it after it.
         if (wasKnown) await recordAsKnown(versions, path);
         const structuredPatch = before.length > LONGEST_COMPARED_BYTES ? [] : changesBetween(before, after);
@@ -120,7 +154,10 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
       const found = await stat(folder).catch(() => undefined);
       if (!found?.isDirectory()) throw new Error(`父目录不存在: ${folder}。请确认路径无误，先创建目录再写入。`);
     },
-    writeFile: overwriteFile,
+    async writeFile(path: string, content: string) {
+      const before = await readFile(path).catch(() => Buffer.of());
+      await overwriteFile(path, await encodeAsBefore(before, content));
+    },
   };
   const tool = fromLibrary(pi.createWriteToolDefinition(cwd, { operations }));
   return {
@@ -132,7 +169,7 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
       const former = await observeFile(filePath);
       const verdict = versions.check(filePath, former);
       if (!verdict.ok) throw new Error(verdict.message);
-      const before = former && former.size <= LONGEST_COMPARED_BYTES ? await readFile(filePath, "utf8") : undefined;
+      const before = former && former.size <= LONGEST_COMPARED_BYTES ? textIn(await readFile(filePath)) : undefined;
       const result = await tool.execute(id, input, ...rest);
       await recordAsKnown(versions, filePath);
       const hunks = before === undefined ? [] : changesBetween(before, (input as { content: string }).content);
@@ -140,6 +177,9 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
     },
   };
 }
+
+/** Valid UTF-8 may hold the sign that stands for what could not be decoded. */
+const textIn = (bytes: Buffer): string => (isUtf8(bytes) ? bytes.toString() : (decodeText(bytes)?.text ?? ""));
 
 async function recordAsKnown(versions: FileVersions, path: string): Promise<void> {
   const now = await observeFile(path);

@@ -64,7 +64,7 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
 
   const grep: PiTool = {
     ...fromLibrary(pi.createGrepToolDefinition(cwd)),
-    execute(_id, input, signal) {
+    async execute(_id, input, signal) {
       const { pattern, path: within = cwd, glob, ignoreCase, literal, context, limit = 100 } = input as GrepToolInput;
       const around = Math.min(Math.max(Math.floor(context ?? 0), 0), 100);
       const options = [
@@ -80,7 +80,11 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
         ...(glob ? [globOption(glob)] : []),
       ];
       const linesPerMatch = around > 0 ? 2 * around + 2 : 1;
-      return search({ options, within, limit: limit * linesPerMatch, signal, nothingFound: "No matches found" });
+      const given = { within, limit: limit * linesPerMatch, signal, nothingFound: NO_MATCHES };
+      const result = await search({ ...given, options });
+      // Texts and tables of Chinese business software hold these words in other bytes.
+      const mayBeElsewhere = /\P{ASCII}/u.test(pattern) && textOf(result) === NO_MATCHES;
+      return mayBeElsewhere ? search({ ...given, options: [...options, "--encoding=gb18030"] }) : result;
     },
   };
 
@@ -97,6 +101,10 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
 
   return [grep, find];
 }
+
+const NO_MATCHES = "No matches found";
+
+const textOf = ({ content: [first] }: PiToolResult) => (first?.type === "text" ? first.text : "");
 
 async function beginsAsText(file: string): Promise<boolean> {
   const handle = await open(file);

@@ -3,6 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { createProcessGuard } from "@riziro/agent-core/processes";
+import iconv from "iconv-lite";
 import { describe, expect, it, vi } from "vitest";
 import * as z from "zod";
 import { answersIn, call, KEY, openBench, outline, SESSION } from "../test-bench";
@@ -110,18 +111,36 @@ describe("files", () => {
     });
   });
 
-  it("in another encoding are read with a word about it, and not ruined by an edit", async () => {
+  it("in another encoding are read as what they say, and keep it", async () => {
     const bench = await openBench();
-    const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x41]);
-    writeFileSync(path.join(bench.cwd, "a"), gbk);
+    const file = path.join(bench.cwd, "纪要.txt");
+    writeFileSync(file, iconv.encode("回款完成 82%\r\n", "gbk"));
+    bench.provider.play(
+      call("read", { path: file }),
+      call("edit", { path: file, edits: [{ oldText: "完成 82%", newText: "完成 91%" }] }),
+      call("grep", { path: bench.cwd, pattern: "回款" }),
+    );
+    const [read, , found] = answersIn(await bench.turn("改"));
+    expect(read).toContain("回款完成 82%");
+    expect(found).toContain("纪要.txt:1:回款完成 91%");
+    expect(iconv.decode(readFileSync(file), "gbk")).toBe("回款完成 91%\r\n");
+    bench.provider.play(call("write", { path: file, content: "已付清" }));
+    await bench.turn("写");
+    expect(iconv.decode(readFileSync(file), "gbk")).toBe("已付清");
+  });
+
+  it("with bytes that no encoding explains are not ruined by an edit", async () => {
+    const bench = await openBench();
+    const damaged = Buffer.from([0xff, 0xff, 0x41]);
+    writeFileSync(path.join(bench.cwd, "a"), damaged);
     bench.provider.play(
       call("read", { path: "a" }),
       call("edit", { path: "a", edits: [{ oldText: "A", newText: "B" }] }),
       call("write", { path: "a", content: "B" }),
     );
-    const refused = containing("不是 UTF-8 编码");
-    expect(answersIn(await bench.turn("改"))).toEqual([containing("GB18030"), refused, refused]);
-    expect(readFileSync(path.join(bench.cwd, "a"))).toEqual(gbk);
+    const refused = containing("会损坏它");
+    expect(answersIn(await bench.turn("改"))).toEqual([containing("不属于任何文字编码"), refused, refused]);
+    expect(readFileSync(path.join(bench.cwd, "a"))).toEqual(damaged);
   });
 
   it("keep their name when it begins with the sign of a mention", async () => {

@@ -4,7 +4,7 @@ import { access as checkAccess, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { overwriteFile } from "@riziro/agent-core/shell";
 import type { PageMessages } from "@riziro/desktop";
-import { decodeText, loadEncoder } from "@riziro/documents/text-encoding";
+import { decodeText, loadEncoder } from "@riziro/desktop/text-encoding";
 import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/storage/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";

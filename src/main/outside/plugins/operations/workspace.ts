@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { closeSync, constants, fstatSync, lstatSync, openSync, readdirSync, readSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { decodeText, loadEncoder, type EncodeLike } from "@riziro/documents/text-encoding";
+import { decodeText, loadEncoder, type EncodeLike } from "@riziro/desktop/text-encoding";
 import {
   atomicWriteFileSync,
   createFlushedFile,

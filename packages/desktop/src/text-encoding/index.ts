@@ -1,4 +1,5 @@
-import { encodingOfText } from "@riziro/shared/text-encoding";
+import { isUtf8 } from "node:buffer";
+import { encodingOfText, withoutMark } from "@riziro/shared/text-encoding";
 
 /** What cannot be told from its bytes, and would be damaged when it is written back. */
 const UNKNOWN = "\ufffd";
@@ -18,6 +19,9 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
   return { text, isWhole: !text.includes(UNKNOWN) };
 }
 
+/** Whether a program that decodes it knows what stands there, and can write it back. */
+export const isLegible = (bytes: Uint8Array): boolean => isUtf8(bytes) || decodeText(bytes)?.isWhole === true;
+
 export type EncodeLike = (before: Uint8Array, text: string) => Uint8Array;
 
 /**
@@ -31,4 +35,10 @@ export async function loadEncoder(): Promise<EncodeLike> {
     const hasMark = new TextDecoder(encoding, { ignoreBOM: true }).decode(before.subarray(0, 4)).startsWith(MARK);
     return iconv.encode(text, encoding, { addBOM: hasMark });
   };
+}
+
+/** The bytes of a text that takes the place of `before`. Most files are plain UTF-8, and need no tables. */
+export async function encodeAsBefore(before: Uint8Array, text: string): Promise<Uint8Array> {
+  const isPlain = isUtf8(before) && before[0] !== 0xef;
+  return isPlain ? Buffer.from(text) : (await loadEncoder())(before, withoutMark(text));
 }
