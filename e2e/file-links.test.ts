@@ -1,5 +1,7 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { expect } from "vitest";
-import { askAgent, reply } from "./frame/agent";
+import { askAgent, bash, reply } from "./frame/agent";
 import { composerOf, messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -41,4 +43,27 @@ test("what an agent names opens with one click, or in a window of its own", asyn
   // It is there for its session's files, and nothing else.
   const refused = own.evaluate(() => window.desktopAPI.listAgentSessions());
   await expect(refused).rejects.toThrow("此窗口无权使用");
+});
+
+test("a file that is gone is never taken for another one of its name, and is there again once it is back", async ({
+  startAgent,
+}) => {
+  const files = { "2019/合同.md": "前年的合同", "2024/合同.md": "今年的合同" };
+  const { page, provider, cwd } = await startAgent({ files, permissionMode: "bypassPermissions" });
+  provider.play(reply(bash("rm 2024/合同.md")), reply({ say: "删掉了" }));
+  await askAgent(page, "整理一下");
+  const chip = page.getByRole("group", { name: "本轮改动的文件" }).getByRole("button", { name: "合同.md" });
+  await chip.hover();
+  await page.getByRole("tooltip", { name: "这个文件已不在这里" }).waitFor();
+  await chip.click();
+  await page.getByText("原来的“合同.md”已不在那里，这是另一处的同名文件").waitFor();
+  await page.getByText("前年的合同").waitFor();
+
+  writeFileSync(path.join(cwd, "2024/合同.md"), "今年的合同");
+  const hint = async () => {
+    await page.mouse.move(0, 0);
+    await chip.hover();
+    return page.getByRole("tooltip").innerText();
+  };
+  await expect.poll(hint).toContain("单击预览");
 });

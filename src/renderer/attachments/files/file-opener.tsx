@@ -9,17 +9,15 @@ import { useNamedFile, type FileNaming, type NamedFile } from "./use-named-file"
 
 interface FileOpenerProps extends FileNaming {
   label: string;
-  /** It is known not to be there, before anybody has clicked. */
-  isGone?: boolean | undefined;
   /** Its shape, and its colours unless the file is lost. */
   className: string;
   colours: string;
 }
 
 /** A file as a thing of its own: a click shows it, and its menu offers the rest. */
-export function FileOpener({ label, isGone, className, colours, ...naming }: FileOpenerProps) {
+export function FileOpener({ label, className, colours, ...naming }: FileOpenerProps) {
   const file = useNamedFile(naming);
-  const isLost = file.fullPath === null || (isGone && !file.fullPath);
+  const isLost = naming.isGone || file.fullPath === null;
   const look = isLost ? "text-muted-foreground outline-1 -outline-offset-1 outline-border outline-dashed" : colours;
   return (
     <WithFileMenu naming={naming} file={file}>

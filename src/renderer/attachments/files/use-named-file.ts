@@ -1,5 +1,6 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useState } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { nameOf } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
@@ -16,6 +17,8 @@ export interface FileNaming {
   /** It is named because it was edited, so its changes are what the person wants to see. */
   isEdited?: boolean | undefined;
   isReadOnly?: boolean | undefined;
+  /** It is known not to be there, before anybody has clicked. */
+  isGone?: boolean | undefined;
 }
 
 export interface NamedFile {
@@ -29,7 +32,7 @@ export interface NamedFile {
 }
 
 /** A file that is named somewhere. What it is and where it lies is looked up when the person wants it. */
-export function useNamedFile({ sessionId, path, line, isEdited, isReadOnly }: FileNaming): NamedFile {
+export function useNamedFile({ sessionId, path, line, isEdited, isReadOnly, isGone }: FileNaming): NamedFile {
   const access = useFileAccess(sessionId);
   const find = useFindFile(access);
   const openPreview = useOpenFilePreview();
@@ -37,9 +40,12 @@ export function useNamedFile({ sessionId, path, line, isEdited, isReadOnly }: Fi
   const name = nameOf(path);
   const withFile = useAction(`不能打开“${name}”`, async (deed: (found: string) => Promise<unknown>) => {
     const found = await find(path);
-    setFullPath(found ?? null);
+    if (!found) toast.error(`未找到文件：${name}`);
+    // A contract of the same name in last year's folder is another contract.
+    else if (isGone)
+      toast.warning(`原来的“${name}”已不在那里，这是另一处的同名文件`, { description: legiblePath(found) });
+    if (!isGone) setFullPath(found ?? null);
     if (found) await deed(found);
-    else toast.error(`未找到文件：${name}`);
   });
   const preview = { ...(line && { line }), ...(isReadOnly && { readOnly: true }) };
   return {

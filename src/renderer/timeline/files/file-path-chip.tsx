@@ -11,7 +11,7 @@ export const inlineChip =
 type Naming = Omit<FileNaming, "sessionId">;
 
 /** A file that a message names. In an agent's session it opens. */
-export function FilePathChip({ isGone, ...file }: Naming & { isGone?: boolean }) {
+export function FilePathChip(file: Naming) {
   const sessionId = use(PictureSessionContext);
   const { path, line } = file;
   const label = nameOf(path) + (line ? `:${line}` : "");
@@ -23,7 +23,6 @@ export function FilePathChip({ isGone, ...file }: Naming & { isGone?: boolean })
         {...file}
         sessionId={sessionId}
         label={label}
-        isGone={isGone}
         colours={colours}
         className={inlineChip}
       />

@@ -1,7 +1,8 @@
-import { useCallback, useMemo } from "react";
+import { useCallback, useEffect, useMemo } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { splitDisplayPath } from "../../../lib/display-path";
 import { useHostData } from "../../../lib/use-host-data";
+import { useFilesVersion } from "../../../state/files/files-version";
 import { Button } from "../../../ui/button";
 import { FilePathChip } from "../../files/file-path-chip";
 import { useOpened } from "../../message/use-opened";
@@ -11,7 +12,7 @@ import type { TurnStep } from "../model/turn-steps";
 
 const shownAtFirst = 12;
 
-/** Deleting is a change too. Commands do that, and their changes come with full paths. */
+/** Deleting is a change too, and a rewind brings back. Commands do that, and their changes come with full paths. */
 function useGonePaths(paths: readonly string[]): readonly string[] {
   const asked = paths.filter((path) => splitDisplayPath(path).root !== "").join("\0");
   const load = useCallback(async () => {
@@ -20,7 +21,10 @@ function useGonePaths(paths: readonly string[]): readonly string[] {
     const present = new Set([...files, ...directories]);
     return asked.split("\0").filter((path) => !present.has(path));
   }, [asked]);
-  return useHostData("本轮改动的文件", load).value ?? [];
+  const { value, reload } = useHostData("本轮改动的文件", load);
+  const version = useFilesVersion();
+  useEffect(() => void (version > 0 && reload()), [version, reload]);
+  return value ?? [];
 }
 
 /** The files that a finished turn has changed. */
