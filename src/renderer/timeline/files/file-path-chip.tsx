@@ -18,14 +18,7 @@ export function FilePathChip(file: Naming) {
   if (sessionId) {
     const colours = "bg-primary-soft text-primary hover:bg-primary/20";
     return (
-      <FileOpener
-        key={path}
-        {...file}
-        sessionId={sessionId}
-        label={label}
-        colours={colours}
-        className={inlineChip}
-      />
+      <FileOpener key={path} {...file} sessionId={sessionId} label={label} colours={colours} className={inlineChip} />
     );
   }
   return (
