@@ -73,9 +73,17 @@ export async function openSession(
     tools: tools.map((tool) => tool.name),
   });
 
-  const keepRecentTokens = settingsManager.getCompactionKeepRecentTokens.bind(settingsManager);
-  settingsManager.getCompactionKeepRecentTokens = (forModel) =>
-    Math.round(keepRecentTokens(forModel) / tokenDensity(pi, session.messages));
+  const compactionSettings = settingsManager.getCompactionSettings.bind(settingsManager);
+  settingsManager.getCompactionSettings = (forModel) => {
+    const settings = compactionSettings(forModel);
+    return {
+      ...settings,
+      // Reckoned only for a compaction: the library asks for the settings after every reply.
+      get keepRecentTokens() {
+        return Math.round(settings.keepRecentTokens / tokenDensity(pi, session.messages));
+      },
+    };
+  };
 
   const { agent } = session;
   const { streamFunction, beforeToolCall } = agent;

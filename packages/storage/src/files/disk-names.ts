@@ -6,6 +6,7 @@ import { readdirSync, type Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { renamePatiently as rename } from "@riziro/desktop/files";
 import { errorCode } from "./error-code";
+import { endMoment } from "./moment";
 
 const BYTES = /([\udc80-\udcff]+)/u;
 const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
@@ -43,7 +44,10 @@ export function readFolderSync(path: string): FolderEntry[] {
   }));
 }
 
-export const renamePatiently = (from: string, to: string): void => rename(onDisk(from), onDisk(to));
+export function renamePatiently(from: string, to: string): void {
+  rename(onDisk(from), onDisk(to));
+  endMoment();
+}
 
 /** A folder that is not there holds nothing; one that cannot be read is a failure. */
 export async function namesIn(folder: string): Promise<string[]> {

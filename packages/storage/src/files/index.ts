@@ -27,11 +27,12 @@ export {
   type StoredDocument,
 } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { endMoment, onceAMoment, stampOfMoment } from "./moment";
 export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";
 export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
 export { putInPlace } from "./put-in-place";
-export { folded, isOfProcess, isWithin, realPathOf, realPathsOf } from "./real-path";
+export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";
 export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";

@@ -59,24 +59,31 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
   let index = createLineIndex();
   /** Which file the index is about. */
   let identity = "";
+  /** It ended with a whole line at this size, by our own last append. */
+  let endedAt = -1;
+  /** The folder has its name on the disk. */
+  let isNameSafe = false;
   /** What was appended since somebody asked for other lines; one list for each who waits. */
   const appendedMeanwhile = new Set<string[]>();
 
   function append(lines: readonly string[]): void {
     if (lines.length === 0) return;
     assertHere(path);
-    ensureFolder(dirname(path));
-    const file = openSync(path, "a+", 0o600);
+    const file = openForAppending(path);
     try {
       const stats = fstatSync(file);
-      const text = `${endsOpen(file, stats.size) ? "\n" : ""}${lines.join("\n")}\n`;
+      if (stats.size === 0) isNameSafe = false;
+      const isOpen = stats.size !== endedAt && endsOpen(file, stats.size);
+      const text = `${isOpen ? "\n" : ""}${lines.join("\n")}\n`;
       try {
         writeFileSync(file, text);
       } catch (error) {
         truncateSync(path, stats.size); // by its name: Windows cuts no file that was opened for appending
         throw error;
       }
-      if (identityOf(stats) === identity && stats.size === index.size) index.learn(Buffer.from(text));
+      const bytes = Buffer.from(text);
+      endedAt = stats.size + bytes.length;
+      if (identityOf(stats) === identity && stats.size === index.size) index.learn(bytes);
       for (const texts of appendedMeanwhile) texts.push(text);
     } finally {
       closeSync(file);
@@ -86,8 +93,15 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
   async function flush(): Promise<void> {
     const file = await openIfThere(path, "r+");
     if (!file) return;
-    await file.datasync().finally(() => file.close());
-    await flushEntry(dirname(path));
+    const isNamed = isNameSafe;
+    isNameSafe = true;
+    try {
+      await file.datasync().finally(() => file.close());
+      if (!isNamed) await flushEntry(dirname(path));
+    } catch (error) {
+      isNameSafe = false;
+      throw error;
+    }
   }
 
   /** The index, knowing all of the open file. */
@@ -159,6 +173,16 @@ async function* endedLines(lines: readonly string[] | AsyncIterable<string>): As
     piece = "";
   }
   yield piece;
+}
+
+function openForAppending(path: string): number {
+  try {
+    return openSync(path, "a+", 0o600);
+  } catch (error) {
+    if (errorCode(error) !== "ENOENT") throw error;
+    ensureFolder(dirname(path));
+    return openSync(path, "a+", 0o600);
+  }
 }
 
 function endsOpen(file: number, size: number): boolean {

@@ -24,6 +24,17 @@ const linkAt: LinkAt = (path) => readlink(path).catch(() => undefined);
 /** Follows links one by one, also those that lead to nothing yet: a write would create their goal. */
 export const realPathOf = (absolute: string): Promise<string> => follow(absolute, linkAt);
 
+/** Of some that begin alike: every step is looked at once. */
+export function realPathsOfFew(paths: readonly string[]): Promise<string[]> {
+  const links = new Map<string, Promise<string | undefined>>();
+  function linkAtOnce(path: string) {
+    const link = links.get(path) ?? linkAt(path);
+    links.set(path, link);
+    return link;
+  }
+  return Promise.all(paths.map((path) => follow(path, linkAtOnce)));
+}
+
 /** Of many that lie together. Each folder is read once, instead of a look at every step of every path. */
 export function realPathsOf(paths: readonly string[]): Promise<string[]> {
   const folders = new Map<string, Promise<ReadonlySet<string> | undefined>>();

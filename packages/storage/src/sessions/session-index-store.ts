@@ -2,7 +2,7 @@
  * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
-import { assertHere, diskReason, fileStamp, isAway } from "../files";
+import { assertHere, diskReason, isAway, stampOfMoment } from "../files";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openPiStateFile, openSessionIndexFile, textOfSession } from "./session-index-file";
@@ -29,9 +29,6 @@ export interface SessionIndexStore {
   assertWritable(): void;
 }
 
-/** Grows with every change that this process makes to a list. */
-let ownChanges = 0;
-
 export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   const piStatePath = getPiStatePath(indexPath);
   /** By id: the records as they were written last. */
@@ -44,8 +41,6 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   const piStateFile = openPiStateFile(indexPath);
 
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
-  /** The list is asked hundreds of times in a row. As long as nobody waits for anything, only we can have changed it. */
-  let comparedAt: number | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
   let catchingUp: NodeJS.Immediate | undefined;
@@ -54,20 +49,12 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
 
   /** Undefined as long as there is no list: then a log that appears must be noticed too. */
   function stamp(): string | undefined {
-    const list = fileStamp(indexPath);
-    return list && `${list} ${fileStamp(piStatePath)}`;
-  }
-
-  function isCurrent({ stamp: known }: { stamp: string | undefined }): boolean {
-    if (known && comparedAt === ownChanges) return true;
-    if (!known || known !== stamp()) return false;
-    if (comparedAt === undefined) queueMicrotask(() => (comparedAt = undefined));
-    comparedAt = ownChanges;
-    return true;
+    const list = stampOfMoment(indexPath);
+    return list && `${list} ${stampOfMoment(piStatePath)}`;
   }
 
   function read(): AgentSessionIndex {
-    if (cached && isCurrent(cached)) return cached.index;
+    if (cached?.stamp && cached.stamp === stamp()) return cached.index;
     recordTexts.clear();
     const { light, states: inline } = splitPiState(readIndexFile());
     const states = { ...piStateFile.read().value.states, ...inline };
@@ -140,7 +127,6 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
     behind.clear();
     if (leaving.length > 0) dropLeftStates(states);
     storedStates = texts;
-    ownChanges++;
     cached = { index, stamp: stamp() };
   }
 

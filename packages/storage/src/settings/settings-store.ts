@@ -7,7 +7,7 @@ import {
   type AppSettingsUpdate,
   type VoiceDictationUpdate,
 } from "@riziro/shared/settings";
-import { createJsonDocument, fileStamp } from "../files";
+import { createJsonDocument, fileStamp, stampOfMoment } from "../files";
 import { isEncryptedToken, type SecretBox } from "../secrets";
 import { checkRecord, checkUpdate } from "./check-update";
 
@@ -39,18 +39,9 @@ export function createSettingsStore({ path, secrets }: { path: string; secrets: 
   const listeners = new Set<() => void>();
   let current: Preferences | undefined;
   let stamp: string | undefined;
-  /** It is asked often. As long as nobody waits for anything, only we can have changed it. */
-  let isCompared = false;
-
-  function isCurrent(): boolean {
-    if (isCompared) return true;
-    isCompared = true;
-    queueMicrotask(() => (isCompared = false));
-    return stamp === fileStamp(path);
-  }
 
   function load(): Preferences {
-    if (current && isCurrent()) return current;
+    if (current && stamp === stampOfMoment(path)) return current;
     const { state, value } = document.read();
     if (state === "damaged") console.error("[设置] 读取失败:", `文件已损坏，使用默认设置: ${path}`);
     current = fromFile(value);

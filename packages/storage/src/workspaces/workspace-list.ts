@@ -5,7 +5,7 @@
 import { isAbsolute } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { assertHere, createJsonDocument, fileStamp, isAway } from "../files";
+import { assertHere, createJsonDocument, fileStamp, isAway, stampOfMoment } from "../files";
 
 export interface WorkspaceList {
   /** In the order in which they are shown. */
@@ -45,7 +45,7 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
   let cached: { index: AgentWorkspaceIndex; stamp: string | undefined } | undefined;
 
   function readIndex(): AgentWorkspaceIndex {
-    if (cached?.stamp && cached.stamp === fileStamp(path)) return cached.index;
+    if (cached?.stamp && cached.stamp === stampOfMoment(path)) return cached.index;
     const { state, value: index } = file.read();
     if (state === "damaged") throw new Error(`工作区索引损坏且无可用备份，已阻止覆盖，请先恢复: ${path}`);
     if (state === "missing" && options.hasHistory()) {

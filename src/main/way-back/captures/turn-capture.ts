@@ -6,7 +6,7 @@
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { realPathOf } from "@riziro/storage/files";
+import { realPathsOfFew } from "@riziro/storage/files";
 import { filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
 import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
@@ -83,9 +83,7 @@ export function accompanyTurn(
   };
 
   async function findPlaces(): Promise<void> {
-    const [cwd, workDir, errorsLogPath] = await Promise.all(
-      [folders.cwd, folders.workDir, folders.errorsLogPath].map(realPathOf),
-    );
+    const [cwd, workDir, errorsLogPath] = await realPathsOfFew([folders.cwd, folders.workDir, folders.errorsLogPath]);
     own = { ...folders, cwd: cwd!, workDir: workDir!, errorsLogPath: errorsLogPath! };
     roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
   }

@@ -2,7 +2,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
-import { atomicWriteFile } from "@riziro/storage/files";
+import { atomicWriteFileSync } from "@riziro/storage/files";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { loadLoginShellEnv } from "./host-environment";
 import type { Machine } from "./machine";
@@ -65,7 +65,7 @@ async function getShellSnapshot(
 
   const snapshot = await createShellSnapshot(machine, { sessionId, cwd }, shell, loginEnv);
   try {
-    await atomicWriteFile(file, `${JSON.stringify(snapshot, null, 2)}\n`);
+    atomicWriteFileSync(file, `${JSON.stringify(snapshot, null, 2)}\n`, undefined, { isFlushed: false });
   } catch (error) {
     console.warn(`[Shell 快照] 写入失败，继续使用内存快照: ${(error as Error).message}`);
   }

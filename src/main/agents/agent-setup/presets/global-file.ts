@@ -1,5 +1,5 @@
 /** The person's own presets that all workspaces may use. */
-import { createJsonDocument } from "@riziro/storage/files";
+import { createJsonDocument, onceAMoment } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { PresetResolutionError, type AgentPreset, type GlobalPresets } from "@riziro/shared/presets";
 import { presetFrom, storedPreset, textsOf } from "./stored-preset";
@@ -28,12 +28,14 @@ export function openGlobalPresetFile(path: string) {
     };
   }
 
+  const read = onceAMoment((): GlobalPresets & { damage?: string } => {
+    const { state, value } = file.read();
+    return { ...presetsIn(value), ...(state === "damaged" && { damage }) };
+  });
+
   return {
     /** The built-in presets work on while the file is damaged; `damage` says why the others are missing. */
-    read(): GlobalPresets & { damage?: string } {
-      const { state, value } = file.read();
-      return { ...presetsIn(value), ...(state === "damaged" && { damage }) };
-    },
+    read: () => read(path),
 
     /** Takes in what is not here yet of another computer's file. */
     merge(packed: unknown, { renamedSlugs }: { renamedSlugs: ReadonlyMap<string, string> }): boolean {

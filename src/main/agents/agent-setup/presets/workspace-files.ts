@@ -4,7 +4,7 @@
  */
 import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { fileStamp } from "@riziro/storage/files";
+import { fileStamp, onceAMoment } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { BUILTIN_PRESET_STANDARD, type AgentPreset, type WorkspacePresets } from "@riziro/shared/presets";
 import { faultOf, isPresetId, presetFrom, textsOf } from "./stored-preset";
@@ -50,18 +50,18 @@ export interface WorkspacePresetFiles {
 }
 
 /** Changes whenever reading would give something else. */
-export function signatureOf(configDir: string): string {
+export const signatureOf = onceAMoment((configDir) => {
   const names = [LEGACY_FILE, ...jsonFilesIn(join(configDir, "presets")).map((name) => join("presets", name))];
   return names.map((name) => `${name}@${fileStamp(join(configDir, name))}`).join("|");
-}
+});
 
 /** No link, pipe or device stands in the place of anything that would be read. */
-export function holdsOnlyFiles(configDir: string): boolean {
+export const holdsOnlyFiles = onceAMoment((configDir) => {
   const entryAt = (...names: string[]) => lstatSync(join(configDir, ...names), { throwIfNoEntry: false });
   if ([".", "presets"].some((name) => entryAt(name)?.isDirectory() === false)) return false;
   const files = [".lock", ...jsonFilesIn(join(configDir, "presets"))].map((name) => join("presets", name));
   return [LEGACY_FILE, ...files].every((name) => entryAt(name)?.isFile() !== false);
-}
+});
 
 export function readWorkspacePresetFiles(configDir: string, workspaceSlug: string): WorkspacePresetFiles {
   const folder = join(configDir, "presets");

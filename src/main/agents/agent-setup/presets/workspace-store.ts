@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { atomicWriteFileSync } from "@riziro/storage/files";
+import { atomicWriteFileSync, endMoment } from "@riziro/storage/files";
 import { PresetResolutionError, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
 import { whileLocked } from "./folder-lock";
 import { storedPreset } from "./stored-preset";
@@ -141,5 +141,7 @@ function exchangeFiles(folder: string, exchanges: readonly Exchange[]): void {
       }
     }
     throw new PresetResolutionError("PRESET_WRITE_FAILED", `工作区预设写入失败: ${(error as Error).message}`);
+  } finally {
+    endMoment();
   }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ChannelChanges, ChannelCreateInput } from "@riziro/shared/messages";
 import { parseOAuthCredentials, subscriptionOf, type OAuthCredentials } from "@riziro/shared/providers";
-import { createJsonDocument, DocumentRefusal, errorCode } from "@riziro/storage/files";
+import { createJsonDocument, DocumentRefusal, errorCode, onceAMoment } from "@riziro/storage/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/storage/secrets";
 import { changeChannel, formNewChannel } from "./channel-changes";
 import { checkChannelsConfig } from "./check-config";
@@ -10,7 +10,7 @@ import { hasOpenKey, migrateConfig } from "./migrate-config";
 import type { ChannelsConfig, StoredChannel } from "./stored-channel";
 
 /**
- * The ways to model providers. Every call reads the file again. All throw when it cannot be read, and then leave every
+ * The ways to model providers. Every moment reads the file again. All throw when it cannot be read, and then leave every
  * byte of it where it is.
  */
 export interface ChannelStore {
@@ -39,7 +39,10 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
     refusesDamaged: true,
   });
 
-  function read(): ChannelsConfig {
+  const readOnce = onceAMoment(readNow);
+  const read = () => readOnce(path);
+
+  function readNow(): ChannelsConfig {
     let stored: ChannelsConfig;
     try {
       const { state, value } = document.read();
