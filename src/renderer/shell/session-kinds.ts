@@ -4,7 +4,7 @@ import { forgetDraftAttachments } from "../attachments";
 import { foundMessageAtom, modelOf } from "../conversation/chat";
 import { desktopAPI } from "../lib/desktop-api";
 import { conversationsAtom, markCore, type SessionType, type Store } from "../state";
-import { agentSessionsAtom, showAgentSession } from "../state/agents";
+import { agentSessionsAtom, hideSession, showAgentSession } from "../state/agents";
 import { revealRequestAtom } from "../timeline";
 import type { ListedMessage } from "../timeline/one-line/message-line";
 
@@ -78,7 +78,7 @@ const agent: SessionKind = {
   async remove(store, id) {
     await desktopAPI.deleteAgentSession(id);
     forgetDraftAttachments(id);
-    store.set(agentSessionsAtom, (list) => list.filter((each) => each.id !== id));
+    hideSession(store, id);
   },
   async readEnd(id, count) {
     const entries = await desktopAPI.getAgentNavigationIndex(id);

@@ -3,6 +3,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { routeToSessionWindow } from "../sessions/route-session";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
+import { openWindowsAtom } from "../window/window-atoms";
 import { isAtWork } from "./children";
 import { agentSessionsAtom, agentSessionsByIdAtom } from "./session-list";
 
@@ -19,18 +20,24 @@ export function openChildTabs(store: Store): () => void {
   let offered: ReadonlySet<string> = new Set();
   let hasEnded = false;
 
-  function openBehind(sessionId: string): void {
-    const child = store.get(agentSessionsByIdAtom).get(sessionId);
-    if (hasEnded || !child || !isAtWork(child) || isOpen(store, sessionId)) return;
-    store.set(tabsAtom, openTab(store.get(tabsAtom), { type: "agent", sessionId, title: child.title }).tabs);
+  function openBehind(sessionIds: readonly string[]): void {
+    const sessions = store.get(agentSessionsByIdAtom);
+    const children = sessionIds.flatMap((id) => sessions.get(id) ?? []).filter(isAtWork);
+    const added = children.filter(({ id }) => !isOpen(store, id));
+    if (hasEnded || added.length === 0) return;
+    store.set(tabsAtom, (tabs) =>
+      added.reduce((all, { id: sessionId, title }) => openTab(all, { type: "agent", sessionId, title }).tabs, tabs),
+    );
   }
   function update(): void {
     const atWork = store.get(childrenAtWorkAtom).filter(({ parentSessionId }) => isOpen(store, parentSessionId));
     const before = offered;
     offered = new Set(atWork.map(({ id }) => id));
-    for (const sessionId of offered) {
-      if (before.has(sessionId) || isOpen(store, sessionId)) continue;
-      void routeToSessionWindow(store, { type: "agent", sessionId }, () => openBehind(sessionId), false);
+    const added = [...offered].filter((id) => !before.has(id) && !isOpen(store, id));
+    // No other window can show them.
+    if (store.get(openWindowsAtom).length === 1) return openBehind(added);
+    for (const sessionId of added) {
+      void routeToSessionWindow(store, { type: "agent", sessionId }, () => openBehind([sessionId]), false);
     }
   }
   update();

@@ -12,7 +12,14 @@ import { sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../sessions
 import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
 import { currentSessionIdAtom } from "../tabs/tab-atoms";
 import { isMainWindowAtom } from "../window/window-atoms";
-import { agentListStatusAtom, agentSessionsAtom, agentSessionsByIdAtom, showAgentSession } from "./session-list";
+import {
+  agentListStatusAtom,
+  agentSessionsAtom,
+  agentSessionsByIdAtom,
+  forgetLaterSessions,
+  hideSession,
+  showSessionsTogether,
+} from "./session-list";
 import { agentWorkspacesAtom, chosenWorkspaceIdAtom } from "./workspaces";
 
 const activeWorkspaceIdAtom = atom(
@@ -31,6 +38,7 @@ export function followAgentLists(store: Store): () => void {
     const next = store.get(coreTargetStateAtom);
     if (isSameCore(served, next) && endReading) return;
     endReading?.();
+    forgetLaterSessions();
     // What a Core had stays on the screen until it is back.
     if (coreKey(served) !== coreKey(next)) {
       const lists = { sessions: store.get(agentSessionsAtom), workspaces: store.get(agentWorkspacesAtom) };
@@ -60,6 +68,7 @@ export function followAgentLists(store: Store): () => void {
 
   const releases = [
     desktopAPI.onAgentStreamEvent(({ payload }) => applyChange(store, payload)),
+    forgetLaterSessions,
     store.sub(coreTargetStateAtom, followCore),
     store.sub(agentSessionsAtom, followInTabs),
     store.sub(agentListStatusAtom, followInTabs),
@@ -106,6 +115,7 @@ function readLists(store: Store): (() => void) | undefined {
         return known && (lead > 0 || (lead === 0 && tidied(known) === tidied(session))) ? known : session;
       };
       store.set(agentWorkspacesAtom, workspaces);
+      forgetLaterSessions();
       store.set(agentSessionsAtom, sessions.map(newer));
       store.set(agentListStatusAtom, "ready");
     },
@@ -121,8 +131,8 @@ const tidied = ({ archived, attachedDirectories, attachedFiles }: AgentSessionRe
 
 function applyChange(store: Store, payload: AgentStreamPayload): void {
   if (payload.kind === "session_projection") {
-    if (payload.operation === "upsert") showAgentSession(store, payload.session);
-    else store.set(agentSessionsAtom, (list) => list.filter(({ id }) => id !== payload.sessionId));
+    if (payload.operation === "upsert") showSessionsTogether(store, payload.session);
+    else hideSession(store, payload.sessionId);
   } else if (payload.kind === "session_deletion") {
     tellOfDeletion(payload);
   }

@@ -29,5 +29,38 @@ export const sendWhenShown = (store: Store, message: PendingAgentMessage): void 
 
 /** Shows a session as the host has just given it, unless a newer one is shown already. */
 export function showAgentSession(store: Store, session: AgentSessionRecord): void {
+  later.delete(session.id);
   store.set(agentSessionsAtom, (list) => upsertAgentSessionMeta(list, session));
 }
+
+export function hideSession(store: Store, sessionId: string): void {
+  later.delete(sessionId);
+  store.set(agentSessionsAtom, (list) => list.filter(({ id }) => id !== sessionId));
+}
+
+const restMs = 50;
+/** By id, what is shown after the rest. */
+const later = new Map<string, AgentSessionRecord>();
+let rest: number | undefined;
+
+/**
+ * The same for what the host pushes. An agent that shares its work has hundreds of changes follow each other, and each would
+ * draw the lists and all tabs anew: the first shows at once, and those that follow it closely show together.
+ */
+export function showSessionsTogether(store: Store, session: AgentSessionRecord): void {
+  later.set(session.id, session);
+  if (rest === undefined) showLater();
+
+  function showLater(): void {
+    rest = later.size > 0 ? window.setTimeout(showLater, restMs) : undefined;
+    if (later.size === 0) return;
+    const sessions = [...later.values()];
+    later.clear();
+    store.set(agentSessionsAtom, (list) =>
+      sessions.reduce<readonly AgentSessionRecord[]>(upsertAgentSessionMeta, list),
+    );
+  }
+}
+
+/** All sessions are read anew. */
+export const forgetLaterSessions = (): void => later.clear();

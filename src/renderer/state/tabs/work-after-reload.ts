@@ -33,11 +33,26 @@ const openWorkAtom = atom((get) => ({
 /** The window's own: it outlasts a reload, and no restart, which begins with the conversations alone. */
 const keyOf = (core: string) => `riziro-open-work:${core}`;
 
+/** So long a change may wait for others. A reload waits for none. */
+const restMs = 200;
+
 /** Keeps the work that is open as it changes, until the returned function is called. */
 export function keepOpenWork(store: Store, core: string): () => void {
-  const keep = () => sessionStorage.setItem(keyOf(core), JSON.stringify(store.get(openWorkAtom)));
+  let timer: number | undefined;
+  function keep(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    sessionStorage.setItem(keyOf(core), JSON.stringify(store.get(openWorkAtom)));
+  }
+  const keepWhatWaits = () => void (timer !== undefined && keep());
   keep();
-  return store.sub(openWorkAtom, keep);
+  const unsubscribe = store.sub(openWorkAtom, () => void (timer ??= window.setTimeout(keep, restMs)));
+  window.addEventListener("pagehide", keepWhatWaits);
+  return () => {
+    keepWhatWaits();
+    unsubscribe();
+    window.removeEventListener("pagehide", keepWhatWaits);
+  };
 }
 
 /** Puts back what was open, around the conversations that are there again. Null when this window had no work there yet. */

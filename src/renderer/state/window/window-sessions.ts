@@ -21,11 +21,22 @@ const logFailure = (error: unknown) => console.error("[窗口会话]", error);
  */
 export function joinWindows(store: Store): () => void {
   let hasJoined = false;
+  /** "again": the tabs have changed since. */
+  let reporting: "none" | "now" | "again" = "none";
+
+  async function reportSoon(): Promise<void> {
+    if (reporting !== "none") return void (reporting = "again");
+    do {
+      reporting = "now";
+      await report(store).catch(logFailure);
+    } while ((reporting as string) === "again");
+    reporting = "none";
+  }
 
   function follow(): void {
     const bootstrap = store.get(windowBootstrapAtom);
     if (!bootstrap || store.get(sessionRestoreStatusAtom) !== "ready") return;
-    if (hasJoined) return void report(store).catch(logFailure);
+    if (hasJoined) return void reportSoon();
     hasJoined = true;
     join(store, bootstrap).catch(logFailure);
   }

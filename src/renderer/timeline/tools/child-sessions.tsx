@@ -2,7 +2,8 @@ import { isRecord, parseJson } from "@riziro/shared";
 import type { TaskReturnReference } from "@riziro/shared/messages";
 import { plainTextOf } from "@riziro/shared/plain-text";
 import type { DelegationStatus } from "@riziro/shared/sessions";
-import { useAtomValue } from "jotai";
+import { atom, useAtomValue } from "jotai";
+import { useMemo } from "react";
 import { useOpenSession } from "../../state";
 import { agentSessionsByIdAtom, agentStateOf, delegationLabels } from "../../state/agents";
 import { recordsField, textField } from "./tool-call";
@@ -39,7 +40,7 @@ export function ChildSessions({ reports }: { reports: readonly TaskReturnReferen
 }
 
 function ChildSession({ sessionId, title, status, summary }: TaskReturnReference) {
-  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
+  const session = useAtomValue(useMemo(() => atom((get) => get(agentSessionsByIdAtom).get(sessionId)), [sessionId]));
   const isAsking = useAtomValue(agentStateOf(sessionId).status) === "blocked";
   const openSession = useOpenSession();
   const shown = session?.title ?? title;

@@ -8,12 +8,20 @@ export function useSlidingTabs(strip: RefObject<HTMLElement | null>, order: read
   const before = useRef<{ width: number; places: Map<string, number> }>(null);
 
   useLayoutEffect(() => {
-    const { clientWidth: width } = strip.current!;
     const tabs = [...strip.current!.querySelectorAll<HTMLElement>("[data-tab-id]")];
     const previous = before.current;
-    before.current = { width, places: new Map(tabs.map((tab) => [tab.dataset.tabId!, tab.offsetLeft])) };
+    function note(): void {
+      const places = new Map(tabs.map((tab) => [tab.dataset.tabId!, tab.offsetLeft]));
+      before.current = { width: strip.current!.clientWidth, places };
+    }
+    // The order is the same, perhaps with more behind it. Asked for their places here, the page would lay all out at once.
+    if (previous && [...previous.places.keys()].every((id, place) => tabs[place]?.dataset.tabId === id)) {
+      const frame = requestAnimationFrame(note);
+      return () => cancelAnimationFrame(frame);
+    }
+    note();
     // In a strip of another width every tab has moved, and nobody moved it.
-    if (previous?.width !== width || isMotionReduced()) return;
+    if (previous?.width !== before.current!.width || isMotionReduced()) return;
 
     for (const tab of tabs) {
       const place = previous.places.get(tab.dataset.tabId!);

@@ -10,7 +10,9 @@ const idleAtom = atom<SessionStatus>("idle");
 
 /** Whether a session is at work, waits for the person, or has ended unseen. A tab that shows none is idle. */
 export function useSessionStatus(type: string, id: string): SessionStatus {
-  const hasTab = useAtomValue(tabsAtom).some(({ sessionId }) => sessionId === id);
+  const hasTab = useAtomValue(
+    useMemo(() => atom((get) => get(tabsAtom).some(({ sessionId }) => sessionId === id)), [id]),
+  );
   // A row that only scrolls by gets no state. A reply goes on after its tab was closed.
   const chat = type !== "chat" ? undefined : hasTab ? chatStateOf(id) : chatStates.get(id);
   const isReplying = useAtomValue(chat?.isReplying ?? neverAtom);

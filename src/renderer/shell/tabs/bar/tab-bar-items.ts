@@ -1,4 +1,5 @@
-import { sidesOf, type SplitGroup, type TabRecord } from "../../../state";
+import { atom } from "jotai";
+import { mainSurfaceTabsAtom, shownSplitGroupsAtom, sidesOf, type SplitGroup, type TabRecord } from "../../../state";
 
 /** What stands in the tab bar: a tab, or the tabs of a pair as one. */
 export interface TabBarItem {
@@ -16,3 +17,5 @@ export function buildTabBarItems(tabs: readonly TabRecord[], groups: readonly Sp
     return tabIds[0] === id ? [{ id, tabIds, group }] : [];
   });
 }
+
+export const tabBarItemsAtom = atom((get) => buildTabBarItems(get(mainSurfaceTabsAtom), get(shownSplitGroupsAtom)));

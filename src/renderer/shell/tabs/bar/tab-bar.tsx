@@ -13,7 +13,6 @@ import {
   mainSurfaceTabsAtom,
   moveToMainWindow,
   moveToNewWindow,
-  shownSplitGroupsAtom,
   tabsAtom,
   type Store,
   type TabRecord,
@@ -23,11 +22,11 @@ import { Menu, MenuChoice } from "../../../ui/menu";
 import { chooseTab, closeTabInFocus, closeTabsHere } from "../keep-focus";
 import { keepInView } from "../keep-in-view";
 import { moveToRight } from "../right/move-to-right";
-import { canPair, dropPlaceOf } from "../split/tab-drop";
+import { dropPlaceOf } from "../split/tab-drop";
 import type { TabBarCommands } from "../tab-actions";
 import { useSlidingTabs } from "./sliding-tabs";
 import { SplitGroupTab } from "./split-group-tab";
-import { buildTabBarItems, type TabBarItem } from "./tab-bar-items";
+import { tabBarItemsAtom } from "./tab-bar-items";
 import { followTabDrag } from "./tab-drag";
 import { TabItem } from "./tab-item";
 import { closeCandidates, moveItem } from "./tab-order";
@@ -38,8 +37,7 @@ import { useIsOverflowing } from "./use-is-overflowing";
 export function TabBar() {
   const store = useStore();
   const tabs = useAtomValue(mainSurfaceTabsAtom);
-  const groups = useAtomValue(shownSplitGroupsAtom);
-  const items = useMemo(() => buildTabBarItems(tabs, groups), [tabs, groups]);
+  const items = useAtomValue(tabBarItemsAtom);
   const activeTabId = useAtomValue(activeTabIdAtom);
   const activeItemId = items.find(({ tabIds }) => tabIds.includes(activeTabId ?? ""))?.id;
   const [renamedTabId, setRenamedTabId] = useState<string | null>(null);
@@ -77,7 +75,7 @@ export function TabBar() {
       pair: ({ id }) => dropIntoSplit(store, id, "right"),
       drag(dragged, press) {
         const { id } = dragged;
-        const start = itemsOf(store).findIndex((item) => item.id === id);
+        const start = store.get(tabBarItemsAtom).findIndex((item) => item.id === id);
         followTabDrag(press.nativeEvent, {
           strip: strip.current!,
           tab: press.currentTarget,
@@ -139,11 +137,9 @@ export function TabBar() {
             <TabItem
               key={id}
               tab={tabOf(id)}
-              items={items}
               isActive={id === activeItemId}
               isStop={id === stopId}
               isRenaming={id === renamedTabId}
-              canPair={canPair(store, tabOf(id), "right")}
               commands={commands}
             />
           ),
@@ -163,11 +159,8 @@ export function TabBar() {
   );
 }
 
-const itemsOf = (store: Store): TabBarItem[] =>
-  buildTabBarItems(store.get(mainSurfaceTabsAtom), store.get(shownSplitGroupsAtom));
-
 function moveTo(store: Store, itemId: string, place: number): void {
-  store.set(tabsAtom, (tabs) => moveItem(tabs, itemId, place, itemsOf(store)));
+  store.set(tabsAtom, (tabs) => moveItem(tabs, itemId, place, store.get(tabBarItemsAtom)));
 }
 
 function focusTab(tabId: string): void {

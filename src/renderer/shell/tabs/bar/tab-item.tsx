@@ -1,17 +1,18 @@
 import { useAtomValue, useStore } from "jotai";
 import { X } from "lucide-react";
-import { useRef } from "react";
+import { memo, useRef } from "react";
 import { ActionItems } from "../../../controls/actions";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { useSessionPreview } from "../../preview/session-preview";
 import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "../../../state";
+import { canPair } from "../split/tab-drop";
 import { WorkspaceName } from "../../workspace-name";
-import { tabActions, type TabBarCommands, type TabSubject } from "../tab-actions";
+import { tabActions, type TabBarCommands } from "../tab-actions";
 import { renameSession } from "./rename-session";
 import { StatusMark, useTabStatus } from "./status-mark";
-import type { TabBarItem } from "./tab-bar-items";
+import { tabBarItemsAtom } from "./tab-bar-items";
 import { closeCandidates } from "./tab-order";
 import { TabKindIcon } from "../tab-kinds";
 import { TitleField } from "./title-field";
@@ -21,26 +22,20 @@ const doubleClickMs = 320;
 
 interface TabItemProps {
   tab: TabRecord;
-  /** All that stands in the bar. */
-  items: readonly TabBarItem[];
   isActive: boolean;
   /** The one tab that the Tab key reaches; the arrows lead to the others. */
   isStop: boolean;
   isRenaming: boolean;
-  /** Whether it can stand beside the active tab. */
-  canPair: boolean;
   commands: TabBarCommands;
 }
 
-export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, commands }: TabItemProps) {
+/** One of many: it is drawn only when it changes itself. */
+export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming, commands }: TabItemProps) {
   const lastTitleClick = useRef(-Infinity);
   const store = useStore();
   const isSession = isSessionTab(tab);
   const isMovable = tab.type !== "scratch";
-  const isMainWindow = useAtomValue(isMainWindowAtom);
-  const canLeave = useAtomValue(canLeaveAtom);
   const status = useTabStatus(tab.type, tab.sessionId);
-  const place = items.findIndex(({ id }) => id === tab.id);
   const preview = useSessionPreview(
     { type: isSession ? tab.type : "chat", id: tab.sessionId, title: tab.title },
     { side: "bottom", isDisabled: !isSession || isActive },
@@ -137,20 +132,27 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, com
     </div>
   );
 
-  const subject: TabSubject = {
+  return (
+    <ContextMenu trigger={item}>
+      <OpenTabMenu tab={tab} isActive={isActive} commands={commands} />
+    </ContextMenu>
+  );
+});
+
+function OpenTabMenu({ tab, isActive, commands }: Pick<TabItemProps, "tab" | "isActive" | "commands">) {
+  const store = useStore();
+  const items = useAtomValue(tabBarItemsAtom);
+  const place = items.findIndex(({ id }) => id === tab.id);
+  const subject = {
     tab,
     place,
     previous: items[place - 1],
     ...closeCandidates(items, tab.id),
-    closeMany: (tabIds) => commands.close(tabIds, tab),
-    isMainWindow,
-    canLeave,
-    canPair,
+    closeMany: (tabIds: readonly string[]) => commands.close(tabIds, tab),
+    isMainWindow: useAtomValue(isMainWindowAtom),
+    canLeave: useAtomValue(canLeaveAtom),
+    canPair: canPair(store, tab, "right"),
     commands,
   };
-  return (
-    <ContextMenu trigger={item}>
-      <ActionItems actions={tabActions} subject={subject} showsKeys={isActive} />
-    </ContextMenu>
-  );
+  return <ActionItems actions={tabActions} subject={subject} showsKeys={isActive} />;
 }

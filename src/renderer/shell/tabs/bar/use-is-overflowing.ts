@@ -4,10 +4,10 @@ import { useLayoutEffect, useState, type RefObject } from "react";
 export function useIsOverflowing(element: RefObject<HTMLElement | null>, content: unknown): boolean {
   const [isOverflowing, setIsOverflowing] = useState(false);
   useLayoutEffect(() => {
-    const measure = () => setIsOverflowing(element.current!.scrollWidth > element.current!.clientWidth);
-    const sizes = new ResizeObserver(measure);
-    sizes.observe(element.current!);
-    measure();
+    const measured = element.current!;
+    // It also tells of what it begins to observe, once the frame is laid out. Asked here, the page would lay it out at once.
+    const sizes = new ResizeObserver(() => setIsOverflowing(measured.scrollWidth > measured.clientWidth));
+    sizes.observe(measured);
     return () => sizes.disconnect();
   }, [element, content]);
   return isOverflowing;
