@@ -29,7 +29,8 @@ export const sessionRules: ChangeRules = {
 /** One workspace's configuration. Sessions can be thousands: each is watched only while somebody looks at it. */
 export const projectRules: ChangeRules = {
   logTag: "[项目监听]",
-  skipsFolder: (path) => /^(sessions$|blobs$|shadow|runtime-skills$|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
+  skipsFolder: (path) =>
+    /^(sessions$|blobs$|shadow|runtime-skills$|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
   meaningOf(path) {
     if (path === "config.json") return "configuration";
     // A new folder may have been filled before it was watched, and then only it is heard of.
