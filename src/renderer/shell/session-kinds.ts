@@ -4,7 +4,7 @@ import { forgetDraftAttachments } from "../attachments";
 import { foundMessageAtom, modelOf } from "../conversation/chat";
 import { desktopAPI } from "../lib/desktop-api";
 import { conversationsAtom, markCore, type SessionType, type Store } from "../state";
-import { agentSessionsAtom, hideSession, showAgentSession } from "../state/agents";
+import { hideSession, showAgentSession } from "../state/agents";
 import { revealRequestAtom } from "../timeline";
 import type { ListedMessage } from "../timeline/one-line/message-line";
 
