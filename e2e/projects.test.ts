@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { askAgent, bash, reply, sessionInFront } from "./frame/agent";
-import { composerOf } from "./frame/chat";
+import { composerOf, send } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -46,7 +46,8 @@ test("a folder becomes a project, is moved, found again, removed and opened, and
   await page.evaluate((id) => window.desktopAPI.updateAgentSessionTitle(id, "做首页"), id);
 
   renameSync(first!, second!);
-  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  // Whoever has moved it in a terminal learns of it with the next message.
+  await send(page, "再加一页");
   picker.answerNext(second!);
   await page.getByRole("button", { name: "重新定位…" }).click();
   await page.getByText("项目已重新定位").waitFor();

@@ -1,6 +1,6 @@
 /** Workspaces that are folders of the person's: choosing one, and knowing how it fares. */
 import type { AgentWorkspace, ProjectStatus, ProjectWorkspaceResult } from "@riziro/shared/messages";
-import { atom } from "jotai";
+import { atom, useAtomValue } from "jotai";
 import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
@@ -99,11 +99,18 @@ export const relocateProject = (store: Store, id: string) =>
 const LOOKS_FOR_FOLDER_MS = 3000;
 const UNEVENTFUL: ProjectStatus = { isAway: false, claims: [] };
 
+/** Counts what makes one doubt that the folders are still there: messages that could not be sent to them. */
+export const projectDoubtsAtom = atom(0);
+
 /** People move folders and pull changes in other programs, so it is looked at anew when they come back. */
 export function useProjectStatus(workspace: AgentWorkspace | undefined): ProjectStatus {
   const id = workspace && isProjectFolder(workspace) ? workspace.id : undefined;
   const load = useCallback(async () => ({ id, status: id ? await desktopAPI.getProjectStatus(id) : UNEVENTFUL }), [id]);
   const { value, reload } = useHostData("项目状态", load);
+  const doubts = useAtomValue(projectDoubtsAtom);
+  useEffect(() => {
+    if (id && doubts > 0) reload();
+  }, [id, doubts, reload]);
   useEffect(() => {
     if (!id) return undefined;
     window.addEventListener("focus", reload);

@@ -4,7 +4,7 @@ import { attachmentsIn, entryOf } from "../../../attachments";
 import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
-import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
+import { agentDraftsAtom, agentStateOf, projectDoubtsAtom } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
@@ -42,6 +42,7 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);
+    store.set(projectDoubtsAtom, (count) => count + 1);
     const reason = refusalText(error);
     if (reason === MAYBE_SENT) toast.error(reason, { description: "请回到该内核核对后再决定是否重发" });
     else if (!isCompaction(message)) toast.error("消息没有发出", { description: reason });

@@ -32,14 +32,16 @@ export function WorkingPlace({ sessionId }: { sessionId: string }) {
           Agent 将在 <span className="text-foreground select-text">{folder}</span> 里工作
         </p>
       ) : (
-        <>
-          <p className="text-balance">这个会话从一个空文件夹开始。想让 Agent 处理你自己的文件？</p>
-          <span className="flex text-foreground">
-            <Button icon={<FolderOpen />} isBusy={isPicking} onClick={() => void openFolder()}>
-              打开文件夹…
-            </Button>
-          </span>
-        </>
+        !session?.attachedDirectories?.length && (
+          <>
+            <p className="text-balance">这个会话从一个空文件夹开始。想让 Agent 处理你自己的文件？</p>
+            <span className="flex text-foreground">
+              <Button icon={<FolderOpen />} isBusy={isPicking} onClick={() => void openFolder()}>
+                打开文件夹…
+              </Button>
+            </span>
+          </>
+        )
       )}
       {status?.git.available === false && (
         <p className="text-balance text-warning">
