@@ -1,12 +1,13 @@
 import { conversationOfFile } from "@riziro/shared/core-target";
 import { isImageAttachment } from "@riziro/shared/conversations";
-import { Download, FileText, FileX, TriangleAlert } from "lucide-react";
+import { Download, FileX, TriangleAlert } from "lucide-react";
 import { use, useState } from "react";
 import { legiblePath } from "../lib/display-path";
 import { desktopAPI } from "../lib/desktop-api";
 import { toast } from "../lib/toast";
 import { useAction } from "../lib/use-action";
 import { useOpenFilePreview } from "../state";
+import { FileTypeIcon } from "../ui/file-type-icon";
 import { IconButton } from "../ui/icon-button";
 import { Spinner } from "../ui/spinner";
 import { Tooltip } from "../ui/tooltip";
@@ -89,7 +90,7 @@ function StoredFile({ path, name, label, problem }: StoredFileProps) {
         ) : problem ? (
           <TriangleAlert role="img" aria-label="模型没有读到" className="text-warning!" />
         ) : (
-          <FileText aria-hidden />
+          <FileTypeIcon name={name} />
         )}
         <span className="one-line">{label}</span>
       </button>
@@ -106,7 +107,7 @@ function shortened(filename: string): string {
 function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment; isAlone: boolean }) {
   const { localPath, filename } = attachment;
   const address = usePictureAddress(attachment);
-  /** A square would cut the letters off a logo, and the sides off a layout. */
+  /** A square would cut the letters off a logo, the head off a portrait, and the sides off a layout. */
   const [isLong, setIsLong] = useState(false);
   if (address === undefined) {
     return (
@@ -130,7 +131,7 @@ function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment;
       <SavablePicture
         attachment={attachment}
         address={address}
-        onShape={(ratio) => setIsLong(Math.max(ratio, 1 / ratio) > 1.5)}
+        onShape={(ratio) => setIsLong(Math.max(ratio, 1 / ratio) > 1.3)}
         className={size}
       />
     </div>

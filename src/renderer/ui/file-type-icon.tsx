@@ -27,7 +27,13 @@ const kinds = [
   },
 ];
 
-export function FileTypeIcon({ name, isDirectory = false }: { name: string; isDirectory?: boolean }) {
+interface FileTypeIconProps {
+  name: string;
+  isDirectory?: boolean;
+  colour?: string;
+}
+
+export function FileTypeIcon({ name, isDirectory = false, colour = "text-muted-foreground" }: FileTypeIconProps) {
   const Icon = isDirectory ? Folder : (kinds.find(({ names }) => names.test(name))?.Icon ?? File);
-  return <Icon aria-hidden className="size-4 shrink-0 text-muted-foreground" />;
+  return <Icon aria-hidden className={`size-4 shrink-0 ${colour}`} />;
 }

@@ -1,6 +1,6 @@
-import { FileText } from "lucide-react";
 import type { ReactElement, ReactNode } from "react";
 import { legiblePath } from "../../lib/display-path";
+import { FileTypeIcon } from "../../ui/file-type-icon";
 import { ContextMenu } from "../../ui/menu";
 import { Spinner } from "../../ui/spinner";
 import { Tooltip } from "../../ui/tooltip";
@@ -31,7 +31,7 @@ export function FileOpener({ label, className, colours, ...naming }: FileOpenerP
             onClick={file.open}
             className={`${className} transition-colors ${look}`}
           >
-            {file.isBusy ? <Spinner /> : <FileText aria-hidden />}
+            {file.isBusy ? <Spinner /> : <FileTypeIcon name={naming.path} colour="" />}
             <span className="truncate">{label}</span>
           </button>
         </Tooltip>

@@ -1,8 +1,8 @@
-import { FileText } from "lucide-react";
 import { use, type ReactNode } from "react";
 import { legiblePath } from "../../lib/display-path";
 import { FileLink, FileOpener, PictureSessionContext, type FileNaming } from "../../attachments";
 import { nameOf } from "../../lib/paths";
+import { FileTypeIcon } from "../../ui/file-type-icon";
 
 /** The shape of what stands for a thing in a line of text. */
 export const inlineChip =
@@ -23,7 +23,7 @@ export function FilePathChip(file: Naming) {
   }
   return (
     <span title={legiblePath(path)} className={`${inlineChip} bg-primary-soft text-primary`}>
-      <FileText aria-hidden />
+      <FileTypeIcon name={path} colour="" />
       <span className="truncate">{label}</span>
     </span>
   );
