@@ -43,6 +43,17 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
   const line = useMemo(() => (state.line ? { number: state.line } : undefined), [state]);
   // Who came from the changes to the file can go back.
   const [hasChanges] = useState(gitRoot !== undefined || !previewOnly);
+  const content = (
+    <FileContent
+      filePath={filePath}
+      access={access}
+      isReadOnly={state.readOnly}
+      line={line}
+      version={version}
+      requested={requested}
+      hasContents={hasContents}
+    />
+  );
   return (
     <>
       {hasChanges && (
@@ -61,19 +72,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
       <FileMenuArea filePath={filePath} access={access} sessionId={sessionId}>
         <Findable isActive={isActive}>
           <Suspense fallback={<OpeningNotice />}>
-            {previewOnly ? (
-              <FileContent
-                filePath={filePath}
-                access={access}
-                isReadOnly={state.readOnly}
-                line={line}
-                version={version}
-                requested={requested}
-                hasContents={hasContents}
-              />
-            ) : (
-              <DiffView state={state} access={access} version={version} />
-            )}
+            {previewOnly ? content : <DiffView state={state} access={access} version={version} content={content} />}
           </Suspense>
         </Findable>
       </FileMenuArea>

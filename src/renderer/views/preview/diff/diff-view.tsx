@@ -1,5 +1,6 @@
 import type { FileAccess } from "@riziro/shared/messages";
-import { useCallback, useEffect, useRef } from "react";
+import { getPreviewCapability } from "@riziro/shared/preview";
+import { useCallback, useEffect, useRef, type ReactNode } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import type { FilePreviewState } from "../../../state";
@@ -9,6 +10,7 @@ import { StatusNotice } from "../../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "../content/preview-cache";
 import { UnshownFile } from "../content/unavailable-file";
 import { getParentDirectory, getPreviewFilePath } from "../frame/preview-paths";
+import { previewViews } from "../preview-views";
 import { ComparedTexts } from "./compared-texts";
 import { countLines, DIFF_MAX_LINES } from "./diff-limit";
 
@@ -24,10 +26,12 @@ interface DiffViewProps {
   access: FileAccess;
   /** Another one whenever the files of the session may have changed. */
   version: number;
+  /** The file as it is now: of a picture or a document that is all that can be seen of its change. */
+  content: ReactNode;
 }
 
 /** What has changed in a file since the last commit, or since its branch left another one. */
-export function DiffView({ state, access, version }: DiffViewProps) {
+export function DiffView({ state, access, version, content }: DiffViewProps) {
   const { filePath, dirPath, gitRoot, baseRef } = state;
   const { sessionId } = access;
   const fullPath = getPreviewFilePath(state);
@@ -56,6 +60,16 @@ export function DiffView({ state, access, version }: DiffViewProps) {
     return <StatusNotice message={failure ?? "读不到这个文件的改动"} onRetry={reload} />;
   }
   const { oldContent, newContent, omitted } = contents;
+  if (omitted === "binary" && previewViews[getPreviewCapability(fullPath).human]) {
+    return (
+      <div className="flex h-full flex-col">
+        <p className="border-b border-border px-3 py-1.5 text-caption text-muted-foreground">
+          这种文件没有可以逐行比较的内容，下面是它现在的样子。
+        </p>
+        <div className="min-h-0 flex-1">{content}</div>
+      </div>
+    );
+  }
   if (omitted)
     return <UnshownFile title="无法显示改动" reason={omissions[omitted]} filePath={fullPath} access={access} />;
   if (oldContent === newContent) return <EmptyState title="没有改动" description="文件内容与比较的版本相同。" />;
