@@ -17,8 +17,9 @@ interface DefaultAppOpenButtonProps {
 /** Opens the file outside. There is no such button where the system knows no application for it. */
 export function DefaultAppOpenButton({ filePath, access, variant = "labeled" }: DefaultAppOpenButtonProps) {
   const load = useCallback(() => desktopAPI.getDefaultAppForFile(filePath, access), [filePath, access]);
-  const application = useHostData("默认应用", load).value;
-  if (!application) return null;
+  const { value: application, isLoading } = useHostData("默认应用", load);
+  // Its place is kept, or what stands beside it would slip away from under the pointer.
+  if (!application) return isLoading && variant === "icon" ? <span className="size-6 shrink-0" /> : null;
 
   const { name, iconDataUrl } = application;
   const icon = iconDataUrl ? <img alt="" src={iconDataUrl} /> : <ExternalLink />;
