@@ -132,7 +132,10 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
             {props.actions}
           </div>
         </div>
-        <div ref={scroller} className="riziro-scroll-region relative min-h-0 flex-1 overflow-y-auto">
+        <div
+          ref={scroller}
+          className="riziro-scroll-region relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
+        >
           <div
             ref={place}
             onMouseDown={onMouseDown}

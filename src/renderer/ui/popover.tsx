@@ -18,6 +18,8 @@ interface PopoverProps {
   isList?: boolean;
   /** It continues a row of tools: it is as wide as they are, and a click that opens it leaves the focus alone. */
   isToolRow?: boolean;
+  /** It is as wide as what it holds, which is no text. */
+  isSnug?: boolean;
   /** It asks before it takes away what was written in it. `onOpenChange` closes it. */
   isForm?: boolean;
   /** Only the person closes it: what they do in it moves the focus elsewhere. */
@@ -34,7 +36,7 @@ export function Popover(props: PopoverProps) {
     ? "flex max-h-[min(var(--radix-popover-content-available-height),420px)] w-84 flex-col"
     : props.isToolRow
       ? "flex flex-wrap gap-0.5 p-1"
-      : "max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3";
+      : `max-h-(--radix-popover-content-available-height) overflow-y-auto p-3 ${props.isSnug ? "" : "w-72"}`;
   const writing = useWritingGuard(() => onOpenChange?.(false));
   return (
     <Radix.Root open={isOpen} onOpenChange={onOpenChange}>

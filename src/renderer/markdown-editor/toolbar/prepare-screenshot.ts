@@ -13,6 +13,10 @@ export interface PreparedScreenshot {
 const wholeDocument = `[data-riziro-screenshot-root]{padding:0!important}
 [data-riziro-screenshot-root] button:not(:has(img)){display:none!important}`;
 
+/** On some systems the page has its own, for which the root of the picture has no mark. */
+const typeface = () =>
+  `:root{--sans:${getComputedStyle(document.documentElement).getPropertyValue("--sans")}!important}`;
+
 export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedScreenshot> {
   const shown = editor.view.dom;
   if (shown.querySelectorAll("*").length > SCREENSHOT_LIMITS.MAX_ELEMENTS) {
@@ -38,7 +42,7 @@ export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedS
   return {
     html: copy.outerHTML,
     width,
-    css: stylesOfPage() + wholeDocument,
+    css: stylesOfPage() + typeface() + wholeDocument,
     themeClass: document.documentElement.className,
   };
 }

@@ -19,6 +19,7 @@ export function TableSizePicker({ editor }: { editor: Editor }) {
   return (
     <Popover
       label="插入表格"
+      isSnug
       isOpen={isOpen}
       onOpenChange={(opens) => {
         setIsOpen(opens);
