@@ -14,6 +14,8 @@ const LEAST_HEIGHT = 18;
 const LINE_HEIGHT = 14;
 /** From here on there is room for a second line. */
 const HEIGHT_WITH_TIME = 28;
+/** A block that is longer than the window says again what it is. */
+const NAME_EVERY = 6 * HOUR_HEIGHT;
 export const hours = Array.from({ length: 24 }, (_, hour) => hour);
 const weekday = dateText({ weekday: "short" });
 const heightOf = (milliseconds: number) => (milliseconds / 3_600_000) * HOUR_HEIGHT;
@@ -168,6 +170,16 @@ const DaySegments = memo(function DaySegments({
             </span>
           )}
         </span>
+        {Array.from({ length: Math.ceil(height / NAME_EVERY) - 1 }, (_, place) => (
+          <strong
+            key={place}
+            aria-hidden
+            className="absolute inset-x-1.5 truncate font-medium @max-3xl:inset-x-1"
+            style={{ top: (place + 1) * NAME_EVERY }}
+          >
+            {item.event.title}
+          </strong>
+        ))}
       </EventCalendarChip>
     );
   });
