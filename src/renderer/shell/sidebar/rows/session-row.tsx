@@ -141,7 +141,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               }
               className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-2 text-left focus-visible:-outline-offset-2 ${type === "chat" ? "pl-2" : hasGutter ? "" : "-ml-1 pl-1"}`}
             >
-              {hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
+              {hasGutter && <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span>}
+              {type === "agent" && !hasGutter && mark}
               {session.sourceDelegationId && !isChild && !session.explorationParentSessionId && (
                 <Users aria-label="子会话" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
@@ -166,6 +167,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               >
                 {title}
               </span>
+              {/* In front of the title it would push that to and fro with each reply. */}
+              {type === "chat" && mark}
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
