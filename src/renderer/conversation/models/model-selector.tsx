@@ -115,8 +115,14 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
           {routing?.followed && <FollowedPlugin plugin={routing.followed} />}
           {model && effort?.label && (
             // It gives way before the model's name does, which would be cut off for a fraction of a pixel.
-            <span className={`one-line shrink-99999 ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
-              · {effort.label}
+            <span className="min-w-0 shrink-99999">
+              <span
+                className={`one-line block ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}
+                // Without room for a letter or two nothing is left of it, instead of dots.
+                style={{ maxWidth: `calc((100% - ${Math.min(effort.label.length, 2) + 0.5}em) * 999)` }}
+              >
+                · {effort.label}
+              </span>
             </span>
           )}
           <ChevronDown aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
