@@ -4,7 +4,8 @@ const extensionsByKind = {
   pdf: "pdf",
   "legacy-word": "doc dot wps wpt",
   office: "docx xlsx pptx odt odp ods docm dotx dotm xlsm xltx xltm pptm potx potm ppsx ppsm",
-  wps: "et ett dps dpt",
+  "legacy-sheets": "xls xlt xlsb et ett",
+  "legacy-slides": "ppt pps pot dps dpt",
   rtf: "rtf",
   text: "txt md csv json xml html js ts py yaml yml toml log ini cfg conf sh bat css scss less sql graphql env gitignore dockerfile",
 };

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { utils, write } from "@e965/xlsx";
 import { build } from "esbuild";
 import { gunzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -105,6 +106,11 @@ const guidedOpenDocument = zip({
   "content.xml":
     "<t:p>在<t:ruby><t:ruby-base>京</t:ruby-base><t:ruby-text><t:span>jīng</t:span></t:ruby-text></t:ruby></t:p>",
 });
+const oldSlides = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/two-slides.ppt.gz")));
+const oldWorkbook = write(
+  { SheetNames: ["账"], Sheets: { 账: utils.aoa_to_sheet([["房租", 3]]) } },
+  { type: "buffer", bookType: "biff8" },
+) as Buffer;
 const oldWord = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/notes-and-guides.doc.gz")));
 
 /** The library finds its way through a file whose table of positions is no longer true. */
@@ -149,6 +155,13 @@ test.each<[string, string | Uint8Array, string]>([
   ],
   ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
   ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n[批注 王芳：太快]"],
+  ["old.xls", oldWorkbook, "# 账\n\tA\tB\n1\t房租\t3"],
+  ["bank.xls", "<table><tr><td>余额</td></tr></table>", "<table><tr><td>余额</td></tr></table>"],
+  [
+    "old.ppt",
+    oldSlides,
+    "二〇二六年度工作汇报\n业务进展与成果\n团队建设与人才培养\n下一步计划：拓展海外市场\n\n关键指标\n收入同比增长 18.6%\n客户满意度 96 分",
+  ],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   ["guided.odt", guidedOpenDocument, "在京"],
   ["form.pdf", form, "申请表\n[第 1 页表单中填写的内容]\n姓名：张三\ncity：Beijing\nagree：已勾选"],

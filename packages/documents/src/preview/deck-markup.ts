@@ -7,6 +7,8 @@ export interface SlideBox {
   width: number;
   height: number;
   html: string;
+  /** The same for who only reads. */
+  text?: string;
   isPicture?: boolean;
 }
 

@@ -28,6 +28,16 @@ interface Box {
 }
 
 export function slidesBinaryMarkup(bytes: Uint8Array): string {
+  const { width, height, slides } = readSlides(bytes);
+  return deckMarkup({ width, height, unitsPerPoint: 8 }, slides);
+}
+
+export const slidesBinaryText = (bytes: Uint8Array): string =>
+  readSlides(bytes)
+    .slides.map((boxes) => boxes.flatMap(({ text }) => text || []).join("\n"))
+    .join("\n\n");
+
+function readSlides(bytes: Uint8Array) {
   const container = CFB.read(bytes, { type: "buffer" });
   const stream = (name: string) => Buffer.from(CFB.find(container, name)?.content ?? []);
   const file = stream("PowerPoint Document");
@@ -44,7 +54,7 @@ export function slidesBinaryMarkup(bytes: Uint8Array): string {
     const drawing = find(slide.content, DRAWING);
     return drawing ? boxesOf(drawing.content, texts, pictures) : [];
   });
-  return deckMarkup({ width, height, unitsPerPoint: 8 }, slides);
+  return { width, height, slides };
 }
 
 function* entries(bytes: Buffer): Generator<Entry> {
@@ -173,7 +183,8 @@ function boxesOf(drawing: Buffer, texts: readonly Text[], pictures: readonly (st
     const reference = records.find(({ type }) => type === TEXT_FROM_LIST);
     const found = reference ? texts[reference.content.readUInt32LE(0)] : textsOf(records)[0];
     const html = picture ? `<img alt="" src="${picture}">` : found ? textMarkup(found) : "";
-    if (html) boxes.push({ left, top, width: right - left, height: bottom - top, html, isPicture: !!picture });
+    const text = found?.text.replace(/[\r\v]/g, "\n").trim();
+    if (html) boxes.push({ left, top, width: right - left, height: bottom - top, html, text, isPicture: !!picture });
   }
 
   walk(drawing, (inner) => inner);

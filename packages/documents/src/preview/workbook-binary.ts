@@ -1,5 +1,5 @@
 /** Workbooks of every older and rarer format, through one library. */
-import { read, set_cptable, SSF, utils, type CellObject, type WorkSheet } from "@e965/xlsx";
+import { read, set_cptable, SSF, utils, write, type CellObject, type WorkSheet } from "@e965/xlsx";
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs";
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import { collectSheet, limits, sheetsMarkup } from "./sheets-markup";
@@ -21,6 +21,13 @@ export function workbookMarkup(bytes: Uint8Array, title: string): string {
   });
   return sheetsMarkup(title, sheets, book.SheetNames.length);
 }
+
+/** For who reads that one, with its formulas, notes and hidden rows. */
+export const inNewFormat = (bytes: Uint8Array): Uint8Array =>
+  write(read(bytes, { type: "buffer", cellNF: true, cellStyles: true }), {
+    type: "buffer",
+    bookType: "xlsx",
+  }) as Buffer;
 
 /**
  * What is below zero may be told by its colour alone, which is not shown here. And Chinese accounts count by 万 with a
