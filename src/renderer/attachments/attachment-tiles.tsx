@@ -80,6 +80,12 @@ function PictureTile({ entry, attachment, removal }: TileProps & { attachment: C
   );
 }
 
+/** A long name is cut before its end, and the contract and its PDF would look the same. */
+const kindOf = (filename: string) => {
+  const [, extension] = /[^.]\.(\w{1,5})$/.exec(filename) ?? [];
+  return extension ? `${extension.toUpperCase()} · ` : "";
+};
+
 /** As high as a picture, so that a row of both stands on one line. */
 function FileTile({ entry: { filename, attachment, problem }, removal, onTakeText }: TileProps) {
   const [view, setView] = useState<"unseen" | "open" | "closed">("unseen");
@@ -93,7 +99,7 @@ function FileTile({ entry: { filename, attachment, problem }, removal, onTakeTex
       <span className="flex min-w-0 flex-col gap-2.5">
         <span className="pr-0.5 one-line">{legiblePath(filename)}</span>
         <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
-          {problem ? "无法读取" : attachment ? formatBytes(attachment.size) : "正在添加…"}
+          {problem ? "无法读取" : attachment ? `${kindOf(filename)}${formatBytes(attachment.size)}` : "正在添加…"}
         </span>
       </span>
     </>
