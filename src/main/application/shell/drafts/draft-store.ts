@@ -3,7 +3,7 @@
  * draft is a file of its own, so that a pause in typing costs no more than what was typed, and nobody waits for the disk.
  */
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/storage/files";
@@ -35,9 +35,14 @@ export function createDraftStore(root: string): DraftStore {
   /** The last change of each file: an older one that is still under way gives up. */
   const newest = new Map<string, DraftChange>();
 
-  /** Keys are ids and paths, also such as no file could be named after. */
-  const pathOf = (kind: DraftKind, key: string) =>
-    join(root, kind, createHash("sha256").update(key).digest("hex").slice(0, 32) + FILE_ENDING);
+  const recovered = new Set<DraftKind>();
+  function folderOf(kind: DraftKind): string {
+    const folder = join(root, kind);
+    if (!recovered.has(kind)) recoverDrafts(folder);
+    recovered.add(kind);
+    return folder;
+  }
+  const pathOf = (kind: DraftKind, key: string) => join(folderOf(kind), fileNameOf(key));
   const markOf = (kind: DraftKind) => join(root, kind, "earlier-drafts-taken");
   const wantsEarlier = (kind: DraftKind) => !existsSync(markOf(kind));
 
@@ -66,9 +71,10 @@ export function createDraftStore(root: string): DraftStore {
 
   return {
     async readAll(kind) {
-      const paths = namesIn(join(root, kind))
+      const folder = folderOf(kind);
+      const paths = namesIn(folder)
         .filter((name) => name.endsWith(FILE_ENDING))
-        .map((name) => join(root, kind, name));
+        .map((name) => join(folder, name));
       const drafts = await Promise.all(
         paths.map((path) => queue.run(path, () => readDraft(path).catch(passOver(path)))),
       );
@@ -107,6 +113,29 @@ export function createDraftStore(root: string): DraftStore {
       await atomicWriteFile(markOf(kind), "");
     },
   };
+}
+
+/** Keys are ids and paths, also such as no file could be named after. */
+const fileNameOf = (key: string) => createHash("sha256").update(key).digest("hex").slice(0, 32) + FILE_ENDING;
+
+/** On a slow disk a sudden end can overtake the last step of writing. What was written by then is whole, or is none. */
+function recoverDrafts(folder: string): void {
+  for (const name of namesIn(folder)) {
+    if (!name.endsWith(".tmp")) continue;
+    const unfinished = join(folder, name);
+    try {
+      const text = readFileSync(unfinished, "utf8");
+      const draft = parseJson(text);
+      const key: unknown = Array.isArray(draft) && draft[0];
+      const path = join(folder, name.slice(0, name.indexOf(FILE_ENDING)) + FILE_ENDING);
+      const isNewest = !existsSync(path) || statSync(path).mtimeMs < statSync(unfinished).mtimeMs;
+      if (typeof key === "string" && path === join(folder, fileNameOf(key)) && isNewest)
+        atomicWriteFileSync(path, text);
+      rmSync(unfinished);
+    } catch (error) {
+      console.warn("[草稿] 没能接上没有写完的一份:", diskReason(error));
+    }
+  }
 }
 
 /** One that the disk does not give takes no other with it, and may be read another time. */

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -55,6 +55,19 @@ test("the last words of a closing page are not overtaken by what was still being
   await earlier;
   const [later] = await start();
   expect(await later.call("drafts:read-all", "chat")).toEqual([["a", "最后一句"]]);
+});
+
+test("a text whose writing a sudden end has overtaken is there, and no half of one", async () => {
+  const [page] = await start();
+  await page.call("drafts:write", "chat", [["a", "旧的"]], 1);
+  const folder = join(root, "chat");
+  const file = readdirSync(folder).find((name) => name.endsWith(".json"))!;
+  utimesSync(join(folder, file), 1, 1);
+  writeFileSync(join(folder, `${file}.1.tmp`), JSON.stringify(["a", "新的"]));
+  writeFileSync(join(folder, `${file}.2.tmp`), '["a", "写了一');
+  const [later] = await start();
+  expect(await later.call("drafts:read", "chat", "a")).toBe("新的");
+  expect(readdirSync(folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
 });
 
 test("a damaged draft is kept beside the others, and takes none of them with it", async () => {
