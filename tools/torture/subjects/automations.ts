@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { layoutOf } from "@riziro/storage/root";
 import { openAutomationIndex } from "../../../src/main/plans/automations/index-file";
 import { createAutomationService } from "../../../src/main/plans/automations/service";
@@ -65,7 +66,22 @@ export const automations: Subject<Tasks, Step> = {
         const { id } = find(step.name);
         if (step.kind === "remove") return void service.deleteAutomation(id);
         if (step.kind === "change") return void service.updateAutomation({ id, prompt: fullTextOf(step.prompt) });
-        return void service.appendRun(id, { runAt: 1, sessionId: "", status: "success", durationMs: 1 });
+        const { triggerId } = service.enqueueAutomationTrigger({
+          triggerId: randomUUID(),
+          occurrenceId: randomUUID(),
+          automationId: id,
+          kind: "manual",
+          status: "queued",
+          scheduledAt: 1,
+          createdAt: 1,
+          updatedAt: 1,
+        });
+        return void service.settleAutomationTrigger(triggerId, {
+          runAt: 1,
+          sessionId: "",
+          status: "success",
+          durationMs: 1,
+        });
       },
       read: () =>
         Object.fromEntries(

@@ -26,8 +26,8 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
   }
 
   function messageOf(name: string) {
-    const role = name.startsWith("reply") ? "assistant" : "user";
-    return { id: name, role, content: fullTextOf(name), createdAt: Number(/\d+/.exec(name)) } as const;
+    const number = Number(/\d+/.exec(name));
+    return { id: name, role: number % 2 ? "user" : "assistant", content: fullTextOf(name), createdAt: number } as const;
   }
 
   function attach(name: string): ConversationMessage["attachments"] {
@@ -35,20 +35,6 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
     mkdirSync(layout.attachmentsDir, { recursive: true });
     writeFileSync(attachmentPath(name), name);
     return [{ id: name, filename: name, mediaType: "text/plain", localPath: name, size: name.length }];
-  }
-
-  function ask({ chat, name, reply, after }: ChatStep & { kind: "ask" }): void {
-    const id = idOf(chat);
-    const beforeActivePath = after.map((message) => messageId(chat, message));
-    const request = {
-      userMessage: { ...messageOf(name), parentId: beforeActivePath.at(-1) ?? null },
-      beforeActivePath,
-      afterActivePath: [...beforeActivePath, name],
-      ownsUserNode: true,
-      assistantMessageId: reply,
-    };
-    store.admitChatRequest(id, request);
-    store.commitChatAssistantReply(id, request, { ...messageOf(reply), parentId: name });
   }
 
   function perform(step: ChatStep): unknown {
@@ -77,8 +63,6 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
           idOf(chat),
           step.branch.map((name) => messageId(chat, name)),
         );
-      case "ask":
-        return ask(step);
       case "delete":
         return store.deleteMessageFromTree(idOf(chat), messageId(chat, step.name));
     }

@@ -20,8 +20,6 @@ export type ChatStep = { chat: string } & (
   /** Writes another version of a message. */
   | { kind: "edit"; anchor: string; name: string }
   | { kind: "choose"; branch: string[] }
-  /** A question and its reply. When it was interrupted, it is asked again as it was. */
-  | { kind: "ask"; name: string; reply: string; after: string[] }
   | { kind: "delete"; name: string }
 );
 
@@ -36,10 +34,6 @@ export const chats: Subject<Chats, ChatStep> = {
     const titles = Object.keys(state);
     if (titles.length === 0 || (titles.length < MOST_CHATS && random.onceIn(10))) {
       return { kind: "create", chat: freshName("chat", random, state) };
-    }
-    for (const title of titles) {
-      const request = unfinishedRequest(state[title]!);
-      if (request) return { kind: "ask", chat: title, ...request };
     }
     const title = random.pick(titles);
     const chat = state[title]!;
@@ -62,26 +56,14 @@ function proposeIn(chat: Chat, random: Random): object {
   const names = Object.keys(chat.messages);
   const isFull = names.length > MOST_MESSAGES;
   const newName = (prefix: string) => freshName(prefix, random, chat.messages);
-  const kinds = isFull ? ["delete"] : ["say", "say", "say", "say", "ask", "ask", "edit", "choose", "delete"];
+  const kinds = isFull ? ["delete"] : ["say", "say", "say", "say", "edit", "choose", "delete"];
   const kind = names.length === 0 ? "say" : random.pick(kinds);
-  if (kind === "ask") return { kind, ...requestOf(newName("q"), chat.shown) };
   if (kind === "say") {
     return { kind, name: newName("m"), ...(names.length > 0 && random.onceIn(8) && { under: random.pick(names) }) };
   }
   const name = random.pick(isFull ? names.slice(0, 5) : names.slice(-10));
   if (kind === "edit") return { kind, anchor: name, name: newName("edit") };
   return kind === "choose" ? { kind, branch: branchTo(chat.messages, name) } : { kind, name };
-}
-
-/** The program died before the reply to the last question was stored: it asks again. */
-function unfinishedRequest({ messages, shown }: Chat) {
-  for (const [name, parent] of Object.entries(messages)) {
-    if (!name.startsWith("q") || replyTo(name) in messages) continue;
-    const after = parent === null ? [] : branchTo(messages, parent);
-    const isStillThere = [after, [...after, name]].some((branch) => branch.join() === shown.join());
-    if (isStillThere) return requestOf(name, after);
-  }
-  return undefined;
 }
 
 function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
@@ -100,11 +82,6 @@ function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
       return adding(step.name, branchTo(messages, step.anchor).slice(0, -1));
     case "choose":
       return { done: { ...chat, shown: step.branch } };
-    case "ask": {
-      const asked = adding(step.name, step.after);
-      const answered = outcomesIn(asked.done, { kind: "say", chat: step.chat, name: step.reply });
-      return { done: answered.done, refused: [asked.done, ...asked.refused!, ...answered.refused!] };
-    }
     case "delete": {
       const removed = new Set(Object.keys(messages).filter((name) => branchTo(messages, name).includes(step.name)));
       const left = Object.fromEntries(Object.entries(messages).filter(([name]) => !removed.has(name)));
@@ -121,9 +98,6 @@ function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
       return { done: chat };
   }
 }
-
-const replyTo = (question: string) => question.replace("q", "reply");
-const requestOf = (name: string, after: string[]) => ({ name, reply: replyTo(name), after });
 
 function branchTo(messages: Chat["messages"], name: string): string[] {
   const parent = messages[name];

@@ -1,24 +1,6 @@
 import { expect, test } from "vitest";
-import { canonicalJson } from "./canonical-json";
 import { searchPattern, snippetAround } from "./search-text";
 import { titleFromText } from "./titles";
-
-test("equal records have one canonical text", () => {
-  expect(canonicalJson({ b: [1, { d: null, c: "文" }], a: true, gone: undefined })).toBe(
-    canonicalJson(Object.assign(Object.create(null), { a: true, b: [1, { c: "文", d: null }] })),
-  );
-});
-
-test.each([
-  ["a time that JSON would turn into text", new Date(0)],
-  ["an absent element", [1, undefined]],
-  ["a gap", new Array(2)],
-  ["no number", { a: NaN }],
-  ["a key that reaches into every object", JSON.parse('{"__proto__":1}')],
-  ["nothing", undefined],
-])("%s has none", (_, value) => {
-  expect(() => canonicalJson(value)).toThrow("Chat规范字段无效");
-});
 
 test.each([
   ["HELLO 世界", "说了一句 hello 世界 就走了", "hello 世界"],

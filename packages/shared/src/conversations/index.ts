@@ -1,6 +1,5 @@
 export { isImageAttachment, pictureTypeOf } from "./attachments";
 export { wholePictureTypeOf } from "./whole-picture";
-export { canonicalJson } from "./canonical-json";
 export {
   activeBranchIn,
   branchTo,

@@ -1,7 +1,6 @@
 export { dangerousPart } from "./command-danger";
 export { readFileCommand, type FileCommand } from "./file-command";
 export { readCommandLine, readMixedLine, type ActingCommand, type ReadingStep } from "./command-line";
-export { isReadOnlyGitCommand } from "./git-command";
 export * from "./permission-mode";
 export { WITHOUT_SERVER_KEYS } from "./passed-over";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
@@ -10,4 +9,3 @@ export { exactScopeOf, scopeOf } from "./remembered-command";
 export * from "./person-requests";
 export { interpreter } from "./program-words";
 export { textsOf, valuesIn, type PathUse, type Reach } from "./shell-command";
-export { tokenizeShellWords } from "./shell-words";

@@ -1,5 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { isReadOnlyGitCommand, isReadOnlyPowerShellCommand, readCommandLine, tokenizeShellWords } from ".";
+import { isReadOnlyPowerShellCommand, readCommandLine } from ".";
+import { isReadOnlyGitCommand } from "./git-command";
+import { tokenizeShellWords } from "./shell-words";
 
 const isReadOnlyCommandLine = (line: string) => readCommandLine(line) !== undefined;
 

@@ -6,11 +6,6 @@ export type WordPart = { character: string; isQuoted: boolean } | { variable: st
 /** A document is text that stands in the line and is handed to a command, always as it stands. */
 export type ShellToken = { word: WordPart[] } | { operator: string } | { document: string };
 
-/** True when the line composes commands or redirects, wherever in the line the signs of it stand. */
-export function hasShellComposition(line: string): boolean {
-  return /[\r\n|>&`]|;\s*\S|\$[({]|<\(|(^|\s)-(exec|execdir|ok|okdir|delete)(?!\S)/.test(line);
-}
-
 /** The words of one command without their quotes; undefined when the line is anything else, or not understood. */
 export function tokenizeShellWords(line: string): string[] | undefined {
   const words = readShellTokens(line)?.map((token) => ("word" in token ? literalText(token.word) : undefined));

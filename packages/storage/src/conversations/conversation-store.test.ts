@@ -195,36 +195,6 @@ test("a line of another writer is read too, and its long text comes from its blo
   await expect(store.getConversationBranchFull(id)).rejects.toThrow("Chat完整消息引用不可读取");
 });
 
-test("a request that arrives twice is stored once", () => {
-  const { id, ids } = conversation("a", "b");
-  const userMessage = { id: "u", parentId: ids[1]!, role: "user", content: "c", createdAt: 1 } as const;
-  const request = {
-    userMessage,
-    beforeActivePath: ids,
-    afterActivePath: [...ids, "u"],
-    ownsUserNode: true,
-    assistantMessageId: "r",
-  };
-  const reply = { id: "r", parentId: "u", role: "assistant", content: "d", createdAt: 2 } as const;
-  expect(() => store.admitChatRequest(id, { ...request, ownsUserNode: false })).toThrow("Chat pending消息已丢失");
-  expect(() => store.admitChatRequest(id, { ...request, afterActivePath: [ids[0]!, "u"] })).toThrow(
-    "Chat准入路径不连续",
-  );
-  for (let time = 0; time < 2; time++) store.admitChatRequest(id, request);
-  expect(() => store.admitChatRequest(id, { ...request, userMessage: { ...userMessage, content: "x" } })).toThrow(
-    "Chat稳定消息ID内容冲突",
-  );
-  expect(() => store.commitChatAssistantReply(id, request, { ...reply, parentId: ids[0]! })).toThrow("身份冲突");
-  for (let time = 0; time < 2; time++) store.commitChatAssistantReply(id, request, reply);
-  expect(() => store.commitChatAssistantReply(id, request, { ...reply, content: "x" })).toThrow("ID内容冲突");
-  expect(texts(store.getConversationMessages(id))).toBe("a b c d");
-  expect(texts(open().getConversationBranch(id))).toBe("a b c d");
-
-  store.setActivePath(id, [ids[0]!]);
-  expect(() => store.admitChatRequest(id, request)).toThrow("Chat分支已变化");
-  expect(() => store.commitChatAssistantReply(id, request, reply)).toThrow("Chat请求尾节点已变化");
-});
-
 test("what was not used for long goes to the archive, and comes back when it is", () => {
   const [old, pinned, fresh] = ["旧", "置顶", "新"].map((title) => store.createConversation(title));
   store.updateConversationMeta(pinned!.id, { pinned: true });

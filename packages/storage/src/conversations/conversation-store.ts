@@ -4,7 +4,6 @@ import { createBlobStore, createChatPayloadCodec } from "../blobs";
 import { createSingleFlight } from "../work";
 import { createConversationAdoption, type ConversationAdoption } from "./adopting";
 import { createConversationGrowth, type ConversationGrowth } from "./adding-messages";
-import { createChatRequests, type ChatRequests } from "./chat-requests";
 import { createConversationFiles } from "./conversation-files";
 import { createConversationList } from "./conversation-list";
 import type { ConversationStorePorts } from "./ports";
@@ -22,13 +21,7 @@ import { createConversationTrees } from "./shown-branch";
  * What is not marked as asynchronous is done when it returns, so nothing ever comes between two steps of a change.
  */
 export interface ConversationStore
-  extends
-    ConversationRecords,
-    ConversationReading,
-    ConversationGrowth,
-    ConversationPruning,
-    ConversationAdoption,
-    ChatRequests {
+  extends ConversationRecords, ConversationReading, ConversationGrowth, ConversationPruning, ConversationAdoption {
   /** At most 30 hits, in the order of the list. */
   searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
   /** For a person whose list of conversations cannot be read any more. */
@@ -57,7 +50,6 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     ...createConversationGrowth(list, files, trees),
     ...createConversationPruning(list, files, trees, ports),
     ...createConversationAdoption(list, files),
-    ...createChatRequests(list, files, trees, codec),
     searchConversationMessages: (query) => searchConversations(query, list, files, codec),
     async rebuildConversationList() {
       list.assertWritable();

@@ -1,3 +1,2 @@
-export type { ChatRequestRecord } from "./chat-requests";
 export { createConversationStore, type ConversationStore } from "./conversation-store";
 export type { ConversationStorePorts } from "./ports";

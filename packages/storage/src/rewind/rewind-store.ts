@@ -16,7 +16,6 @@ export interface RewindStore {
   putVersion(input: { kind: "absent" } | { kind: "file"; content: Uint8Array; mode?: number }): Promise<FileVersion>;
   /** Undefined for an absent file. */
   readVersion(version: FileVersion): Promise<Buffer | undefined>;
-  readObject(hash: string): Promise<Buffer>;
 
   writeManifest(manifest: RewindRecoveryManifest): Promise<void>;
   readManifest(recoveryId: string): Promise<RewindRecoveryManifest | undefined>;
@@ -56,7 +55,6 @@ export function createRewindStore({ rewindDir }: Pick<SessionStorePaths, "rewind
 
   return {
     rootDir,
-    readObject,
 
     async putVersion(input) {
       if (input.kind === "absent") return { kind: "absent" };

@@ -279,13 +279,6 @@ export function createAutomationService(ports: AutomationServicePorts) {
       return ids;
     },
 
-    /** The run of an occurrence that nobody can settle any more. */
-    appendRun: (id: string, run: AutomationRun): Automation | undefined =>
-      change((draft) => {
-        const automation = draft.automations.find((one) => one.id === id);
-        if (automation) recordRun(automation, run, false);
-        return automation;
-      }),
     /** The schedule goes on behind a due time that is spent. */
     skipDueTime(id: string): void {
       change((draft) => {

@@ -15,8 +15,6 @@ import type {
   RewindRefineRequest,
   RewindRequest,
   RewindUndoRequest,
-  SubmitAfterRewindRequest,
-  SubmitAfterRewindResult,
 } from "@riziro/shared/messages";
 import { executePlan } from "./execution";
 import { planRewind } from "./planning";
@@ -104,15 +102,6 @@ export function createRewind(ports: RewindPorts) {
     async listRecoveries(sessionId: string, caller: RewindCaller) {
       const store = storeOf(sent.readSessionId(sessionId));
       return withRecords(sessionId, () => summarizeRecoveries(ports, store, caller));
-    },
-
-    /** On this machine a page sends the text again as any other message. */
-    async submitAfterRewind(request: SubmitAfterRewindRequest, caller: RewindCaller): Promise<SubmitAfterRewindResult> {
-      const { sessionId, planId, submissionId } = sent.readSubmit(request);
-      const error = (await findPlan(sessionId, planId, caller))
-        ? { code: "CAPABILITY_UNAVAILABLE", message: "当前不支持回退后自动重发" }
-        : { code: "SUBMISSION_NOT_FOUND", message: "回退计划不存在" };
-      return { status: "failed", submissionId, planId, error: { ...error, sessionId, planId } };
     },
 
     /** At the start: a session whose rewind was cut off shows as unread, and says so when it is opened. */

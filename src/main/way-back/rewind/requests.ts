@@ -5,7 +5,6 @@ const id = (error: string) => z.string({ error }).regex(/^[\w-]{1,160}$/, { erro
 const sessionId = id("无效 sessionId");
 const planId = id("无效 planId");
 const targetId = z.string({ error: "回退目标缺少有效标识" }).regex(/^.{1,500}$/, { error: "回退目标缺少有效标识" });
-const submissionPart = id("无效 requestId、submissionId 或 draftId");
 const count = z.number({ error: "无效的会话修订号" });
 const revision = z.object({ session: count, files: count, state: count }, { error: "无效的会话修订号" });
 
@@ -38,7 +37,4 @@ export const readRefine = readerOf(
 export const readExecute = readerOf(z.object({ sessionId, planId, expectedRevision: revision }));
 export const readUndo = readerOf(
   z.object({ sessionId, recoveryId: id("无效 recoveryId"), expectedRevision: revision }),
-);
-export const readSubmit = readerOf(
-  z.object({ sessionId, planId, requestId: submissionPart, submissionId: submissionPart, draftId: submissionPart }),
 );

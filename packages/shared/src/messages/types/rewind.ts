@@ -144,25 +144,6 @@ export interface RewindRecoverySummary {
   changedFile?: string;
 }
 
-export interface SubmitAfterRewindRequest {
-  sessionId: string;
-  planId: string;
-  recoveryId: string;
-  requestId: string;
-  submissionId: string;
-  draftId: string;
-  editedText?: string;
-  channelId?: string;
-  modelId?: string;
-}
-
-export interface SubmitAfterRewindResult {
-  status: string;
-  submissionId: string;
-  planId: string;
-  error?: { code: string; message: string; sessionId: string; planId: string };
-}
-
 export type RewindErrorCode =
   | "SESSION_NOT_FOUND"
   | "TARGET_NOT_FOUND"
