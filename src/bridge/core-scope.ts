@@ -5,14 +5,14 @@ import { codedError } from "@riziro/shared/failures";
 type Call = (name: string, args: readonly unknown[]) => Promise<unknown>;
 
 /** Which Core this page works against, and the calls that are bound to it. */
-export interface CoreScope {
+interface CoreScope {
   /** The host has switched, or tells again where it stands. */
   targetChanged(snapshot: CoreTargetSnapshot): void;
   /** Sends a request for one Core only; without an expected one, for the Core that is current now. */
   call(request: ScopedRequest, args: readonly unknown[], expected?: CoreResourceScope | null): Promise<unknown>;
 }
 
-export interface ScopedRequest {
+interface ScopedRequest {
   readonly name: string;
   readonly core: CoreService;
 }

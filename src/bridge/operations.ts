@@ -7,7 +7,7 @@ import type { Subscriptions } from "./subscriptions";
 type Callback = (...payload: readonly unknown[]) => unknown;
 type Members = { [name: string]: unknown };
 
-export interface OperationPorts {
+interface OperationPorts {
   line: Pick<HostLine, "call" | "notify">;
   subscribe: Subscriptions["subscribe"];
   callSynchronously(name: string, args: readonly unknown[]): unknown;

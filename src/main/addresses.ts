@@ -37,7 +37,7 @@ export const addressesSchema = z.object({
 });
 
 /** Where the makers can be reached. A build has them from `shipped/addresses.json`; an empty one is not asked. */
-export type Addresses = z.infer<typeof addressesSchema>;
+type Addresses = z.infer<typeof addressesSchema>;
 
 /** `RIZIRO_ADDRESSES` names another file, for whoever has servers of their own. */
 export function readAddresses(builtDirectory: string, environment: NodeJS.ProcessEnv): Addresses {

@@ -49,7 +49,7 @@ export interface Host {
   start(): Promise<void>;
 }
 
-export interface HostOptions {
+interface HostOptions {
   ground: Ground;
   desktop: DesktopRuntime;
   /** Where the pages come from in development; otherwise from the build. */

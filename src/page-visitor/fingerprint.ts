@@ -6,7 +6,7 @@ const MOST_TEXT = 20_000;
 const MOST_READ = 200_000;
 
 /** FNV-1a over code points, in hexadecimal. */
-export function hashOf(text: string): string {
+function hashOf(text: string): string {
   let hash = 2166136261;
   for (const character of text) hash = Math.imul(hash ^ character.codePointAt(0)!, 16777619);
   return (hash >>> 0).toString(16);

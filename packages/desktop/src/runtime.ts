@@ -129,7 +129,7 @@ export interface PopupManner {
   sizes?: { smallest: Size; largest: Size };
 }
 
-export type Size = Pick<Rectangle, "width" | "height">;
+type Size = Pick<Rectangle, "width" | "height">;
 
 /** A small window without a frame, above all others, that is called up again and again. It keeps no application alive. */
 export interface Popup {
@@ -275,7 +275,7 @@ export interface HiddenPageRequest {
 }
 
 /** Some messages come from hidden pages alone. Of all others these may send only what is for every page. */
-export type RequestFor<Name extends MessageName> = {
+type RequestFor<Name extends MessageName> = {
   app: PageRequest;
   "agent-preview": HiddenPageRequest;
   "any-page": PageRequest | HiddenPageRequest;

@@ -24,7 +24,7 @@ export interface DocumentPreview {
 
 export type Outcome = { text: string } | { refusal: string };
 
-export interface DocumentReaderOptions {
+interface DocumentReaderOptions {
   /** The built `reader-program.ts`. */
   program: string;
   timeLimitMs?: number;

@@ -1,2 +1,2 @@
-export { createDocumentReader, type DocumentPreview, type DocumentReader } from "./document-reader";
+export { createDocumentReader, type DocumentReader } from "./document-reader";
 export { documentExtensions } from "./document-types";

@@ -5,7 +5,7 @@ import { accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_ADVICE, isEmptyAccount, replyFailureIn, type ReplyFailureCode } from "@riziro/shared/failures";
 import { ProviderRefusal } from "./stream/reply";
 
-export interface ShownFailure {
+interface ShownFailure {
   message: string;
   code?: ReplyFailureCode | undefined;
 }

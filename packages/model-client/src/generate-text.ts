@@ -3,7 +3,7 @@ import type { HttpClient } from "@riziro/desktop/network";
 import { clientFor, type OpenedModel } from "./model-access";
 import { streamReply } from "./stream/stream-reply";
 
-export interface TextQuestion {
+interface TextQuestion {
   prompt: string;
   system?: string | undefined;
   maxTokens: number;

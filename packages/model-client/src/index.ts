@@ -1,7 +1,7 @@
 // Speaks with model providers in their four wire protocols: whoever in the host asks a model itself does it here.
 
 export { PICTURES_LEFT_OUT } from "./service-line/refused-pictures";
-export { generateText, type TextQuestion } from "./generate-text";
+export { generateText } from "./generate-text";
 export { describeFailure } from "./failure-message";
 export {
   clientFor,
@@ -13,7 +13,7 @@ export {
 } from "./model-access";
 export { protocolAdapters } from "./protocols";
 export { ollamaCatalog, type ModelCatalog } from "./protocols/catalog";
-export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult, ProviderRequest } from "./protocols";
+export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult } from "./protocols";
 export { serviceLine } from "./service-line";
 export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";

@@ -8,7 +8,7 @@ export function getReadyTasks(graph: Graph): TaskGraphNode[] {
   return tasksOf(graph).filter((task) => task.status === "pending" && unmetDependencies(graph, task).length === 0);
 }
 
-export interface BlockedTask {
+interface BlockedTask {
   task: TaskGraphNode;
   unmetDependencies: { id: string; status: TaskStatus | "missing" }[];
 }
@@ -40,7 +40,7 @@ export function summarizeTaskGraph(graph: Graph): TaskGraphSummary {
   };
 }
 
-export type NextTaskChoice =
+type NextTaskChoice =
   | { kind: "in_progress" | "previous_focus" | "ready"; task: TaskGraphNode; reason: string }
   | { kind: "blocked" | "graphless"; task?: undefined; reason: string };
 

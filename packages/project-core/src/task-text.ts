@@ -12,7 +12,7 @@ const marks = "dependsOn|forkFrom|artifact|verify|usage";
 const markPattern = new RegExp(`\\n?[ \\t]?@(${marks})\\b[ \\t]*[:：]?(.*?)(?=[ \\t]@(?:${marks})\\b|$)`, "gim");
 const abandonPattern = /\n?^[ \t]*abandon[:：](.*)$/im;
 
-export interface TaskText {
+interface TaskText {
   /** Without the marks, but with what proves the task done: people and agents read that too. */
   text: string;
   dependsOn: string[];
@@ -64,7 +64,7 @@ export function annotateTaskDescription(description: string, dependsOn: readonly
     .join("\n");
 }
 
-export interface TaskUsage {
+interface TaskUsage {
   totalTokens?: number;
   toolUses?: number;
   durationMs?: number;

@@ -1,7 +1,7 @@
 import type { TaskGraphNode } from "@riziro/shared/messages";
 import { parseTaskText } from "./task-text";
 
-export interface TaskVerificationContract {
+interface TaskVerificationContract {
   /** Without criteria and artifacts nothing can be proven. */
   required: boolean;
   explicitCriteria: string[];

@@ -1,7 +1,7 @@
 import { accessSync, constants } from "node:fs";
 import path from "node:path";
 
-export interface Shell {
+interface Shell {
   program: string;
   args: string[];
   title: string;

@@ -22,7 +22,7 @@ interface Terminal {
   output: Output;
 }
 
-export interface Terminals {
+interface Terminals {
   handleRequest(request: Request): void;
   /** Ends every shell with all that runs in it. */
   endAll(): Promise<void>;

@@ -1,6 +1,6 @@
 import { isRecord } from "@riziro/shared";
 
-export interface ErrorDetails {
+interface ErrorDetails {
   detailedMessage: string;
   originalError: string;
 }

@@ -7,7 +7,7 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { findProgram, type Environment } from "@riziro/desktop/processes";
 
-export interface MarkedLaunch {
+interface MarkedLaunch {
   command: string;
   args: readonly string[];
   /** Absent where this system cannot set one. */

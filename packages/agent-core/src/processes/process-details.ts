@@ -2,7 +2,7 @@
 import { readdir, readFile, readlink } from "node:fs/promises";
 import { commandLineOf, listListeners, listWindowsProcesses, runProcess } from "@riziro/desktop/processes";
 
-export interface ProcessDetails {
+interface ProcessDetails {
   pid: number;
   command: string;
   /** With it, the id tells this process from a later one. */

@@ -31,7 +31,7 @@ const SOUND_LIFE_MS = 1000;
 /** The outermost scope. It ends with the host, also when that is killed. */
 export type ProcessGuard = Pick<ProcessScope, "openScope" | "end">;
 
-export interface WatcherOptions {
+interface WatcherOptions {
   /** The built form of watcher.ts. */
   program: string;
   /** Where it notes what is running, for `endLeftRunning`. */

@@ -13,7 +13,7 @@ export interface Root {
   limitMark?: string | undefined;
 }
 
-export interface Family {
+interface Family {
   /** Those of scopes within it begin with it. */
   mark?: string;
   roots: readonly Root[];

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import { isLegible } from "@riziro/desktop/text-encoding";
 
-export interface FileState {
+interface FileState {
   mtimeMs: number;
   size: number;
   /** Tells a file that was only touched from one that was changed. Large files have none. */
@@ -11,7 +11,7 @@ export interface FileState {
   isLegible?: boolean | undefined;
 }
 
-export type WriteVerdict =
+type WriteVerdict =
   { ok: true } | { ok: false; kind: "not_legible" | "not_read" | "partial_read" | "changed"; message: string };
 
 /** What one session's agent has seen of files, so that it never writes over something that it does not know. */

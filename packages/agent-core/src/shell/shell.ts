@@ -7,7 +7,7 @@ import type { CommandWatch, ExecutionEnv, StartedCommand } from "../contract";
 import type { ProcessScope } from "../processes";
 import { launchOf, withoutSecret, type Launch } from "./launch";
 
-export interface RunOptions {
+interface RunOptions {
   cwd: string;
   signal?: AbortSignal | undefined;
   timeoutMs?: number | undefined;
@@ -17,7 +17,7 @@ export interface RunOptions {
   watch?(started: Omit<StartedCommand, "command">): CommandWatch | undefined;
 }
 
-export interface ShellRunResult {
+interface ShellRunResult {
   /** As a shell would say it: 128 and its number for a signal. Null when it was never started. */
   exitCode: number | null;
   timedOut: boolean;
@@ -31,7 +31,7 @@ export interface Shell {
   runProgram(program: string, args: string[], options: RunOptions): Promise<ShellRunResult>;
 }
 
-export interface ShellPorts {
+interface ShellPorts {
   scope: ProcessScope;
   executionEnv: ExecutionEnv;
   /** The channel's key, which no command gets. */

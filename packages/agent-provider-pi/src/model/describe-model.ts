@@ -29,7 +29,7 @@ import { loadCatalog } from "../library/load";
 import { findPiCatalogModel, withoutLongContextMarker } from "./catalog";
 import { COMPAT_OF_ENCODINGS, resolveReasoning, type Reasoning } from "./reasoning";
 
-export interface ModelChoice {
+interface ModelChoice {
   model: string;
   credentials: Pick<RunCredentials, "provider" | "baseUrl" | "apiProtocol">;
   reasoningLevel?: string | undefined;

@@ -17,7 +17,7 @@ import { openSession } from "./open-session";
 import type { Transcripts } from "./transcript";
 import { MOST_CONTINUATIONS, type TurnLoop } from "./turn-loop";
 
-export interface QueryPorts {
+interface QueryPorts {
   loop: TurnLoop;
   shell: Shell;
   transcripts: Transcripts;

@@ -9,7 +9,7 @@ import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messag
 import { libraryToolName, piToolDisplayName } from "../tools/vocabulary";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 
-export interface EventMappingPorts {
+interface EventMappingPorts {
   emit(message: SDKMessage): void;
   onRetry(status: RetryStatus): void;
   explain(failure: string): string;

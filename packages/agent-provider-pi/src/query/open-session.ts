@@ -12,7 +12,7 @@ import { withBrokenReplies } from "./broken-replies";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
 import { tokenDensity } from "./token-density";
 
-export interface SessionParts {
+interface SessionParts {
   model: DescribedModel;
   connection: Connection;
   manager: SessionManager;

@@ -8,7 +8,7 @@ import type { PiLibrary } from "../library/load";
 import { transcriptForm } from "./transcript-form";
 
 /** The library's session, which it holds in memory, and our copy of it on disk: a header, then an entry a line. */
-export interface Transcript {
+interface Transcript {
   manager: SessionManager;
   file: string;
   /** Of the files that the conversation has shown to the model. Read from the disk, it may have lost some since. */

@@ -4,7 +4,7 @@ import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { FailedEnd } from "@riziro/agent-core/run-limits";
 import { isNothingToCompact } from "./event-mapping";
 
-export interface QueuedInput {
+interface QueuedInput {
   text: string;
   /** "interrupt" ends what runs; "steer" is read after the current step; "follow" when the agent would have ended. */
   manner: "interrupt" | "steer" | "follow";

@@ -13,7 +13,7 @@ import { createSearchTools } from "./search-tools";
 import { createTaskTools } from "./task-tools";
 import { piToolDisplayName } from "./vocabulary";
 
-export interface ToolSurroundings {
+interface ToolSurroundings {
   pi: PiLibrary;
   shell: Shell;
   versions: FileVersions;

@@ -9,7 +9,7 @@ const VALID_BEFORE_MS = 300_000;
 const ECDSA_WITH_SHA256 = sequence(objectId("1.2.840.10045.4.3.2"));
 export const SERVER_AUTH = "1.3.6.1.5.5.7.3.1";
 
-export interface CertificateOrder {
+interface CertificateOrder {
   commonName: string;
   days: number;
   /** PEM. */

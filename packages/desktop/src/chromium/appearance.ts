@@ -1,7 +1,7 @@
 import { createListeners } from "../listeners";
 import type { Appearance } from "../runtime";
 
-export interface ReportedAppearance extends Appearance {
+interface ReportedAppearance extends Appearance {
   /** A page sees which colours the system prefers. */
   report(isDark: boolean): void;
 }

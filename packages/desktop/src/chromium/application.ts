@@ -1,7 +1,7 @@
 import { createListeners } from "../listeners";
 import type { Application, ApplicationCommand } from "../runtime";
 
-export interface ApplicationPorts {
+interface ApplicationPorts {
   /** Makes the state of every window true, for those who save it at the end. */
   lookAtWindows(): Promise<void>;
   /** False when a page holds something that it could not save. */
@@ -12,7 +12,7 @@ export interface ApplicationPorts {
   end(): Promise<void>;
 }
 
-export interface ApplicationLife {
+interface ApplicationLife {
   readonly application: Application;
   allWindowsClosed(): void;
   command(command: ApplicationCommand): void;

@@ -1,7 +1,7 @@
 import type { Browser } from "./browser-process";
 import { createCrashLimit } from "./crash-limit";
 
-export interface BrowserLifePorts {
+interface BrowserLifePorts {
   start(): Promise<Browser>;
   /** The browser died with all its windows, and a new one may take its place. */
   onCrashed(): void;
@@ -10,7 +10,7 @@ export interface BrowserLifePorts {
 }
 
 /** The one browser that runs at a time. */
-export interface BrowserLife {
+interface BrowserLife {
   /** The running browser, or a new one when none runs. */
   current(): Promise<Browser>;
   end(): Promise<void>;

@@ -2,7 +2,7 @@ const mostCrashes = 3;
 const forgetCrashMs = 10 * 60_000;
 
 /** Counts a crash, and tells whether what crashed may begin again: not when it crashes time after time. */
-export type CrashLimit = () => boolean;
+type CrashLimit = () => boolean;
 
 export function createCrashLimit(): CrashLimit {
   let crashes: number[] = [];

@@ -27,7 +27,7 @@ const linkScript = `addEventListener("click", (event) => {
 const mayHaveNeighbours = (address: string) =>
   address !== "about:srcdoc" && !URL.parse(address)?.hostname.endsWith(".riziro-visualization.localhost");
 
-export interface FramedContentEvents {
+interface FramedContentEvents {
   onFrameEvent(event: DevToolsEvent): void;
   /** The user has clicked a link that leads out of a page of its own origin. */
   onLink(address: string): void;

@@ -5,7 +5,7 @@ export type LeaveReason = { kind: "close" } | { kind: "reload" } | { kind: "navi
 
 type Announcer = "page" | "browser";
 
-export interface LeaveReasons {
+interface LeaveReasons {
   note(event: DevToolsEvent): void;
   /**
    * The reason of the question that the browser asks the document of this frame now. Undefined when only the frame

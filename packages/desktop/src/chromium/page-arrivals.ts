@@ -10,7 +10,7 @@ export interface PageTarget {
 }
 
 /** Matches the pages that appear in the browser with the windows that we asked for. */
-export interface PageArrivals {
+interface PageArrivals {
   /** Opens an application window with an empty page, because a page may run before we reach it and ours must not. */
   open(isQuiet: boolean): Promise<PageTarget>;
   /**

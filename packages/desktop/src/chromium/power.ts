@@ -15,7 +15,7 @@ const nextState = `new Promise((resolve) => {
   chrome.idle.onStateChanged.addListener(tell);
 })`;
 
-export interface Power {
+interface Power {
   readonly onPower: Presence["onPower"];
   readonly keepAwake: Presence["keepAwake"];
   /** Hears of locks from this browser for as long as it lives, and keeps the system awake through it. */

@@ -3,7 +3,7 @@ import type { Browser } from "./browser-process";
 import type { PageTarget } from "./page-arrivals";
 import { startAddress, type PageServer } from "./page-server";
 
-export interface BrowserStart {
+interface BrowserStart {
   /** With `isDirect` our names lead to the server without a proxy. */
   start(isDirect: boolean): Promise<Browser>;
   /** An empty page, for the proof. */

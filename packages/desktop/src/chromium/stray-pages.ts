@@ -5,7 +5,7 @@
 import { startDetached } from "../processes";
 import { startAddress } from "./page-server";
 
-export interface StrayPagePorts {
+interface StrayPagePorts {
   platform: NodeJS.Platform;
   browserPath: string;
   /** The person has had our windows before them for a while. */

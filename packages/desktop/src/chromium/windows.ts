@@ -28,7 +28,7 @@ export interface WindowSet extends Windows {
   areInFront(): Promise<boolean>;
 }
 
-export interface WindowSetPorts {
+interface WindowSetPorts {
   currentBrowser(): Promise<Browser>;
   admit: PageServer["admit"];
   mayReload: WindowPorts["mayReload"];

@@ -1,7 +1,7 @@
 import { connect } from "node:net";
 import type { StartMessage } from "./start-message";
 
-export type HandOverOutcome =
+type HandOverOutcome =
   | "accepted"
   /** No host listens there. */
   | "nobody"

@@ -6,14 +6,14 @@ import { meetingFolder, meetingName } from "./meeting-place";
 import type { Reception } from "./reception";
 
 /** Where the running host is found, and how a new one takes its place. */
-export interface Seats {
+interface Seats {
   /** Address of the present or last host. */
   current(): Promise<Seat | undefined>;
   /** Takes the place after a host that is gone. Undefined when another start was faster. */
   take(after: Seat | undefined, reception: Reception): Promise<Release | undefined>;
 }
 
-export interface Seat {
+interface Seat {
   readonly number: number;
   readonly address: string;
 }

@@ -28,7 +28,7 @@ import {
 import { createMemoryWebPages, type MemoryWebPages } from "./web-pages";
 import { createMemoryWindow, type MemoryWindow } from "./window";
 
-export interface MemoryWindows extends Windows {
+interface MemoryWindows extends Windows {
   open(options: WindowOptions): Promise<MemoryWindow>;
   all(): readonly MemoryWindow[];
 }
@@ -49,7 +49,7 @@ export interface MemoryDesktop extends DesktopRuntime {
   readonly missing: MissingAbilities;
 }
 
-export interface MemoryDesktopOptions {
+interface MemoryDesktopOptions {
   workAreas?: readonly Rectangle[];
   isDark?: boolean;
   missing?: Iterable<readonly [Ability, string]>;

@@ -23,7 +23,7 @@ export interface MemoryPage {
   deliver(name: string, payload: readonly unknown[]): void;
 }
 
-export type ToHost = (kind: SentKind, name: string, args: readonly unknown[]) => unknown;
+type ToHost = (kind: SentKind, name: string, args: readonly unknown[]) => unknown;
 
 export function createMemoryPage(isClosed: () => boolean, toHost: ToHost): MemoryPage {
   const pushes: { name: string; payload: readonly unknown[] }[] = [];

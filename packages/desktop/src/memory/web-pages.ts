@@ -3,7 +3,7 @@ import { createListeners } from "../listeners";
 import { WindowClosedError } from "../runtime";
 import type { PageDownload, WebPage, WebPageOptions, WebPages } from "../web-pages";
 
-export interface MemoryWebPage extends WebPage {
+interface MemoryWebPage extends WebPage {
   usedAt: number;
   readonly options: WebPageOptions;
   /** What was sent to the page, oldest first. */

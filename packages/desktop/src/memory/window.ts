@@ -14,7 +14,7 @@ export interface MemoryWindow extends DesktopWindow {
   emit<Event extends keyof WindowEvents>(event: Event, ...args: Parameters<WindowEvents[Event]>): void;
 }
 
-export interface WindowPorts {
+interface WindowPorts {
   toHost(kind: SentKind, window: MemoryWindow, name: string, args: readonly unknown[]): unknown;
   mayHear(windowId: string, name: string, payload: readonly unknown[]): boolean;
   isFocused(window: MemoryWindow): boolean;

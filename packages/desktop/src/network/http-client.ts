@@ -48,7 +48,7 @@ export interface HttpAnswer {
   readText(maximumBytes: number): Promise<{ text: string; isComplete: boolean }>;
 }
 
-export interface HttpClientOptions {
+interface HttpClientOptions {
   /** The address of the proxy for the next request. What it throws fails the request: nothing goes around a proxy. */
   proxyUrl(): Promise<string | undefined>;
   /** For a proxy of ours that judges every address. */

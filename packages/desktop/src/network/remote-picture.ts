@@ -7,7 +7,7 @@ const usualMostBytes = 20 * 1024 * 1024;
 const mostRedirects = 4;
 const timeLimitMs = 30_000;
 
-export interface PictureRequest {
+interface PictureRequest {
   /** The only site that may lie in the person's own home or on this machine; that of the address when absent. */
   trustedOrigin?: string;
   /** Only the trusted site gets it. */
@@ -16,7 +16,7 @@ export interface PictureRequest {
   mostBytes?: number;
 }
 
-export interface FetchedPicture {
+interface FetchedPicture {
   bytes: Buffer;
   mediaType: string;
 }

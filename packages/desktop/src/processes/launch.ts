@@ -1,7 +1,7 @@
 import path from "node:path";
 import { findProgram, programAt, windowsProgram, type Environment } from "./find-program";
 
-export interface Launch {
+interface Launch {
   command: string;
   args: readonly string[];
   /** The arguments are one line that is written for Windows' command interpreter. */

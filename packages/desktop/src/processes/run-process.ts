@@ -3,7 +3,7 @@ import type { Readable } from "node:stream";
 import { decodeCommandOutput } from "./output-text";
 import { startProcess, type OwnedProcess, type ProcessExit, type ProcessPlace } from "./start-process";
 
-export interface RunOptions extends ProcessPlace {
+interface RunOptions extends ProcessPlace {
   /** Everything that the program reads from its standard input. */
   input?: string | Uint8Array;
   timeoutMs?: number;
@@ -13,7 +13,7 @@ export interface RunOptions extends ProcessPlace {
 }
 
 /** Why we ended a program before it was done. */
-export type Interruption = "timeout" | "abort" | "output-limit";
+type Interruption = "timeout" | "abort" | "output-limit";
 
 export interface ProcessResult extends ProcessExit {
   stdout: string;

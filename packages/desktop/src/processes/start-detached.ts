@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { launchOf } from "./launch";
 import { hasStarted, type ProcessPlace } from "./start-process";
 
-export interface DetachedOptions extends ProcessPlace {
+interface DetachedOptions extends ProcessPlace {
   /** Watches the program for this long, to learn of one that fails at once. */
   watchMs?: number;
 }

@@ -16,7 +16,7 @@ import { createSecureStorage, type SystemSecureStorage } from "./secure-storage"
 import { createWindows } from "./windows";
 
 /** What a desktop offers besides windows. */
-export interface SystemParts {
+interface SystemParts {
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
   readonly secureStorage: SystemSecureStorage;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 
-export interface ProgramCall {
+interface ProgramCall {
   name: string;
   args: string[];
   input: string;

@@ -1,1 +1,1 @@
-export { createSystemServices, type SystemParts } from "./create-system-services";
+export { createSystemServices } from "./create-system-services";

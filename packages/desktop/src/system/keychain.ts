@@ -10,7 +10,7 @@ export interface KeychainCall {
 }
 
 /** The way to the master key, step by step. It yields calls and gets their results. */
-export type KeychainSteps = Generator<KeychainCall, Uint8Array, ProcessResult>;
+type KeychainSteps = Generator<KeychainCall, Uint8Array, ProcessResult>;
 
 export interface Keychain {
   /** Reads the master key, and creates it at the first time. Throws `KeychainLocked` when it must not ask the user. */

@@ -5,7 +5,7 @@ import { encodingOfText, withoutMark } from "@riziro/shared/text-encoding";
 const UNKNOWN = "\ufffd";
 const MARK = "\ufeff";
 
-export interface DecodedText {
+interface DecodedText {
   text: string;
   /** False when some bytes belong to no character: the text can be read, and not be saved. */
   isWhole: boolean;

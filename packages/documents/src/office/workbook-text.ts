@@ -6,12 +6,12 @@ export const WORKBOOK = "xl/workbook.xml";
 
 type Row = readonly (string | undefined)[];
 
-export interface SheetFacts {
+interface SheetFacts {
   part: string;
   isHidden: boolean;
 }
 
-export interface RowFacts {
+interface RowFacts {
   /** Beginning at 1, as it stands before the row. */
   number: number;
   isHidden: boolean;

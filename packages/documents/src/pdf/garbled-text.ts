@@ -8,7 +8,7 @@ export interface TextRun {
   font: string;
 }
 
-export interface JudgedPage {
+interface JudgedPage {
   /** With a mark in the place of what is garbled. */
   text: string;
   /** Characters other than blanks. */

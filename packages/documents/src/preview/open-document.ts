@@ -3,7 +3,7 @@ import { deckMarkup, type SlideBox } from "./deck-markup";
 import { escaped, pictureAddress } from "./markup";
 import type { Attributes, XmlVisitor } from "../office/archive";
 
-export interface OpenDocumentSource {
+interface OpenDocumentSource {
   /** All XML of the document: styles first, then the content. */
   walk(visitor: XmlVisitor): void;
   picture(path: string): Uint8Array | undefined;

@@ -1,7 +1,7 @@
 import { properties, type Property } from "./word-properties";
 
 /** What a named style says of its paragraphs and of the text in them, with all that it builds on. */
-export interface WordStyle {
+interface WordStyle {
   paragraph: readonly Property[];
   text: readonly Property[];
 }

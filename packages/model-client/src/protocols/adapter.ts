@@ -90,7 +90,7 @@ export interface FormedRequest {
   body: object;
 }
 
-export interface ProviderRequest {
+interface ProviderRequest {
   url: string;
   headers: Record<string, string>;
   body: string;

@@ -1,6 +1,6 @@
 import type { ChannelModelsResult } from "@riziro/shared/messages";
 
-export type CatalogModel = ChannelModelsResult["models"][number];
+type CatalogModel = ChannelModelsResult["models"][number];
 type JsonRecord = Readonly<Record<string, unknown>>;
 
 /** How services list their models. It is read strictly: half a list would look like a whole one. */

@@ -2,7 +2,7 @@ import { asTextOrNumber, isRecord } from "@riziro/shared";
 import { protocolAdapters } from "../protocols";
 
 /** What a service says has failed, with the status that this has elsewhere. */
-export interface ServiceFailure {
+interface ServiceFailure {
   status: number;
   message: string;
 }

@@ -8,7 +8,7 @@ import {
 } from "./reply";
 
 /** Puts a reply together from its events. */
-export interface ReplyGatherer {
+interface ReplyGatherer {
   /** False for an event that only repeats what is known. */
   add(event: ReplyEvent): boolean;
   readonly isClosed: boolean;

@@ -23,7 +23,7 @@ export type ReplyEvent =
 export type EndReason = "complete" | "length" | "filter" | "broken";
 
 /** What the protocol wants to see again together with the result. */
-export interface ToolCallMetadata {
+interface ToolCallMetadata {
   thoughtSignature?: string;
 }
 

@@ -9,7 +9,7 @@ import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
 import { ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
 
-export interface ReplyStreamOptions {
+interface ReplyStreamOptions {
   http: HttpClient;
   model: Pick<ModelAccess, "provider" | "apiKey"> & { adapter: ProtocolAdapter };
   request: FormedRequest;
@@ -21,7 +21,7 @@ export interface ReplyStreamOptions {
 }
 
 /** How long to wait after an attempt that failed, given what was waited before; 0 to give up. */
-export type RetryDelay = (attempt: number, waitedMs: number) => number;
+type RetryDelay = (attempt: number, waitedMs: number) => number;
 
 const MAXIMUM_ATTEMPTS = 5;
 const RETRY_BUDGET_MS = 30_000;

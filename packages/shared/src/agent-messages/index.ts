@@ -1,5 +1,5 @@
 export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } from "./blob-ref";
-export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
+export { isLegacyMessage, upgradeLegacyMessage } from "./legacy-message";
 export { withPathsMoved } from "./moved-paths";
 export * from "./reading";
 export type * from "./sdk-message";

@@ -148,7 +148,7 @@ export interface SDKSystemMessage extends SDKMessageDetails {
   usage?: unknown;
 }
 
-export interface SDKToolProgressMessage extends SDKMessageDetails {
+interface SDKToolProgressMessage extends SDKMessageDetails {
   type: "tool_progress";
   tool_use_id: string;
   tool_name?: string;
@@ -156,13 +156,13 @@ export interface SDKToolProgressMessage extends SDKMessageDetails {
   task_id?: string;
 }
 
-export interface SDKToolUseSummaryMessage extends SDKMessageDetails {
+interface SDKToolUseSummaryMessage extends SDKMessageDetails {
   type: "tool_use_summary";
   summary: string;
   preceding_tool_use_ids: string[];
 }
 
-export interface SDKPromptSuggestionMessage extends SDKMessageDetails {
+interface SDKPromptSuggestionMessage extends SDKMessageDetails {
   type: "prompt_suggestion";
 }
 

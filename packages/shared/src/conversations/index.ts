@@ -1,16 +1,6 @@
 export { isImageAttachment, pictureTypeOf } from "./attachments";
 export { wholePictureTypeOf } from "./whole-picture";
-export {
-  activeBranchIn,
-  branchTo,
-  pathFault,
-  pathThrough,
-  subtreeOf,
-  treeSnapshot,
-  versionsOf,
-  type MessageTree,
-  type TreeMessage,
-} from "./message-tree";
+export { activeBranchIn, branchTo, pathFault, pathThrough, subtreeOf, treeSnapshot, versionsOf } from "./message-tree";
 export type * from "./records";
 export { searchPattern, snippetAround } from "./search-text";
 export { checkedTitle, DEFAULT_CONVERSATION_TITLE, titleFromText } from "./titles";

@@ -1,12 +1,12 @@
 import type { BranchTreeNode, BranchTreeSnapshot, ConversationMeta } from "./records";
 
-export interface TreeMessage {
+interface TreeMessage {
   readonly id: string;
   readonly parentId: string | null;
 }
 
 /** The messages of a conversation by their ids, in the order in which they were stored. */
-export type MessageTree<Message extends TreeMessage> = ReadonlyMap<string, Message>;
+type MessageTree<Message extends TreeMessage> = ReadonlyMap<string, Message>;
 
 /** The branch that ends with this message, or only its last `count` messages. */
 export function branchTo<Message extends TreeMessage>(

@@ -1,7 +1,7 @@
 /** What serves sessions, chat, planning and automations: this desktop, or an engine program ("Core") somewhere. */
 export type CoreTarget = LocalCoreTarget | RemoteCoreTarget;
 
-export type CoreTargetStatus = "connected" | "connecting" | "error" | "disconnected";
+type CoreTargetStatus = "connected" | "connecting" | "error" | "disconnected";
 
 interface CoreTargetDetails {
   status: CoreTargetStatus;
@@ -11,7 +11,7 @@ interface CoreTargetDetails {
   capabilities?: readonly string[];
 }
 
-export interface LocalCoreTarget extends CoreTargetDetails {
+interface LocalCoreTarget extends CoreTargetDetails {
   id: "local";
   name: "Desktop";
   kind: "local";

@@ -31,7 +31,7 @@ export interface CoreService {
 /** What a Core and the pages of a desktop call differently, so that nobody takes one Core's for another's. */
 export type NamedRecord = "session" | "conversation" | "automation";
 
-export interface CoreFamily {
+interface CoreFamily {
   readonly malformed: string;
   /** Another target has been selected since the page asked. */
   readonly stale: string;
@@ -58,7 +58,7 @@ export interface CoreFamily {
   readonly isHeardLate?: boolean;
 }
 
-export interface CarriedTexts {
+interface CarriedTexts {
   /** Absent where a request without a target means the selected one. */
   readonly unscoped?: string;
   readonly incapable: (missing: string, operation: string) => string;

@@ -28,7 +28,7 @@ export interface CoreSharing {
 }
 
 /** What an invitation has granted to a desktop. */
-export interface CoreBinding {
+interface CoreBinding {
   id: string;
   name: string;
   createdAt: number;

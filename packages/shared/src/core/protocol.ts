@@ -130,7 +130,7 @@ export type CoreEvent =
   | { kind: "planning_event"; payload: CorePlanningEvent };
 
 /** One of its runs has ended. */
-export interface AutomationEnd {
+interface AutomationEnd {
   runId: string;
   automationName: string;
   status: "success" | "error" | "stopped";
@@ -160,7 +160,7 @@ export interface HostRequest {
 export type HostResponse = Pick<HostRequest, "coreId" | "sessionId" | "runId" | "requestId"> &
   ({ ok: true; value: unknown } | { ok: false; error: string });
 
-export type CorePlanningEvent =
+type CorePlanningEvent =
   | ({ type: "changed" } & PlanningChange)
   | { type: "reminders_due"; reminders: readonly DuePlanningReminder[] }
   /** What an agent has done to the plans. Each such change is told too, and nobody needs more. */
@@ -170,7 +170,7 @@ export type CorePlanningEvent =
 export type NumberedEvent = CoreEvent & { eventId: string; replay?: boolean; recovered?: boolean };
 
 /** Some Cores call the id of the command that of a request. */
-export interface CommandResult {
+interface CommandResult {
   commandId?: string;
   requestId?: string;
   ok: boolean;

@@ -1,7 +1,7 @@
 /** Looks at a finished PPTX: does it show what was planned, or only text in boxes? */
 import type { DeckVisualPlan, HeroVisual } from "./visual-plan";
 
-export interface PptxPackage {
+interface PptxPackage {
   filePath: string;
   entryNames: readonly string[];
   readText(entryName: string): string | Promise<string>;
@@ -18,7 +18,7 @@ export interface DeckAudit {
   slides: SlideAudit[];
 }
 
-export interface SlideAudit {
+interface SlideAudit {
   slideNumber: number;
   imageCount: number;
   chartCount: number;

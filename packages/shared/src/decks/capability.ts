@@ -1,6 +1,6 @@
 /** Whether a session works on a presentation: then the agent gets the tools that plan and check slides. */
 
-export interface DeckCapabilityDecision {
+interface DeckCapabilityDecision {
   decision: "activate" | "stay_active" | "deactivate" | "inactive";
   active: boolean;
   reason: "explicit_exit" | "active_session" | "explicit_ppt_intent" | "deck_continuation" | "no_ppt_intent";

@@ -7,7 +7,7 @@ export interface DeckVisualPlan {
   slides: DeckVisualSlide[];
 }
 
-export interface DeckVisualSlide {
+interface DeckVisualSlide {
   slideNumber: number;
   slidePurpose: string;
   heroVisual: HeroVisual;
@@ -17,7 +17,7 @@ export interface DeckVisualSlide {
   fallbackReason?: string;
 }
 
-export interface DeckOutlineEntry {
+interface DeckOutlineEntry {
   slideNumber?: number;
   title: string;
   purpose?: string;

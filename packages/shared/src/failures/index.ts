@@ -29,7 +29,7 @@ export const THINKING_SIGNATURE_ERROR = {
 export const CHECK_KEY = "如果没有选错，多半是 API Key 有误或已过期，请在渠道设置中重新填写";
 
 /** By which a page knows a failure on which it acts. All others it only shows in the words that they bring. */
-export type FailureCode = "TEXT_CHANGED" | "OUT_OF_REACH" | "SIGN_IN_CANCELLED" | "WINDOW_HAS_TURNED";
+type FailureCode = "TEXT_CHANGED" | "OUT_OF_REACH" | "SIGN_IN_CANCELLED" | "WINDOW_HAS_TURNED";
 export const codedError = (code: FailureCode, message: string) => Object.assign(new Error(message), { code });
 export const hasCode = (error: unknown, code: FailureCode): boolean =>
   error instanceof Error && "code" in error && error.code === code;

@@ -45,7 +45,7 @@ const defaultReasons: Record<GoalTransitionTarget, GoalReasonCode> = {
   cleared: "cleared",
 };
 
-export interface GoalTransitionOptions {
+interface GoalTransitionOptions {
   at: number;
   reason?: GoalReasonCode | undefined;
   detail?: string | undefined;

@@ -21,7 +21,7 @@ type NameFrom<From extends Sender> = {
 }[MessageName];
 
 /** Every operation that is nothing but its message, under its dotted name. */
-export type MessageOperations<From extends Sender = "app"> = {
+type MessageOperations<From extends Sender = "app"> = {
   [Name in NameFrom<From> as MessageCatalog[Name]["types"]["names"]]: FunctionOf<MessageCatalog[Name]>;
 } & {
   [Name in NameFrom<From> as MessageCatalog[Name]["types"]["scopedAtNames"]]: (

@@ -50,7 +50,7 @@ export interface ActingCommand {
   folder?: string;
 }
 
-export interface MixedLine {
+interface MixedLine {
   steps: ReadingStep[];
   acting: ActingCommand[];
   /** Some of it may run long after somebody has looked at the disk. */

@@ -10,7 +10,7 @@ import type {
 } from "../messages";
 import { plainTextOf } from "../plain-text";
 
-export interface PermissionChoice extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
+interface PermissionChoice extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
   label: string;
 }
 
@@ -20,7 +20,7 @@ export const permissionChoices = ({ alwaysAllows }: Pick<PermissionRequest, "alw
   { label: "允许", behavior: "allow", alwaysAllow: false },
 ];
 
-export interface PlanChoice extends Pick<ExitPlanModeResponse, "action"> {
+interface PlanChoice extends Pick<ExitPlanModeResponse, "action"> {
   label: string;
   description: string;
 }

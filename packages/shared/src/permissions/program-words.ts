@@ -42,7 +42,7 @@ const doesMore = /^(-[oCS]|--(output|chdir|split-string))/;
 
 export const startsAnother = (name: string): boolean => wrappers.has(name);
 
-export interface Call {
+interface Call {
   settings: string[];
   words: readonly string[];
 }

@@ -14,7 +14,7 @@ import {
 import { textsOf, usuallyReads } from "./shell-command";
 import type { Argument } from "./shell-expansion";
 
-export interface CommandScope {
+interface CommandScope {
   /** The program with the words that say what it is to do, or the whole command. */
   command: string;
   /** Only this very command, letter by letter. */

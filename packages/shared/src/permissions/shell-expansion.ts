@@ -11,7 +11,7 @@ export interface Argument {
 }
 
 /** Values never hold a blank, so that it does not matter whether they stand in quotes. */
-export type Variables = ReadonlyMap<string, Argument>;
+type Variables = ReadonlyMap<string, Argument>;
 
 const MAX_ALTERNATIVES = 64;
 

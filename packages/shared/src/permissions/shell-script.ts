@@ -15,7 +15,7 @@ export interface SimpleCommand {
   settings: string[];
 }
 
-export interface ShellScript {
+interface ShellScript {
   /** In the order in which they stand; any of them may be skipped when the line runs. */
   pipelines: SimpleCommand[][];
   /** Patterns that a loop runs over. A name with a blank in it would fall apart into several words. */

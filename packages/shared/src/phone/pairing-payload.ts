@@ -13,7 +13,7 @@ interface PayloadFields {
   x: number;
 }
 
-export type PairingPayload =
+type PairingPayload =
   | ({ v: 2 } & PayloadFields)
   | ({
       v: 3;

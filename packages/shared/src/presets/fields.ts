@@ -12,7 +12,7 @@ import { AGENT_PRESET_TOOL_GROUPS, isPresetToolName } from "./capability-tables"
 import type { PresetDraft } from "./merge";
 import type { AgentPreset } from "./preset";
 
-export interface PresetField {
+interface PresetField {
   /** For people: in the editor, and where a change is summed up. */
   label: string;
   /** For the model that fills it in. */
@@ -23,7 +23,7 @@ export interface PresetField {
   tidy?(value: unknown): unknown;
 }
 
-export type PresetFieldName = keyof PresetDraft;
+type PresetFieldName = keyof PresetDraft;
 
 const isText = (value: unknown): value is string => typeof value === "string";
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : value);

@@ -4,7 +4,7 @@ export * from "./capability-groups";
 export * from "./capability-tables";
 export * from "./delegation";
 export * from "./fields";
-export { freezePreset, mergePresetWithBase, toPresetDraft, type PresetDraft } from "./merge";
+export { mergePresetWithBase, toPresetDraft, type PresetDraft } from "./merge";
 export * from "./policy";
 export * from "./preset";
 export * from "./prompt-sections";

@@ -1,4 +1,4 @@
-export type PresetErrorCode =
+type PresetErrorCode =
   | "PRESET_UNKNOWN_REFERENCE"
   | "PRESET_WORKSPACE_REQUIRED"
   | "PRESET_SCOPE_MISMATCH"

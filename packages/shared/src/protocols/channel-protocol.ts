@@ -58,7 +58,7 @@ export function resolveProviderProtocol(
   return native === "openai-completions" ? detectEndpointProtocol(address) : native;
 }
 
-export interface ChatProtocol {
+interface ChatProtocol {
   protocol: ProtocolName;
   /** The provider whose habits it follows. */
   provider: string;

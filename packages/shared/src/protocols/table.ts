@@ -16,7 +16,7 @@ export type ProtocolName = "anthropic-messages" | "openai-completions" | "openai
 export type WireProtocol = ProtocolName | "mistral-conversations";
 
 /** How it is spoken stands with its adapter, in the host's table of the same names. */
-export interface Protocol {
+interface Protocol {
   /** Beside the names of models. */
   readonly family: string;
   /** At this provider's address it is spoken whatever a channel calls its provider, and whoever types it is told so. */

@@ -1,5 +1,5 @@
 /** A key as some consoles hand it out, together with whom it belongs to. */
-export interface ApiKeyCredentials {
+interface ApiKeyCredentials {
   readonly apiKey: string;
   readonly organization?: string;
   readonly project?: string;

@@ -1,7 +1,7 @@
 import type { ProtocolName } from "../protocols/table";
 
 /** What a person sees of a provider when they add a channel, and what is filled in for them. */
-export interface ProviderDescription {
+interface ProviderDescription {
   readonly label: string;
   readonly group: keyof typeof PROVIDER_GROUPS;
   /** What it speaks unless the address says something else. */

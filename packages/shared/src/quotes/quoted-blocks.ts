@@ -19,7 +19,7 @@ export interface ParsedQuote {
   visualization?: VisualizationPlace;
 }
 
-export interface VisualizationPlace {
+interface VisualizationPlace {
   id: string;
   revision: string;
   objectId: string;

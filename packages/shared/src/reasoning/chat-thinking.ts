@@ -4,7 +4,7 @@ import { isDashScopeAddress } from "../providers";
 import { CLAUDE_ADAPTIVE_MODELS, QWEN_WITH_SWITCH } from "./model-families";
 
 /** How a request of Chat mode asks for thinking in Anthropic's protocol, and how it asks for none. */
-export interface AnthropicThinkingPolicy {
+interface AnthropicThinkingPolicy {
   readonly mode: "effort-based-max" | "adaptive-only" | "adaptive-preferred" | "manual-only" | "none";
   readonly disableStrategy: "explicit-disabled" | "omit-field";
 }

@@ -1,11 +1,5 @@
 export * from "./capability";
 export * from "./chat-thinking";
 export * from "./effort-levels";
-export {
-  lowestEffortWireValue,
-  type EffortMap,
-  type EncodingKind,
-  type ReasoningEncoding,
-  type ReasoningProfile,
-} from "./reasoning-profile";
+export { lowestEffortWireValue, type EncodingKind, type ReasoningEncoding } from "./reasoning-profile";
 export { isMistralEffortModel, isMistralReasoningModel, resolveReasoningProfile } from "./model-families";

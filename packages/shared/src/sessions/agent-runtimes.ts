@@ -4,7 +4,7 @@
  */
 import type { WireProtocol } from "../protocols";
 
-export interface RuntimeTraits {
+interface RuntimeTraits {
   /** For people. */
   readonly name: string;
   /** Tells whoever chooses one which channels it suits. */

@@ -24,7 +24,7 @@ export function canSwitchAgentRuntime(
 
 const hasEntries = (record: Record<string, unknown> | undefined) => Object.keys(record ?? {}).length > 0;
 
-export interface ChannelChoice {
+interface ChannelChoice {
   channelId?: string | null;
   channel?: { name?: string; enabled: boolean; provider: string; agentRuntimes?: readonly AgentRuntime[] } | null;
   sessionRuntime: AgentRuntime;

@@ -136,7 +136,7 @@ export interface ComposerToolPreference {
   order?: number;
 }
 
-export interface FeishuSessionMirrorSettings {
+interface FeishuSessionMirrorSettings {
   mode: "off" | "stream";
   /** The first one that is switched on, when none is chosen. */
   botId?: string;

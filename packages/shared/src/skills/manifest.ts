@@ -32,10 +32,10 @@ export interface SkillManifest {
 export const SKILL_MANIFEST_SCHEMA_VERSION = 1;
 
 export const SKILL_MANIFEST_SURFACES = ["desktop", "cli", "kelvo"] as const;
-export type SkillManifestSurface = (typeof SKILL_MANIFEST_SURFACES)[number];
+type SkillManifestSurface = (typeof SKILL_MANIFEST_SURFACES)[number];
 
 export const SKILL_PROVENANCE_KINDS = ["bundled", "user", "imported"] as const;
-export type SkillProvenanceKind = (typeof SKILL_PROVENANCE_KINDS)[number];
+type SkillProvenanceKind = (typeof SKILL_PROVENANCE_KINDS)[number];
 
 export interface SkillManifestIssue {
   code: string;

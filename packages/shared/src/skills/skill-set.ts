@@ -48,7 +48,7 @@ export interface LocatedGlobalSkill extends Pick<
   path: string;
 }
 
-export interface GlobalSkillEntry extends SkillOrigin {
+interface GlobalSkillEntry extends SkillOrigin {
   slug: string;
   name: string;
   version: string;
@@ -62,7 +62,7 @@ export interface GlobalSkillEntry extends SkillOrigin {
 
 export type SkillSetEntry = GlobalSkillEntry | WorkspaceSkillCopy;
 
-export interface SkillSetDiagnostic {
+interface SkillSetDiagnostic {
   code: "replacement-missing" | "workspace-slug-conflict";
   skillId?: string;
   slug: string;

@@ -20,7 +20,7 @@ import {
   type FieldCheck,
 } from "./manifest-fields";
 
-export interface SkillManifestValidation {
+interface SkillManifestValidation {
   /** Absent only when nothing of the card can be used. */
   manifest?: SkillManifest;
   issues: SkillManifestIssue[];

@@ -12,7 +12,7 @@ export function assistantTexts(messages: readonly SDKAssistantMessage[]): string
 
 const withoutThoughts = (text: string) => textsIn(splitThoughts(text)).join("").trim();
 
-export interface AssistantText {
+interface AssistantText {
   text: string;
   /** One line for each tool that was used. */
   toolSummaries: string[];

@@ -5,7 +5,7 @@ import { cutText } from "./cut-text";
 import type { MessageGroup } from "./message-groups";
 import { isGoalNotice, userMessageTitleText } from "./user-text";
 
-export const PREVIEW_LENGTH = 200;
+const PREVIEW_LENGTH = 200;
 
 /** Notices that stand in the outline of a conversation. */
 export const LABELLED_SUBTYPES = [

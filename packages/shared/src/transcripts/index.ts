@@ -1,4 +1,4 @@
-export { collectAssistantText, type AssistantText } from "./assistant-text";
+export { collectAssistantText } from "./assistant-text";
 export { groupPreviewText, LABELLED_SUBTYPES, systemStatusLabel } from "./group-text";
 export * from "./message-groups";
 export * from "./thoughts";

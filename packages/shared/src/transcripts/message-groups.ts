@@ -19,7 +19,7 @@ export interface AssistantTurn {
   startsAfterWake?: true;
 }
 
-export interface GroupingOptions {
+interface GroupingOptions {
   /** System messages that end a turn, beside the one that tells where a task came from. */
   breakingSubtypes?: readonly string[];
 }

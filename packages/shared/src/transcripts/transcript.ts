@@ -4,7 +4,7 @@ import { groupPreviewText } from "./group-text";
 import type { MessageGroup } from "./message-groups";
 import { isGoalNotice, userMessageTitleText } from "./user-text";
 
-export interface TranscriptRow {
+interface TranscriptRow {
   role: "user" | "assistant" | "system";
   text: string;
   toolSummaries: string[];

@@ -44,7 +44,7 @@ export interface ViewWheel {
 }
 
 /** The place that the page is shown in; a hidden page sends no pictures. */
-export interface ViewPlace {
+interface ViewPlace {
   readonly kind: "place";
   readonly width: number;
   readonly height: number;

@@ -4,7 +4,7 @@ import { diskReason } from "../error-texts";
  * Values between page and host cross as copies. They travel as JSON, the fastest road both sides have, and as raw
  * bytes beside it. What JSON would change silently stands in it as a marked string.
  */
-export interface Copy {
+interface Copy {
   readonly json: string;
   /** Byte arrays of the value; the JSON names them by their place here. */
   readonly bytes: readonly Uint8Array<ArrayBuffer>[];

@@ -17,7 +17,7 @@ export function writeTime(time: number, zone = "system"): string {
 }
 
 /** What is due at midnight is due on that day, at no time of it. */
-export function writeDueTime(time: number): string {
+function writeDueTime(time: number): string {
   const moment = DateTime.fromMillis(time);
   return +moment === +moment.startOf("day") ? dayOf(moment) : writeTime(time);
 }

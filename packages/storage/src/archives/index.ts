@@ -1,5 +1,5 @@
 /** ZIP archives that carry a person's work to another computer, plain or sealed with a pass phrase. */
-export { openArchiveFile, removeUnfinishedArchives, type ArchiveFile } from "./archive-file";
+export { openArchiveFile, removeUnfinishedArchives } from "./archive-file";
 export { ArchiveRefusal, createPortableNames, portableName } from "./entry-names";
 export { isSealed, unsealFile } from "./seal";
 export { startPackingThreads, type PackingThreads } from "./packing-threads";

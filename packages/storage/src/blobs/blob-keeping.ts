@@ -110,7 +110,7 @@ export async function removeUnusedBlobs(
   }
 }
 
-export interface UnusedBlob {
+interface UnusedBlob {
   path: string;
   bytes: number;
 }

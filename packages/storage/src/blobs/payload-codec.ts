@@ -22,7 +22,7 @@ export interface PayloadContext {
   id: string;
 }
 
-export interface BlobStore {
+interface BlobStore {
   write(context: PayloadContext, text: string): StoredBlob;
   read(context: PayloadContext, ref: BlobRef): Promise<string | undefined>;
 }
@@ -36,12 +36,12 @@ export interface PayloadCodec<Message extends object> {
   hydrate(context: PayloadContext, message: Message): Promise<{ message: Message; issues: PayloadIssue[] }>;
 }
 
-export interface LineBudget {
+interface LineBudget {
   /** How many bytes a line may have. */
   maxLength?: number;
 }
 
-export interface PayloadCodecOptions<Message extends object> extends LineBudget {
+interface PayloadCodecOptions<Message extends object> extends LineBudget {
   isMessage(value: object): value is Message;
 }
 

@@ -2,7 +2,7 @@
  * The place of a text inside a message: "message.content[2].text". Paths come back from stored lines, so a path never
  * leads to anything but the message's own values.
  */
-export type PayloadPath = readonly string[];
+type PayloadPath = readonly string[];
 
 const MAX_LENGTH = 4096;
 /** Deeper values cannot be named; a message keeps them as they are. */

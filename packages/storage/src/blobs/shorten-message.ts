@@ -3,7 +3,7 @@ import { MAX_DEPTH, parsePayloadPath, resolveStringAtPath, type TextPlace } from
 import { textOfRef, UNRESOLVED_KEY } from "./stored-line";
 import { hashOfText, isLosslessText } from "./text-hash";
 
-export interface ShortenedMessage {
+interface ShortenedMessage {
   line: string;
   /** The whole texts that the line now refers to. */
   movedTexts: string[];

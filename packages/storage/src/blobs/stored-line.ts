@@ -38,7 +38,7 @@ export function parseStoredLine<Message extends object>(
   return { ok: true, message: value, issues: checked.ok ? missingTargets(value, checked.refs) : checked.issues };
 }
 
-export type CheckedRefs = { ok: true; refs: BlobRef[] } | { ok: false; issues: PayloadIssue[] };
+type CheckedRefs = { ok: true; refs: BlobRef[] } | { ok: false; issues: PayloadIssue[] };
 
 export function validateBlobRefs(message: unknown): CheckedRefs {
   if (!isPlainObject(message)) return { ok: false, issues: [{ path: "", code: "INVALID_MESSAGE" }] };

@@ -5,7 +5,7 @@ import { compareLogs, fileStamp, putInPlace } from "../files";
 import type { ConversationFiles } from "./conversation-files";
 import { isConversation, type ConversationList } from "./conversation-list";
 
-export interface ForeignConversation {
+interface ForeignConversation {
   /** As another computer has stored it. */
   meta: unknown;
   /** Where its messages lie now, and the ends that it has once had. */
@@ -15,7 +15,7 @@ export interface ForeignConversation {
   isOwn: boolean;
 }
 
-export interface AdoptedConversations {
+interface AdoptedConversations {
   /** Of those that are new here, have their messages back, or have what was said elsewhere. */
   ids: string[];
   /** Those of which something stayed in the package, by their titles. */

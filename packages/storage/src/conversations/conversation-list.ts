@@ -39,7 +39,7 @@ interface ConversationIndex {
   conversations: ConversationMeta[];
 }
 
-export interface ConversationListOptions {
+interface ConversationListOptions {
   path: string;
   /** Whether there are logs that a list would name. */
   hasLogs(): boolean;

@@ -11,7 +11,7 @@ export function refuseIn(root: string, whyAway: (path: string) => string | undef
   rules.set(root, whyAway);
 }
 
-export class DataAway extends Error {}
+class DataAway extends Error {}
 
 function whyAway(path: string): string | undefined {
   for (const why of rules.values()) {

@@ -4,7 +4,7 @@ import { createLineLog } from "./line-log";
  * What a log has of another copy of the same conversation: all of it, only its beginning, or they have parted and each
  * holds something of its own.
  */
-export type LogRelation = "complete" | "behind" | "parted";
+type LogRelation = "complete" | "behind" | "parted";
 
 /** Computers write paths and long texts into a line each in its own way, so messages are compared by their ids. */
 export async function compareLogs(own: string, other: string): Promise<LogRelation> {

@@ -7,7 +7,7 @@ import { nameFromDisk, onDisk, readFolderSync, renamePatiently } from "./disk-na
 import { flushEntry } from "./durable-write";
 import { errorCode, isDiskFull } from "./error-code";
 
-export interface CopyOptions {
+interface CopyOptions {
   isLeftOut?(path: string, isFolder: boolean): boolean;
   /** Where a copied link leads, in place of the original's goal. */
   goalOf?(goal: string): string;

@@ -83,7 +83,7 @@ function temporaryBeside(path: string): string {
 }
 
 /** Many parts are written as they are: to join them would cost more than the writing. */
-export type WholeData = string | Uint8Array | readonly Uint8Array[];
+type WholeData = string | Uint8Array | readonly Uint8Array[];
 
 /** Creates the file with all of the data, or fails and leaves none. An existing file, or link, is never followed. */
 export function createFlushedFile(path: string, data: WholeData, mode = 0o600): void {

@@ -7,7 +7,7 @@ import { isProcessAlive } from "../process-life";
 import { createKeyedQueue } from "../work";
 import { errorCode } from "./error-code";
 
-export interface FileLockOptions {
+interface FileLockOptions {
   /** What the lock is taken for, for whoever finds it. */
   operation?: string;
   /** How long another process is waited for. */

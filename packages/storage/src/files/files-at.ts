@@ -3,7 +3,7 @@ import type { Stats } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
-export interface DiskFile {
+interface DiskFile {
   path: string;
   stats: Stats;
 }

@@ -1,6 +1,6 @@
 export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
-export { assertHere, DataAway, isAway, refuseIn } from "./away";
+export { assertHere, isAway, refuseIn } from "./away";
 export { compareLogs } from "./compare-logs";
 export { copyEntry, moveEntry } from "./copy-entry";
 export { followDamage, setAside, tellDamage, type Damage } from "./damage";
@@ -14,19 +14,13 @@ export {
   flushEntry,
 } from "./durable-write";
 export { errorCode, isDiskFull } from "./error-code";
-export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
-export { filesAt, measure, roomOf, statsOf, type DiskFile, type Room } from "./files-at";
+export { FileLockTimeout, whileFileLocked } from "./file-lock";
+export { filesAt, measure, roomOf, statsOf, type Room } from "./files-at";
 export { fittingName, isLeftByDesktop } from "./file-names";
 export { assertPlainFile, fileStamp, hasContent } from "./file-state";
 export { hashFile } from "./hash-file";
-export {
-  createJsonDocument,
-  DocumentRefusal,
-  type JsonDocument,
-  type JsonDocumentOptions,
-  type StoredDocument,
-} from "./json-document";
-export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { createJsonDocument, DocumentRefusal, type JsonDocument } from "./json-document";
+export { createLineLog, type LineLog } from "./line-log";
 export { endMoment, onceAMoment, stampOfMoment } from "./moment";
 export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";

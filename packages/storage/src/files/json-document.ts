@@ -14,7 +14,7 @@ import { setAside, tellDamage } from "./damage";
 import { errorCode } from "./error-code";
 import { createSharedFlush } from "./shared-flush";
 
-export interface JsonDocumentOptions<Value> {
+interface JsonDocumentOptions<Value> {
   path: string;
   /**
    * Forms the value from what was stored. Throws when this is no such document; then it counts as damaged, unless

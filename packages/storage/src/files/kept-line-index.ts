@@ -7,7 +7,7 @@ import { deserialize, serialize } from "node:v8";
 import { atomicWriteFile } from "./durable-write";
 import { createLineIndex, type LineIndex, type LineIndexState } from "./line-index";
 
-export interface KeptLineIndex {
+interface KeptLineIndex {
   /** It may lag behind the log. */
   load(identity: string): Promise<LineIndex | undefined>;
   /** Does nothing while catching up would cost next to nothing. */

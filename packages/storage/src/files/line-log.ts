@@ -41,7 +41,7 @@ export interface LineLog {
   replace(lines: readonly string[] | AsyncIterable<string>): Promise<void>;
 }
 
-export interface LinePage {
+interface LinePage {
   lines: string[];
   /** Index of the first of them. */
   startIndex: number;

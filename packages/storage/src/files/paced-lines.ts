@@ -11,7 +11,7 @@ export interface LineFilter {
   marks?: readonly Buffer[] | undefined;
 }
 
-export type PacedReader = (path: string, options?: LineFilter & { from?: number }) => AsyncGenerator<FileLine>;
+type PacedReader = (path: string, options?: LineFilter & { from?: number }) => AsyncGenerator<FileLine>;
 
 /**
  * For one long piece of work through one file or many: the time that its caller spends on the lines counts too, so

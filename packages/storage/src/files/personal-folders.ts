@@ -12,7 +12,7 @@ const names = {
   Videos: "VIDEOS",
 } as const;
 
-export type PersonalFolder = keyof typeof names;
+type PersonalFolder = keyof typeof names;
 
 /** Where a person keeps their files. None of them need exist. */
 export async function personalFolders(home: string): Promise<Record<PersonalFolder, string>> {

@@ -8,7 +8,7 @@ const INTERVAL_MS = 500;
  * For a file that is replaced many times a second: a version that comes soon after a flush leaves its own to a later
  * one, which serves all that came until then.
  */
-export interface SharedFlush {
+interface SharedFlush {
   /** False: this version may do without one for now. */
   isDue(): boolean;
   /** Told of each version that has taken its place. */

@@ -3,7 +3,7 @@ import { devNull } from "node:os";
 import { runProcess, type Environment } from "@riziro/desktop/processes";
 import { LIST_NAMED_PROGRAMS, withoutNamedPrograms } from "./named-programs";
 
-export interface GitRunOptions {
+interface GitRunOptions {
   input?: string | Uint8Array;
   /** Added to the environment. */
   env?: Environment;

@@ -2,5 +2,5 @@
  * All git of the program. For our own repositories nothing of the person's configuration counts, and for theirs none of
  * the programs that a repository names.
  */
-export { createGit, type Git, type GitRunOptions, type GitRunResult, type HermeticOptions } from "./git";
+export { createGit, type Git, type GitRunResult, type HermeticOptions } from "./git";
 export { namesProgram } from "./named-programs";

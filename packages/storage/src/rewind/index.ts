@@ -1,7 +1,2 @@
-export {
-  RewindStoreError,
-  type FileVersion,
-  type RewindOperationJournal,
-  type RewindRecoveryManifest,
-} from "./records";
+export { type FileVersion, type RewindRecoveryManifest } from "./records";
 export { createRewindStore, type RewindStore } from "./rewind-store";

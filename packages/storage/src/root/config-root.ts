@@ -2,13 +2,13 @@ import { existsSync, renameSync } from "node:fs";
 import { join, resolve } from "node:path";
 
 /** The folder that holds all user data of one installation. */
-export interface ConfigRoot {
+interface ConfigRoot {
   readonly path: string;
   /** Name of the default folder in the home directory, whatever the path is. */
   readonly directoryName: string;
 }
 
-export interface ConfigRootInput {
+interface ConfigRootInput {
   /** Undefined when nobody can tell; then the user's real data is meant. */
   isPackaged: boolean | undefined;
   environment: Readonly<Record<string, string | undefined>>;
@@ -26,7 +26,7 @@ export function chooseConfigRoot({ isPackaged, environment, homeDirectory }: Con
 }
 
 /** The folder's name from before the product was renamed. */
-export function formerDirectoryName(directoryName: string): string {
+function formerDirectoryName(directoryName: string): string {
   return directoryName === DEVELOPMENT_NAME ? ".welto-dev" : ".welto";
 }
 

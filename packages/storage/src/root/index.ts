@@ -1,8 +1,8 @@
-export { chooseConfigRoot, moveFormerRoot, type ConfigRoot } from "./config-root";
+export { chooseConfigRoot, moveFormerRoot } from "./config-root";
 export { assertReadableData, markDataFormat } from "./data-format";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
 export { createRootOwnership, type RootOwnership } from "./ownership";
 export { assertProjectSessionPathInside } from "./project-session-path";
 export { findProjectServerSettings, findSecretPlaces, isServerSettings } from "./credential-paths";
-export { placeOf, rootPlaces, type PlaceKind, type RootPlace } from "./places";
+export { placeOf, rootPlaces, type RootPlace } from "./places";
 export { isProcessAlive } from "../process-life";

@@ -5,7 +5,7 @@
 
 import { messagingPlatformIds, type MessagingPlatform } from "@riziro/shared/bots";
 
-export type PlaceKind =
+type PlaceKind =
   /** A person's own, which another computer can take over file by file. */
   | "own"
   /** A person's own too, but only the store that owns it can merge it with what another computer has. */

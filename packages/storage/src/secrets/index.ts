@@ -1,2 +1,2 @@
-export { createSecretBox, KeychainWaiting, type SecretBox, type SecureStorage } from "./secret-box";
+export { createSecretBox, KeychainWaiting, type SecretBox } from "./secret-box";
 export { isEncryptedToken } from "./token-form";

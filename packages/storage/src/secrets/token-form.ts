@@ -2,7 +2,7 @@
 export const KEYCHAIN_PREFIX = "riziross1:";
 export const INSTALLATION_PREFIX = "rizirov1:";
 
-export type TokenForm =
+type TokenForm =
   { kind: "empty" | "plain" | "other-version" | "unknown" } | { kind: "keychain" | "installation"; bytes: Buffer };
 
 export function formOf(stored: string): TokenForm {

@@ -50,13 +50,13 @@ export interface MessageStore {
   remove(sessionId: string): Promise<void>;
 }
 
-export interface MessagePageRequest {
+interface MessagePageRequest {
   tail?: number;
   turns?: number;
   before?: number;
 }
 
-export interface MessageStoreOptions {
+interface MessageStoreOptions {
   payloadCodec?: PayloadCodec<SDKMessage>;
   messagePath?: MessagePath;
 }

@@ -24,7 +24,7 @@ export function isPiStateDocument(value: unknown): value is PiStateDocument {
   return version === 1 && typeof states === "object" && states !== null && !Array.isArray(states);
 }
 
-export interface SplitIndex {
+interface SplitIndex {
   light: AgentSessionIndex;
   states: PiStateDocument["states"];
 }

@@ -12,7 +12,7 @@ import { readStoredMessage } from "./stored-message";
 
 const MAX_HITS = 30;
 
-export interface SessionMatch extends Pick<AgentSessionSearchHit, "snippet" | "matchStart"> {
+interface SessionMatch extends Pick<AgentSessionSearchHit, "snippet" | "matchStart"> {
   message: SDKMessage;
   /** Where its line begins in the log. */
   start: number;

@@ -25,9 +25,9 @@ export type PersistenceReceipt =
   | { accepted: true; watermark: number; completion: Promise<PersistenceOutcome>; hindrance?: string | undefined }
   | { accepted: false; reason: string; error?: string };
 
-export type PersistenceOutcome = { status: "saved" } | { status: "failed"; error: string };
+type PersistenceOutcome = { status: "saved" } | { status: "failed"; error: string };
 
-export interface SessionPersistenceOptions {
+interface SessionPersistenceOptions {
   messages: Pick<MessageStore, "append" | "flush">;
   /** "failed" is followed by "saved" when the disk takes the messages after all. */
   onStatus?(sessionId: string, status: "pending" | "saved" | "failed", message?: string): void;

@@ -2,7 +2,7 @@ import { isRecord } from "@riziro/shared";
 import { isLegacyMessage, upgradeLegacyMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { PayloadCodec, PayloadIssue } from "../blobs";
 
-export interface StoredMessage {
+interface StoredMessage {
   /** Undefined when the line cannot be read. */
   message: SDKMessage | undefined;
   isLegacy: boolean;

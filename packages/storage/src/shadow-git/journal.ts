@@ -8,7 +8,7 @@ type CaptureEnd =
   | { status: "completed"; completedAt: number; commitId: string; treeSha: string; roots: CapturedRoot[] }
   | { status: "failed"; completedAt: number; error: string };
 
-export type ShadowCaptureEntry = {
+type ShadowCaptureEntry = {
   schemaVersion: 1;
   workspaceId: string;
   captureId: string;

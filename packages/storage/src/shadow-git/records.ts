@@ -97,7 +97,7 @@ export interface TurnFileChange {
   preexisting?: true;
 }
 
-export interface UnchangedEvidence {
+interface UnchangedEvidence {
   path: string;
   absolutePath: string;
   seq: number;
@@ -143,7 +143,7 @@ export interface TurnAttribution {
   note?: string;
 }
 
-export type ShadowRestoreOutcome =
+type ShadowRestoreOutcome =
   | { action: "restore"; reason: "restored-verbatim" | "clean-merge" }
   | { action: "delete"; reason: "restored-verbatim" }
   /** The agent's change stays, since taking it back could cost somebody's work. */

@@ -47,7 +47,7 @@ interface Obstacle {
   detail: string;
 }
 
-export interface PlanningTools {
+interface PlanningTools {
   store: ObjectStore;
   scratch: Scratch;
   limits: ShadowWalkLimits;

@@ -14,7 +14,7 @@ import type { ShadowWalk, ShadowWalkLimits } from "./walk";
 
 export type RootWatch = ReturnType<typeof watchRoot>;
 
-export interface RootWatchOptions {
+interface RootWatchOptions {
   store: Pick<ObjectStore, "addBlob" | "saveBlob" | "isOnDisk">;
   limits: ShadowWalkLimits;
   excludedPaths: readonly string[];

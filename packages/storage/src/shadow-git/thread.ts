@@ -2,7 +2,7 @@
 import { Worker } from "node:worker_threads";
 import type { ShadowGitRepository, ShadowRepositoryOptions } from "./repository";
 
-export type Operation = keyof ShadowGitRepository;
+type Operation = keyof ShadowGitRepository;
 export type ThreadOrder = { id: number; operation: Operation; args: unknown[] };
 /** The first answer, to no order, says that the repository is open. */
 export type ThreadReport = { id: number; value: unknown } | { id: number; error: string } | { warning: string };

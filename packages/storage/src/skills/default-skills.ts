@@ -12,7 +12,7 @@ import { copySkillDirectory } from "./skill-folder";
 import { exists, RENAMED_DEFAULT_SKILLS, renameDefaultSkill } from "./renamed-skills";
 import { openSyncState, type DefaultSkillEntry } from "./sync-state";
 
-export interface DefaultSkillPlaces {
+interface DefaultSkillPlaces {
   /** The folder that ships with the program. */
   builtinDirectory: string;
   /** The user's copies. */

@@ -11,7 +11,7 @@ import {
 import { atomicWriteFileSync } from "../files";
 import { readManifestText, SKILL_MANIFEST_FILE } from "./skill-files";
 
-export interface SkillManifestPatchResult {
+interface SkillManifestPatchResult {
   path: string;
   /** Nothing was left that the card would say, so there is none any more. */
   removed: boolean;

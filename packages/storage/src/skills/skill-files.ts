@@ -18,7 +18,7 @@ export const SKILL_MANIFEST_FILE = "SKILL.json";
 const MAXIMUM_MANIFEST_BYTES = 64 * 1024;
 const MAXIMUM_TEXT_BYTES = 10 * 1024 * 1024;
 
-export interface SkillManifestReading {
+interface SkillManifestReading {
   /** Only when the card can be used. */
   manifest?: SkillManifest;
   issues: SkillManifestIssue[];

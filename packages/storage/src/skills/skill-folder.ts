@@ -9,7 +9,7 @@ const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini", "__pycache__"]
 
 export const isSkillContent = (name: string) => !RUBBISH.has(name);
 
-export interface SkillCopyOptions {
+interface SkillCopyOptions {
   /** Names that are left out at every level. */
   exclude?: readonly string[];
   /** For the next state of the same folder: a link still leads to the same place from there. */

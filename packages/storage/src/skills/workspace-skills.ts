@@ -21,7 +21,7 @@ export interface WorkspaceSkillPlaces {
   overridesPath: string;
 }
 
-export interface WorkspaceSkillsOptions {
+interface WorkspaceSkillsOptions {
   listWorkspaces(): readonly AgentWorkspace[];
   /** Throws for a workspace that nobody knows, and when a link lies in the way. */
   placesOf(workspaceSlug: string): WorkspaceSkillPlaces;

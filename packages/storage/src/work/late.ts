@@ -1,4 +1,4 @@
-export interface Late<Value> {
+interface Late<Value> {
   connect(value: Value): void;
   /** Throws until it is connected. */
   get(): Value;

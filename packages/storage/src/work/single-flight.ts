@@ -1,5 +1,5 @@
 /** One flight at a time per key: who asks while the work is under way gets the result of the same work. */
-export interface SingleFlight<Result> {
+interface SingleFlight<Result> {
   run(key: string, work: () => Promise<Result>): Promise<Result>;
 }
 

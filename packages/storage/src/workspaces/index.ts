@@ -3,7 +3,6 @@ export {
   assertWorkspaceThere,
   createWorkspaceFolders,
   WorkspaceRootMissingError,
-  type WorkspaceFolders,
   type WorkspaceStorage,
 } from "./workspace-folders";
-export { createWorkspaceList, type WorkspaceList, type WorkspaceListOptions } from "./workspace-list";
+export { createWorkspaceList } from "./workspace-list";

@@ -19,7 +19,7 @@ export interface WorkspaceStorage {
   degradedFromProject?: true;
 }
 
-export interface WorkspaceFolders {
+interface WorkspaceFolders {
   resolveWorkspaceStorage(slug: string, workspace: WorkspaceRecord | undefined): WorkspaceStorage;
   /** The working directory of a session, which exists when this returns. */
   getAgentSessionStorageDir(workspaceSlug: string, sessionId: string): string;

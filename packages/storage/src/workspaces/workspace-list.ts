@@ -7,7 +7,7 @@ import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertHere, createJsonDocument, fileStamp, isAway, stampOfMoment } from "../files";
 
-export interface WorkspaceList {
+interface WorkspaceList {
   /** In the order in which they are shown. */
   read(): readonly AgentWorkspace[];
   write(workspaces: readonly AgentWorkspace[]): void;
@@ -19,7 +19,7 @@ export interface WorkspaceList {
   assertWritable(): void;
 }
 
-export interface WorkspaceListOptions {
+interface WorkspaceListOptions {
   path: string;
   /** There is work that a list must have named: a missing one is a lost one. */
   hasHistory(): boolean;

@@ -6,7 +6,7 @@ import type { FileCommand } from "@riziro/shared/permissions";
 import { isUsedByPrograms } from "./ordinary-files";
 import { matchesOf } from "./real-path";
 
-export interface FileChanges {
+interface FileChanges {
   /** What it makes or writes over, moves or takes away. */
   touched: string[];
   /** The files that are no longer where they were. */

@@ -33,9 +33,9 @@ export interface CallFacts {
   planFile?: string;
 }
 
-export type Verdict = { kind: "allow" } | { kind: "ask" } | { kind: "refuse"; message: string };
+type Verdict = { kind: "allow" } | { kind: "ask" } | { kind: "refuse"; message: string };
 
-export interface Circumstances {
+interface Circumstances {
   mode: PermissionMode;
   grants: readonly AgentGrant[];
   planDirectory: string;

@@ -1,8 +1,8 @@
 /** Where the work is shown, and whether it belongs to the parent's task. */
 const RELATIONS = { current: "subtask", child: "subtask", independent: "independent" } as const;
 
-export type Placement = keyof typeof RELATIONS;
-export type Relation = (typeof RELATIONS)[Placement];
+type Placement = keyof typeof RELATIONS;
+type Relation = (typeof RELATIONS)[Placement];
 
 export function resolveDelegationPlacement(given: { placement?: string | undefined; relation?: string | undefined }) {
   const placement = given.placement ?? (given.relation === "independent" ? "independent" : "child");

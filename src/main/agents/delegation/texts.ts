@@ -12,7 +12,7 @@ export const NOTHING_LEFT = "子会话已结束，但未找到可摘要的 assis
 export const BLOCKED_NOTE =
   "子会话被阻塞：能确定答案就调用 answer_delegation_question 代答；确定不了就交给用户，问题已在用户界面等待回答。";
 
-export interface TaskForWorker {
+interface TaskForWorker {
   parentSessionId: string;
   delegationId: string;
   role: string;
@@ -62,7 +62,7 @@ const STATUS_LABELS: Record<DelegationStatus, string> = {
 };
 const LONGEST_MESSAGE = 60_000;
 
-export interface EndedWork extends Outcome {
+interface EndedWork extends Outcome {
   title: string;
   delegationId: string;
   summary: string;

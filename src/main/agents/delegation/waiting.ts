@@ -1,10 +1,10 @@
 import { isOpen, isRunning, type BlockedEvent, type Delegation, type DelegationRecords } from "./records";
 
-export type WaitOutcome =
+type WaitOutcome =
   | { status: "completed" | "timeout" | "interrupted"; blocked?: undefined }
   | { status: "blocked"; blocked: { delegation: Delegation; event: BlockedEvent } };
 
-export interface DelegationWait {
+interface DelegationWait {
   /** So many of the watched ones have to end. */
   count: number;
   timeoutMs: number;

@@ -14,12 +14,12 @@ import { buildHarnessTaskView } from "./task-view";
 import { beginHarnessTurn, findContinuation } from "./turn-setup";
 import { watchTurn } from "./turn-watch";
 
-export interface GovernorPorts {
+interface GovernorPorts {
   sessions: Pick<Sessions, "getSession" | "companionPathsOf">;
   graphs: TaskGraphs;
 }
 
-export interface Governor {
+interface Governor {
   companion: TurnCompanion;
   /** Gives a fork the goals that its source had settled at that time. */
   forkLog(sourceId: string, targetId: string, cutoff: number): Promise<number>;

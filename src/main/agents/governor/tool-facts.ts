@@ -2,7 +2,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { ToolFact } from "./events";
 
-export interface HarnessToolResult {
+interface HarnessToolResult {
   toolName: string;
   toolUseId: string;
   input: Record<string, unknown>;

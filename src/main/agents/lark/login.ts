@@ -17,7 +17,7 @@ interface RunningLogin {
   timer?: NodeJS.Timeout;
 }
 
-export interface LoginProgram extends ProcessPlace {
+interface LoginProgram extends ProcessPlace {
   command: string;
   args: readonly string[];
   /** What its address is for, when that is not the login itself. */

@@ -16,7 +16,7 @@ import { createMcpSettings, type McpSettings, type SettingsPorts } from "./setti
 import { createConnectionTools } from "./tools/connection-tools";
 import { toolsOfServers } from "./tools/server-tools";
 
-export interface McpServersPorts extends ConnectionPorts, SettingsPorts {
+interface McpServersPorts extends ConnectionPorts, SettingsPorts {
   sessions: SettingsPorts["sessions"] & Pick<Sessions, "getSession" | "getWorkspace" | "onWorkspaceDeleted">;
 }
 

@@ -29,7 +29,7 @@ export interface SessionProcesses {
   registerHandlers(messages: PageMessages): void;
 }
 
-export interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
+interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
   guard: Pick<ProcessGuard, "openScope">;
   sessions: Pick<Sessions, "getSession" | "updateSession">;
 }

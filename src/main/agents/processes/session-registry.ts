@@ -8,7 +8,7 @@ import { survey, type Survey } from "./survey";
 import { createTask, type Task, type TaskOrder } from "./task";
 import { headingOf, nameOf, newsOfCutOff } from "./task-words";
 
-export interface RegistryPorts {
+interface RegistryPorts {
   scope: ProcessScope;
   /** The list has changed. */
   announce(): void;

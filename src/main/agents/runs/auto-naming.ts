@@ -15,7 +15,7 @@ import type { RunsPorts } from "./ports";
 
 type NamedSessions = Pick<RunsPorts["sessions"], "getSession" | "updateSession" | "readMessages">;
 
-export interface Naming {
+interface Naming {
   sessions: NamedSessions;
   generate(sources: string[]): Promise<string | null>;
   apply(title: string, options: { isFinal: boolean }): StoredAgentSession;

@@ -7,9 +7,9 @@ import { buildTaskContext } from "./request/task-context";
 import { TurnRefusal } from "./request/validate-request";
 import type { Asker, Turns } from "./turn";
 
-export type HeadlessRunCallbacks = Pick<Asker, "source" | "limitMs" | "onError" | "onComplete">;
+type HeadlessRunCallbacks = Pick<Asker, "source" | "limitMs" | "onError" | "onComplete">;
 
-export interface DeliveryOptions extends HeadlessRunCallbacks {
+interface DeliveryOptions extends HeadlessRunCallbacks {
   /** A running turn breaks off its step to read it. */
   interrupt?: boolean;
   /** Withdraws a message that is still waiting for its session. */

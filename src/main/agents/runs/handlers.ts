@@ -7,7 +7,7 @@ import type { RunStream } from "./stream";
 import type { SessionTitles } from "./titles";
 import type { Turns } from "./turn";
 
-export interface RunHandlerPorts extends Pick<RunsPorts, "sessions" | "adapters" | "reasoningCapability"> {
+interface RunHandlerPorts extends Pick<RunsPorts, "sessions" | "adapters" | "reasoningCapability"> {
   person: PersonActions;
   turns: Turns;
   stream: RunStream;

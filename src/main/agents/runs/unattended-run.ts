@@ -5,12 +5,12 @@ import type { RunEntries } from "./entries";
 import type { RunLedger } from "./ledger/run-ledger";
 import type { RunRequest } from "./request/run-request";
 
-export interface UnattendedRequest extends RunRequest {
+interface UnattendedRequest extends RunRequest {
   /** A trigger that has a run already is never run again. */
   triggerId: string;
 }
 
-export interface UnattendedOptions {
+interface UnattendedOptions {
   /** The caller's name. */
   source: string;
   /** After so long the turn is stopped. */

@@ -10,7 +10,7 @@ import type { AccompaniedTurn, TurnCompanion } from "../runs";
 import type { Sessions } from "../../workplace/sessions";
 import { cleanSuggestion, deservesSuggestion, suggestionQuestion } from "./rules";
 
-export interface SuggestionPorts {
+interface SuggestionPorts {
   folder: string;
   sessions: Pick<Sessions, "getSession" | "readPage">;
   askModel: AskModel;

@@ -37,13 +37,13 @@ export interface MergeContext {
 }
 
 /** What a feature keeps in the folder of each workspace, and merges itself. */
-export interface CarriedWorkspaceData {
+interface CarriedWorkspaceData {
   label: string;
   /** `unpacked` is the workspace's folder in the package. Answers the names of what is new or other now. */
   merge(workspace: AgentWorkspace, unpacked: string, options: MergeOptions): Promise<string[]>;
 }
 
-export interface MergeOptions extends Pick<MergeContext, "keep" | "warn"> {
+interface MergeOptions extends Pick<MergeContext, "keep" | "warn"> {
   overwrites: boolean;
 }
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { placeOf } from "@riziro/storage/root";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 
-export interface WorkspacePart {
+interface WorkspacePart {
   name: string;
   path: string;
   section: string;

@@ -10,7 +10,7 @@ const SHORTEST_FRAME = 8;
 /** Far more than anybody says in one session. */
 const LONGEST_ANSWER = 16 * 1024 * 1024;
 
-export type Heard =
+type Heard =
   /** All that the service has understood in this session so far. */
   { kind: "text"; text: string; isFinal: boolean } | { kind: "failure"; message: string };
 

@@ -18,7 +18,7 @@ const DONE_MS = 1_200;
 /** The person still has something to do. */
 const COPIED_MS = 3_000;
 
-export interface DictationPorts {
+interface DictationPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes" | "messages" | "clipboard" | "system">;
   settings: SettingsStore;
   http: Pick<HttpClient, "openSocket">;

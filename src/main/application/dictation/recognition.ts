@@ -13,7 +13,7 @@ export interface SpeechAccess {
   hotWords: string;
 }
 
-export interface RecognitionPorts {
+interface RecognitionPorts {
   http: Pick<HttpClient, "openSocket">;
   address: string;
   access(): SpeechAccess;

@@ -7,7 +7,7 @@ const MOST_HEIGHT = 540;
 /** While it listens and has heard a line at most. */
 const USUAL_HEIGHT = 145;
 
-export interface DictationWindowPorts {
+interface DictationWindowPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes">;
   savedPlace(): VoiceDictationSettings["windowPosition"];
   savePlace(place: VoiceDictationSettings["windowPosition"]): void;

@@ -12,12 +12,12 @@ const feedbackSchema = z.object({
 });
 
 /** What takes them. The token is that of somebody who is signed in. */
-export interface MakersService {
+interface MakersService {
   address: string;
   accessToken?: string;
 }
 
-export interface FeedbackPorts {
+interface FeedbackPorts {
   http: Pick<HttpClient, "send">;
   service(): MakersService | undefined | Promise<MakersService | undefined>;
 }

@@ -12,7 +12,7 @@ import { clockIsSteady } from "./clock";
 import { createCleanup, megabytes, readCleanupOptions, type CleanupPorts } from "./cleanup";
 import { createStorage, type StoragePorts } from "./storage";
 
-export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
+interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
   keepHistoriesWithin(): Promise<Room>;
   /** Moves long texts out of the logs of earlier versions. */
   compaction: {

@@ -36,7 +36,7 @@ async function tracesIn(folder: string): Promise<SessionTrace[]> {
   });
 }
 
-export interface LeftoverSearch {
+interface LeftoverSearch {
   layout: ConfigLayout;
   /** Of the workspaces that the application keeps. */
   slugs: readonly string[];

@@ -13,7 +13,7 @@ export interface LocalPicture {
   mediaType: string;
 }
 
-export interface AgentSkinPorts {
+interface AgentSkinPorts {
   installer: SkinInstaller;
   placeOf(id: string): string;
   /** Fails, in words for the model, for what the session may not read or what is no picture. */

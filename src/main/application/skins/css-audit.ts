@@ -15,7 +15,7 @@ const ADDRESS_FUNCTIONS = new Set(["url", "src"]);
 /** They take a picture's address as a plain string, or from a variable that holds one. */
 const PICTURE_FUNCTIONS = new Set(["image", "image-set", "-webkit-image-set"]);
 
-export type CssAudit = { ok: true; assetRefs: string[] } | { ok: false; reason: string };
+type CssAudit = { ok: true; assetRefs: string[] } | { ok: false; reason: string };
 
 interface AssetPlace {
   /** The argument alone, without its quotes. */

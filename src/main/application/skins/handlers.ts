@@ -4,7 +4,7 @@ import type { SkinInstallResult } from "@riziro/shared/messages";
 import { skinRefused, type SkinInstaller } from "./install";
 import type { SkinLibrary } from "./library";
 
-export interface SkinHandlerPorts {
+interface SkinHandlerPorts {
   desktop: Pick<DesktopRuntime, "messages" | "dialogs" | "system">;
   library: SkinLibrary;
   installer: SkinInstaller;

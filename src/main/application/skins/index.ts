@@ -8,9 +8,7 @@ import { registerSkinHandlers } from "./handlers";
 import { createSkinInstaller } from "./install";
 import { createSkinLibrary } from "./library";
 
-export type Skins = ReturnType<typeof createSkins>;
-
-export interface SkinsPorts {
+interface SkinsPorts {
   desktop: Pick<DesktopRuntime, "messages" | "dialogs" | "system" | "schemes" | "appearance">;
   builtinDirectory: string;
   /** What people begin their own skin with. */

@@ -15,7 +15,7 @@ import { drawPreview } from "./drawn-preview";
 import { isSkinId, skinInfoOf, validateSkinManifest } from "./manifest";
 import { LIMITS } from "./package-files";
 
-export interface SkinLibraryPorts {
+interface SkinLibraryPorts {
   builtinDirectory: string;
   userDirectory: string;
   /** Under which a page loads a picture of a skin. */

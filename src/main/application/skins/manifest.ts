@@ -2,7 +2,7 @@ import type { SkinInfo } from "@riziro/shared/messages";
 import { isRecord } from "@riziro/shared";
 import { withoutMark } from "@riziro/shared/text-encoding";
 
-export interface SkinManifest extends Record<string, unknown> {
+interface SkinManifest extends Record<string, unknown> {
   id: string;
   tone: SkinInfo["tone"];
 }

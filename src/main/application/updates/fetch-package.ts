@@ -6,7 +6,7 @@ import { followRedirects, type HttpClient } from "@riziro/desktop/network";
 import { hashFile, renamePatiently } from "@riziro/storage/files";
 import { leadsSafelyFrom } from "./sources";
 
-export interface WantedPackage {
+interface WantedPackage {
   url: string;
   bytes: number;
   sha512: string;

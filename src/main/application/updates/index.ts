@@ -64,7 +64,7 @@ interface Restart {
   window: DesktopWindow;
 }
 
-export interface Updates {
+interface Updates {
   registerHandlers(): void;
   /** From now on it looks for new versions by itself. */
   start(): void;

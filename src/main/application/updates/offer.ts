@@ -7,7 +7,7 @@ import { leadsSafelyFrom, type UpdateSource } from "./sources";
 
 const MOST_BYTES = 1024 * 1024;
 
-export interface OfferQuestion {
+interface OfferQuestion {
   http: Pick<HttpClient, "send">;
   source: UpdateSource;
   platform: string;

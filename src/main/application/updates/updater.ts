@@ -28,7 +28,7 @@ export const BETA = {
   error: "当前为 Beta / 预发布版本，仅支持手动安装。自动检查、下载和安装已停用，请使用本批次提供的安装包手动更新。",
 } as const;
 
-export interface UpdaterPorts {
+interface UpdaterPorts {
   version: string;
   platform: string;
   installation: Installation;
@@ -46,7 +46,7 @@ export interface UpdaterPorts {
   stallMs?: number;
 }
 
-export interface Updater {
+interface Updater {
   /** Resolves when it is known whether there is a newer one; that is then fetched in the background. */
   check(options?: { isAutomatic?: boolean }): Promise<void>;
   /** Ends what is under way. What was fetched stays for the next time. */

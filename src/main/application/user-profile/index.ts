@@ -6,7 +6,7 @@ import { checkProfilePassword } from "@riziro/shared/core";
 import type { UserProfile } from "@riziro/shared/messages";
 import * as z from "zod";
 
-export interface UserProfilePorts {
+interface UserProfilePorts {
   path: string;
   changed(): void;
 }

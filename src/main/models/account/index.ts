@@ -27,7 +27,7 @@ import { createSignIn } from "./sign-in";
 
 export type { AccountKeeper, AccountSession, Member } from "./keeper";
 
-export interface AccountPorts {
+interface AccountPorts {
   /** Of the service; blank when there is none. */
   address: string;
   http: HttpClient;

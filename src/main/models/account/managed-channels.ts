@@ -8,7 +8,7 @@ import type { Channels } from "../channels";
 import type { MemberSession } from "./keeper";
 import type { AskAsMember } from "./member-requests";
 
-export interface ManagedChannelsPorts {
+interface ManagedChannelsPorts {
   ask: AskAsMember;
   session: MemberSession;
   /** The list of channels is written by whoever keeps the sign-in. */

@@ -44,7 +44,7 @@ const mayAsk = ({ method, path }: Pick<AccountPageRequest, "method" | "path">) =
   path.startsWith(AREA) &&
   ALLOWED.some(([allowed, pattern]) => allowed === method && pattern.test(path.slice(AREA.length)));
 
-export interface PageRequestPorts {
+interface PageRequestPorts {
   ask: AskAsMember;
   session: MemberSession;
   ordersPath: string;

@@ -36,7 +36,7 @@ export interface DeviceFields {
   appVersion: string;
 }
 
-export interface SessionPorts {
+interface SessionPorts {
   service: AccountService;
   keeping: SessionKeeping;
   device(): Promise<DeviceFields>;

@@ -12,7 +12,7 @@ import { checkedUpload } from "./checked-attachments";
 import { drawPicture } from "./draw-picture";
 import { attachmentFilters, readPickedFiles } from "./picked-files";
 
-export interface AttachmentHandlerPorts {
+interface AttachmentHandlerPorts {
   attachments: Attachments;
   conversations: Pick<ConversationStore, "getConversationMeta" | "namesAttachment">;
   desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;

@@ -13,7 +13,7 @@ import { createAttachmentFiles, type AttachmentFiles } from "./attachment-files"
 import { checkedAttachments } from "./checked-attachments";
 import { createWorkspaceFiles, type WorkspaceFiles } from "./workspace-files";
 
-export interface AttachmentsPorts {
+interface AttachmentsPorts {
   layout: Pick<ConfigLayout, "attachmentsDir" | "attachmentBackupsDir">;
   /** Copies of what lies with a Core. Every page may look at them. */
   copiesDir?: string;

@@ -3,7 +3,7 @@ import type { DeviceIdentity } from "@riziro/shared/messages";
 import { createJsonDocument } from "@riziro/storage/files";
 import type { DurableDeviceId } from "./durable-device-id";
 
-export interface DeviceIdentityPorts {
+interface DeviceIdentityPorts {
   path: string;
   durableId: DurableDeviceId;
   deviceName(): string;

@@ -21,7 +21,7 @@ export interface ChannelAccount {
   routeOf: ModelAccessPorts["routeOf"];
 }
 
-export interface ChannelHandlerPorts {
+interface ChannelHandlerPorts {
   store: ChannelStore;
   probes: ChannelProbes;
   subscriptions: Subscriptions;

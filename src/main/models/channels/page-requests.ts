@@ -1,7 +1,7 @@
 import type { DesktopWindow } from "@riziro/desktop";
 
 /** Requests to the network that a page started and can cancel by the name that it gave them. */
-export interface PageRequests {
+interface PageRequests {
   run<Answer>(
     window: DesktopWindow,
     requestId: string,

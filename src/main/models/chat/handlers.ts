@@ -15,7 +15,7 @@ interface ModelChoice {
 }
 export type RouteModel = (conversationId: string, chosen: ModelChoice) => ModelChoice;
 
-export interface ChatHandlerPorts {
+interface ChatHandlerPorts {
   conversations: ConversationStore;
   attachments: Pick<Attachments, "checked">;
   service: ChatService;

@@ -17,7 +17,7 @@ import { registerToolHandlers, watchToolSettings } from "./tools/handlers";
 import { toolForAgents } from "./tools/tool-for-agents";
 import { registerWelcomeHandlers } from "./welcome";
 
-export interface ChatPorts
+interface ChatPorts
   extends Pick<ChatServicePorts, "channels" | "http">, Pick<ChatToolsPorts, "webSearch" | "pictures"> {
   layout: ConfigLayout;
   secrets: SecretBox;

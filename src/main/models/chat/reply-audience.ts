@@ -3,7 +3,7 @@ import type { ArgumentsOf, PushName } from "@riziro/shared/messages";
 import type { ReplyReader } from "./service";
 
 /** Which windows hear the replies that are being written. */
-export interface ReplyAudience {
+interface ReplyAudience {
   /** The window that asks reads the reply; once all its readers are closed, every window does. */
   readerFor(conversationId: string, window: DesktopWindow): ReplyReader;
   /** For a window that has come to show the conversation in the middle of a reply. */

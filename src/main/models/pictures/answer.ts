@@ -8,7 +8,7 @@ export interface PictureFile {
 }
 
 /** What a service says of the one picture that it was asked for. */
-export type PictureItem = Record<string, unknown>;
+type PictureItem = Record<string, unknown>;
 
 /** It says in its own words what the person and the model are told. */
 export class PictureRefusal extends Error {}

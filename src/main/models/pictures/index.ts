@@ -26,7 +26,6 @@ import {
   type ReferencePicture,
 } from "./order";
 
-export type { PictureAccount } from "./managed-route";
 export type { PictureProvider, ReferencePicture } from "./order";
 
 export interface PictureSettings {
@@ -50,7 +49,7 @@ export interface PictureRequest {
   signal: AbortSignal;
 }
 
-export interface MadePicture extends PictureFile {
+interface MadePicture extends PictureFile {
   mode: PictureSettings["mode"];
   /** With its dot. */
   extension: string;
@@ -65,7 +64,7 @@ export interface Pictures {
   test(): Promise<{ success: boolean; message: string }>;
 }
 
-export interface PicturesPorts {
+interface PicturesPorts {
   http: HttpClient;
   settings(): PictureSettings;
   account: PictureAccount;

@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { HttpRequest, ServiceAnswer } from "@riziro/desktop/network";
 import type { OrderBody } from "./order";
 
-export interface AccountSession {
+interface AccountSession {
   baseUrl: string;
   bearer: string;
   accessToken: string;

@@ -4,7 +4,7 @@ import { formatExtractResult, formatSearchResults, numberWithin } from "./result
 
 type Depth = "basic" | "advanced";
 
-export interface Search {
+interface Search {
   query: string;
   searchDepth?: Depth;
   maxResults?: number;
@@ -13,7 +13,7 @@ export interface Search {
   signal?: AbortSignal;
 }
 
-export interface Extraction {
+interface Extraction {
   url: string;
   /** What to look for on the page. */
   prompt?: string;
@@ -30,7 +30,7 @@ export interface WebSearch {
   test(): Promise<{ success: boolean; message: string }>;
 }
 
-export interface WebSearchPorts {
+interface WebSearchPorts {
   http: HttpClient;
   /** Either may be blank; without an address the public service is asked. */
   account(): { apiKey: string; baseUrl: string };

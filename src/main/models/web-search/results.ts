@@ -1,12 +1,12 @@
 /** What the service answers, and how a model reads it. It came from the network: any field may be missing or of another type. */
 import { NOTHING_FOUND, SEARCH_SUMMARY } from "@riziro/shared/tool-answers";
 
-export interface SearchAnswer {
+interface SearchAnswer {
   answer?: unknown;
   results?: ({ title?: unknown; url?: unknown; content?: unknown; score?: unknown } | null)[];
 }
 
-export interface ExtractAnswer {
+interface ExtractAnswer {
   results?: ({ url?: unknown; raw_content?: unknown } | null)[];
   failed_results?: unknown;
 }

@@ -62,11 +62,10 @@ import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
 export type { AskedCore } from "./asked-core";
-export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
 
 /** What is there only when the features are connected. */
-export interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {
+interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {
   http(identityPin?: string): HttpClient;
   /** Where a Core says that it can be reached in the local network. */
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
@@ -81,7 +80,7 @@ export interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" |
 /** So much later than its answers a Core's news may arrive. */
 const NEWS_BEHIND_MS = 200;
 
-export type CoreEventListener = (targetId: string, event: NumberedEvent) => void;
+type CoreEventListener = (targetId: string, event: NumberedEvent) => void;
 
 type LentTools = (place: { sessionId: string; cwd: string; initiator: RunInitiator }) => readonly AgentTool[];
 

@@ -3,7 +3,7 @@ import { isRecord } from "@riziro/shared";
 import type { NumberedEvent } from "@riziro/shared/core";
 import type { DuePlanningReminder, PlanningPlace } from "@riziro/shared/messages";
 
-export interface CoreNotice {
+interface CoreNotice {
   title: string;
   body: string;
   place: PlanningPlace;
@@ -17,7 +17,7 @@ const endOfRun: Readonly<Record<string, string>> = {
 /** After a broken line some events come again. */
 const MOST_REMEMBERED = 1024;
 
-export interface CoreNoticePorts {
+interface CoreNoticePorts {
   /** Answers whether the person wants to hear of it at all. */
   tellPerson(targetId: string, notice: CoreNotice): boolean;
   noticeOfReminders(due: readonly DuePlanningReminder[]): CoreNotice;

@@ -7,7 +7,7 @@ import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import type { CoreReplies } from "./replies";
 import type { CoreRuns } from "./runs";
 
-export interface Listeners {
+interface Listeners {
   /** Those that work with this Core. */
   windows: readonly DesktopWindow[];
   runs: CoreRuns;

@@ -11,7 +11,7 @@ import type { Core } from ".";
 import { both, followApprovals, goAlong, ownerOn } from "./work-on-core";
 
 /** The same, for who can wait for the answer. */
-export type Patient<Part> = {
+type Patient<Part> = {
   [Name in keyof Part]: Part[Name] extends (...args: infer Args) => infer Answer
     ? (...args: Args) => Answer | Promise<Awaited<Answer>>
     : Part[Name];

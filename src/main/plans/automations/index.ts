@@ -71,7 +71,7 @@ export interface AutomationsPorts {
 }
 
 /** Chats in which automations report. */
-export interface AutomationMessenger {
+interface AutomationMessenger {
   report(end: { automation: Automation; run: AutomationRun }): Promise<void>;
   listChats(): unknown[];
 }

@@ -29,7 +29,7 @@ import {
   type Outage,
 } from "./record";
 
-export interface AutomationServicePorts {
+interface AutomationServicePorts {
   index: Pick<AutomationIndexFile, "read" | "change">;
   presetReferenceForAutomation(workspaceId: string | undefined, presetId: string): PresetReference | undefined;
   /** Throws when the automation names a session that cannot serve it. */

@@ -30,7 +30,7 @@ import { createGoalProposals } from "./proposals";
 import { createGoalRunner } from "./runner";
 import { createGoalTurns, usageOf } from "./turn";
 
-export interface GoalsPorts {
+interface GoalsPorts {
   path: string;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
@@ -44,8 +44,6 @@ export interface GoalsPorts {
 }
 
 const LONGEST_REST_MINUTES = 7 * 24 * 60;
-
-export type Goals = ReturnType<typeof createGoals>;
 
 export function createGoals(ports: GoalsPorts) {
   const { sessions, runs, settings, delegations } = ports;

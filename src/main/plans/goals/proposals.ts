@@ -5,7 +5,7 @@ import type { GoalProposal } from "@riziro/shared/messages";
 import type { GoalProposalPolicy } from "@riziro/shared/settings";
 import * as z from "zod";
 
-export interface ProposalPorts {
+interface ProposalPorts {
   /** Answers whether a goal was made of it at once. */
   accept(proposal: GoalProposal): boolean;
   ask(proposal: GoalProposal): void;

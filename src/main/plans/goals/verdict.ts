@@ -15,7 +15,7 @@ export interface GoalTurnResult extends Pick<GoalTurnRecord, "status" | "summary
   usage?: GoalUsage | undefined;
 }
 
-export interface GoalVerdict {
+interface GoalVerdict {
   /** Absent when the goal goes on. */
   to?: GoalStatus;
   detail?: string | undefined;

@@ -18,7 +18,7 @@ import { createCertificates } from "./network/certificates";
 import { createStartPage } from "./start-page";
 import { createPageTranslation } from "./translation";
 
-export interface BrowserPorts
+interface BrowserPorts
   extends
     FileFinderPorts,
     Pick<
@@ -46,7 +46,7 @@ export interface BrowserPorts
   previews: SchemeRoute;
 }
 
-export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged" | "isDownloading"> {
+interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged" | "isDownloading"> {
   /** Who else acts here, and with whose name. */
   riskNotice: ToolNotice;
   registerHandlers(messages: PageMessages): void;

@@ -17,7 +17,7 @@ const shortened = (answer: string) =>
     ? answer
     : `${answer.slice(0, MOST_ANSWER)}\n[已截断：共 ${answer.length} 个字符，只给出前 ${MOST_ANSWER} 个。请用更窄的 selector 或更小的 limit 读取其余内容。]`;
 
-export interface BrowserToolPorts {
+interface BrowserToolPorts {
   actions: BrowserActions;
   preview(target: Target, filePath: string): Promise<unknown>;
 }

@@ -28,12 +28,12 @@ interface Grant {
 }
 
 /** A page of ours around one file, which it finds beside itself as "document". */
-export interface GrantedPage {
+interface GrantedPage {
   readonly page: string;
   readonly document: string;
 }
 
-export interface FileGrantPorts {
+interface FileGrantPorts {
   schemes: Pick<PageSchemes, "addressOf">;
   /** Answers for real paths: neither the system's own, nor a key or sign-in. */
   safetyCheck(): Promise<(real: string) => boolean>;

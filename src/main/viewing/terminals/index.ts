@@ -8,7 +8,7 @@ import type { TerminalExitEvent, TerminalRequest, TerminalSnapshot, TerminalStat
 import { createOutputRecord, type OutputRecord } from "./output-record";
 import { createTerminalRuntimeClient, type RuntimeClientPorts } from "./runtime-client";
 
-export interface TerminalsPorts extends Pick<RuntimeClientPorts, "program" | "environment"> {
+interface TerminalsPorts extends Pick<RuntimeClientPorts, "program" | "environment"> {
   /** Where an agent's session works; undefined where nobody knows it. */
   folderOf(sessionId: string): string | undefined;
   /** The windows in which a session has its tab. */

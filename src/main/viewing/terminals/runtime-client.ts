@@ -15,7 +15,7 @@ export interface RuntimeClientPorts {
   onDown(message: string): void;
 }
 
-export interface TerminalRuntimeClient {
+interface TerminalRuntimeClient {
   create(input: TerminalRequest): Promise<TerminalState>;
   /** For terminals that exist; without their program nobody hears it. */
   tell(request: Exclude<TerminalRuntimeRequest, { type: "terminal.create" | "terminal.shutdown" }>): void;

@@ -26,7 +26,7 @@ interface Turn {
   cwd: string;
 }
 
-export interface VisualizationsPorts {
+interface VisualizationsPorts {
   /** Holds a folder for each session. */
   folder: string;
   homeDir: string;

@@ -54,7 +54,7 @@ const input = z.object({
   sourceText: z.string().max(10_000).optional(),
 });
 
-export interface VisualizationToolPorts {
+interface VisualizationToolPorts {
   store: VisualizationStore;
   readPage(path: string): Promise<string>;
   /** Throws when the turn may not publish, or no longer. */

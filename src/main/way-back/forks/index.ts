@@ -7,7 +7,7 @@ import type { ForksPorts } from "./ports";
 import { createSuccessor } from "./successor";
 
 export { createConversationWriter, type ConversationWriter } from "./conversation";
-export { createRuntimeMemories, type RuntimeMemories } from "./conversation/runtime-memory";
+export { createRuntimeMemories } from "./conversation/runtime-memory";
 export type { ForksPorts } from "./ports";
 
 export function createForks(ports: ForksPorts) {

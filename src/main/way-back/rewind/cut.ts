@@ -4,7 +4,7 @@ import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-m
 import type { RewindTarget } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
-export interface Cut {
+interface Cut {
   /** So many messages stay. */
   keptCount: number;
   /** The beginnings of the prompts that go. */

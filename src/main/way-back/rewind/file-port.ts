@@ -12,7 +12,7 @@ export interface FilePlace {
   relativePath: string;
 }
 
-export interface FileContent {
+interface FileContent {
   content: Buffer;
   mode: number;
 }

@@ -13,7 +13,7 @@ export interface RewindFileAction extends FilePlace {
   afterRevision?: string;
 }
 
-export interface RecoveryMetadata {
+interface RecoveryMetadata {
   planId: string;
   plan: RewindPlan;
   callerKey: RewindCaller;

@@ -4,7 +4,7 @@ import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 
-export interface TurnFiles {
+interface TurnFiles {
   items: RewindPlanItem[];
   /** So many turns have left no record, and what they did to files stays. */
   unrecordedTurns: number;

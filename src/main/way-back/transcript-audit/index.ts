@@ -12,7 +12,7 @@ import {
 } from "@riziro/shared/sessions";
 import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
 
-export interface TranscriptAuditPorts {
+interface TranscriptAuditPorts {
   sessions: Pick<Sessions, "listSessions" | "logPathOf">;
   /** The file that this runtime has under the session's runtime id. */
   transcriptOf(session: StoredAgentSession, runtime: AgentRuntime): Promise<string | undefined>;
@@ -25,7 +25,7 @@ interface Inconsistency {
   weight: number;
 }
 
-export interface TranscriptAuditFinding extends Inconsistency {
+interface TranscriptAuditFinding extends Inconsistency {
   sessionId: string;
   agentRuntime: AgentRuntime;
 }

@@ -8,7 +8,7 @@ import { windowsProgram } from "./windows-registry";
 
 export type ShellPreference = "auto" | "git-bash" | "wsl";
 
-export interface ExecutionFacts {
+interface ExecutionFacts {
   status: RuntimeStatus;
   snapshot: ShellSnapshot | undefined;
   proxyUrl: string | undefined;

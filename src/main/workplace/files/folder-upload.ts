@@ -3,7 +3,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { DroppedFile, LeftOutFile } from "@riziro/shared/messages";
 
-export interface FolderContent {
+interface FolderContent {
   name: string;
   files: DroppedFile[];
   leftOut: LeftOutFile[];

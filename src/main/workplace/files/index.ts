@@ -17,7 +17,6 @@ import { createWatchers } from "./watching";
 import { createWorkspaceConfigs, type PathList } from "./workspace-config";
 
 export type * from "./interface";
-export type { FilesPorts };
 
 export function createFiles(ports: FilesPorts) {
   const configs = createWorkspaceConfigs(ports);

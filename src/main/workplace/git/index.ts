@@ -9,7 +9,6 @@ import type { GitPorts } from "./ports";
 import { createRepositories } from "./repositories";
 
 export { createRepositoryWayBack, type RepositoryWayBack } from "./way-back";
-export type { GitPorts };
 
 const LOWEST_PRIORITY = 99;
 

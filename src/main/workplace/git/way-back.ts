@@ -7,13 +7,13 @@ import { dirname, join, relative, sep } from "node:path";
 import type { Git } from "@riziro/storage/git";
 import { createRepositories } from "./repositories";
 
-export interface Period {
+interface Period {
   startedAt: number;
   endedAt: number;
 }
 
 /** By repository, the names of files in it. */
-export type StagedFiles = ReadonlyMap<string, readonly string[]>;
+type StagedFiles = ReadonlyMap<string, readonly string[]>;
 
 export type RepositoryWayBack = ReturnType<typeof createRepositoryWayBack>;
 

@@ -7,7 +7,7 @@ import type { InstallerEntry, InstallerManifest, InstallerProgress } from "@rizi
 import { downloadInstaller } from "./download";
 import { createInstallerManifest, type ManifestPorts } from "./manifest";
 
-export interface InstallersPorts extends ManifestPorts {
+interface InstallersPorts extends ManifestPorts {
   folder: string;
   openPath(path: string): Promise<void>;
 }

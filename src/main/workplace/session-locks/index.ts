@@ -6,7 +6,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 
 /** What people are told, in the words of whoever claims the session. */
-export interface LockTexts {
+interface LockTexts {
   /** Thrown at the claim, when a turn has the session. */
   running: string;
   /** For whoever wants the session meanwhile. */
@@ -31,7 +31,7 @@ interface OtherWork {
 }
 
 /** What a feature has going on in sessions, or holds for them, between their turns. */
-export interface SessionTenant {
+interface SessionTenant {
   /** Background tasks or services. */
   keepsProcesses?(sessionId: string): boolean;
   /** The session goes, or its whole project does. */

@@ -4,7 +4,7 @@ import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "./interface";
 
 export type Announcements = ReturnType<typeof createAnnouncements>;
-export type SessionNewsListener = (sessionId: string, payload: AgentStreamPayload) => void;
+type SessionNewsListener = (sessionId: string, payload: AgentStreamPayload) => void;
 type DeletionNews = Omit<Extract<AgentStreamPayload, { kind: "session_deletion" }>, "kind" | "revision">;
 
 /** What every window is told about sessions, whichever of them it shows. */

@@ -6,7 +6,7 @@ import { appHost, appOrigin } from "./addresses";
 const cookieName = "riziro";
 
 /** Who may reach the app's own origin: only our own browser, and there only the app's own pages. */
-export interface AppAccess {
+interface AppAccess {
   readonly cookies: readonly { url: string; name: string; value: string }[];
   mayLoad(headers: IncomingHttpHeaders): boolean;
   /** Speaking takes more than loading: browsers name the origin of whoever speaks, and it must be ours. */

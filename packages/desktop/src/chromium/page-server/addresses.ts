@@ -13,7 +13,7 @@ export interface SchemePlace {
   readonly host: string;
 }
 
-export interface Addresses extends Pick<PageSchemes, "addressOf" | "policySourceOf"> {
+interface Addresses extends Pick<PageSchemes, "addressOf" | "policySourceOf"> {
   /** What a host name of ours stands for; undefined for every other name and for guessed ones. */
   placeOf(hostName: string): SchemePlace | undefined;
 }

@@ -10,7 +10,7 @@ const overhead = 200;
  * Pushes to one window, kept until its page has them. So none is lost while a page loads or reconnects, and none
  * arrives twice.
  */
-export interface PushQueue {
+interface PushQueue {
   /** `isSent` when a page is connected and gets it now. False when the queue was full and everything before is lost. */
   add(push: Messages, isSent: boolean): boolean;
   /** The connected page has so many pushes since it loaded. */

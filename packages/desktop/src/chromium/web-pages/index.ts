@@ -14,12 +14,12 @@ import { logInToProxy, type ProxyLoginKeeper } from "./proxy-login";
 import { createWebPage, type OpenWebPage, type PageLook } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
-export interface WebBrowser {
+interface WebBrowser {
   readonly browser: Browser;
   readonly density: number;
 }
 
-export interface WebPagesOptions {
+interface WebPagesOptions {
   /** Holds a folder for each profile. */
   folder: string;
   idleMs: number;

@@ -23,7 +23,7 @@ export interface PageLook {
   onChanged(listener: () => void): Release;
 }
 
-export interface WebPagePorts {
+interface WebPagePorts {
   admitView: PageServer["admitView"];
   browserPages: BrowserPages;
   /** What pages are told that the person prefers. */

@@ -1,2 +1,2 @@
 export { createJob, type Job } from "./job";
-export { commandLineOf, listListeners, listWindowsProcesses, type WindowsProcess } from "./table";
+export { commandLineOf, listListeners, listWindowsProcesses } from "./table";

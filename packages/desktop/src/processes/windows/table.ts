@@ -1,7 +1,7 @@
 /** What Windows knows of all processes. Asked directly: PowerShell takes a second, and is forbidden on many machines. */
 import { systemFunctions } from "./library";
 
-export interface WindowsProcess {
+interface WindowsProcess {
   pid: number;
   /** Stays what it was when that process has ended, and its id may be another's by now. */
   parent: number;
@@ -74,7 +74,7 @@ export function commandLineOf(pid: number): string {
   }
 }
 
-export interface Listener {
+interface Listener {
   pid: number;
   port: number;
 }

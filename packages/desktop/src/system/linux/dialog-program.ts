@@ -1,8 +1,8 @@
 import type { Dialogs } from "../../runtime";
 import type { MessageButtons, MessageOptions } from "../message-buttons";
 
-export type OpenOptions = Parameters<Dialogs["openFiles"]>[0];
-export type SaveOptions = Parameters<Dialogs["saveFile"]>[0];
+type OpenOptions = Parameters<Dialogs["openFiles"]>[0];
+type SaveOptions = Parameters<Dialogs["saveFile"]>[0];
 
 /** The command line of a program that shows dialogs, and how to read what it answers. */
 export interface DialogProgram {

@@ -12,7 +12,7 @@ interface WaitingRequest {
   toolUseId: string;
 }
 
-export type DangerLevel = "safe" | "normal" | "dangerous";
+type DangerLevel = "safe" | "normal" | "dangerous";
 
 export interface PermissionRequest extends WaitingRequest {
   toolName: string;
@@ -31,7 +31,7 @@ export interface PermissionRequest extends WaitingRequest {
   sdkDescription?: string;
 }
 
-export interface UserQuestionOption {
+interface UserQuestionOption {
   label: string;
   description?: string;
   /** Markdown. */

@@ -83,7 +83,7 @@ export type AgentStreamPayload =
 export type RiziroEvent = RunEvent | ApprovalEvent | PreviewEvent | GoalProposalEvent;
 
 /** An agent suggests a goal to the person, and its turn goes on. */
-export type GoalProposalEvent =
+type GoalProposalEvent =
   { type: "goal_proposal"; proposal: GoalProposal } | { type: "goal_proposal_resolved"; proposalId: string };
 
 /** An agent needs the page that shows its session. */

@@ -14,7 +14,7 @@ interface McpEntryDetails {
   lastTestResult?: McpServerTestResult;
 }
 
-export interface McpProgramEntry<Value = string> extends McpEntryDetails {
+interface McpProgramEntry<Value = string> extends McpEntryDetails {
   type: "stdio";
   command: string;
   args?: string[];
@@ -23,13 +23,13 @@ export interface McpProgramEntry<Value = string> extends McpEntryDetails {
   timeout?: number;
 }
 
-export interface McpAddressEntry<Value = string> extends McpEntryDetails {
+interface McpAddressEntry<Value = string> extends McpEntryDetails {
   type: "http" | "sse";
   url: string;
   headers?: Record<string, Value>;
 }
 
-export interface WorkspaceMcpConfig<Value = string> {
+interface WorkspaceMcpConfig<Value = string> {
   servers: Record<string, McpServerEntry<Value>>;
 }
 

@@ -1,6 +1,6 @@
 import type { AgentPreset, PresetChanges, PresetDraft, PresetReference } from "../../presets";
 
-export type { AgentPreset, PresetReference, PresetScope } from "../../presets";
+export type { AgentPreset, PresetReference } from "../../presets";
 
 /** A base that is no built-in preset has to be named with its scope. */
 type BaseChoice = { basePresetReference?: PresetReference };

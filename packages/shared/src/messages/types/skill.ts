@@ -1,6 +1,6 @@
 import type { GlobalSkillOverride, GlobalSkillType, SkillManifest, SkillOrigin, StoredGlobalSkill } from "../../skills";
 
-export type { GlobalSkillType, SkillManifest, WorkspaceSkillOverrides } from "../../skills";
+export type { SkillManifest } from "../../skills";
 
 /** One Skill as a workspace lists it: its own, or a global one. */
 export interface WorkspaceSkill {
@@ -36,7 +36,7 @@ export interface WorkspaceSkill {
   fault?: string;
 }
 
-export type SkillSource = "workspace" | "global" | "none";
+type SkillSource = "workspace" | "global" | "none";
 
 /** A global Skill; in a list also with its state in one workspace. */
 export interface GlobalSkillRecord extends StoredGlobalSkill, SkillOrigin {

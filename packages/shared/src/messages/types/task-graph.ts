@@ -10,7 +10,7 @@ export interface TaskGraph {
   updatedAt: number;
 }
 
-export interface TaskGraphEdge {
+interface TaskGraphEdge {
   from: string;
   to: string;
 }
@@ -71,7 +71,7 @@ export interface HarnessTaskView {
   tasks: Record<string, HarnessTask>;
 }
 
-export interface HarnessTask {
+interface HarnessTask {
   taskId: string;
   assurance?: {
     state: "not_required" | "pending" | "failed" | "verified" | "waived";

@@ -56,7 +56,7 @@ export interface WindowTabHandoff {
 }
 
 /** What the host asks of a page while a session moves between windows; the page's answer carries the id back. */
-export interface WindowMoveRequest {
+interface WindowMoveRequest {
   handoffId: string;
   core: WindowCoreRef;
 }

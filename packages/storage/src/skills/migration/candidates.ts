@@ -4,7 +4,7 @@ import { fingerprintSkillContent } from "../content-hash";
 import type { GlobalSkills } from "../global-skills";
 import { RENAMED_DEFAULT_SKILLS } from "../renamed-skills";
 
-export interface BuiltinCandidate {
+interface BuiltinCandidate {
   skillId: string;
   version: string;
   fingerprint: string;

@@ -7,7 +7,7 @@ import { migrateLegacyMasterSkills } from "./legacy-masters";
 import { MIGRATION_VERSION, openMigrationState, replaceFailure } from "./state";
 import { migrateWorkspaceCopy } from "./workspace-copies";
 
-export interface SkillMigrationPorts {
+interface SkillMigrationPorts {
   statePath: string;
   /** Where earlier versions kept the default Skills, for the person to change. */
   masterDirectory: string;
@@ -18,7 +18,7 @@ export interface SkillMigrationPorts {
   isProject(workspaceSlug: string): boolean;
 }
 
-export interface SkillMigrationResult {
+interface SkillMigrationResult {
   migrated: number;
   /** Copies whose origin nobody can tell for sure. */
   unknown: number;

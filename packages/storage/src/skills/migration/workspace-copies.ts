@@ -10,7 +10,7 @@ import { identifySkill, readSourceMark, writeSourceMark } from "../source-mark";
 import type { FoundSkillFolder } from "../workspace-skills";
 import type { BuiltinCandidates } from "./candidates";
 
-export interface CopyMigration {
+interface CopyMigration {
   masterDirectory: string;
   builtins: BuiltinCandidates;
   overrideOf(skillId: string): GlobalSkillOverride | undefined;

@@ -16,13 +16,11 @@ import { memoryFoldersOf, registerWorkspaceMemoryHandlers } from "./workspace-me
 
 export { readWorkspaceProfile } from "./workspace-memory";
 
-export interface MemoryPorts {
+interface MemoryPorts {
   globalMemoryDirectory: string;
   /** Throws for a workspace that nobody knows. */
   storageOf(slug: string): WorkspaceStorage;
 }
-
-export type Memory = ReturnType<typeof createMemory>;
 
 /** An index takes as much memory as the notes it covers. */
 const KEPT_INDEXES = 4;

@@ -20,7 +20,7 @@ const SNIFFED_BYTES = 8000;
 
 const megabytes = (bytes: number) => (bytes / 1024 / 1024).toFixed(2);
 
-export interface TextPath {
+interface TextPath {
   path: string;
   /** As it is shown, with "/" between its steps. */
   relativePath: string;

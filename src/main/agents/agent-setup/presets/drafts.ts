@@ -12,7 +12,7 @@ import {
 import { checkedReference } from "./bindings";
 import type { PresetCatalog } from "./catalog";
 
-export type PresetPlace = { scope: "user-global" } | { scope: "workspace"; workspaceSlug: string };
+type PresetPlace = { scope: "user-global" } | { scope: "workspace"; workspaceSlug: string };
 
 export function createPresetDrafts({ effectOf }: Pick<PresetCatalog, "effectOf">) {
   /** With what it had from its bases, and without them. */

@@ -52,7 +52,7 @@ export interface TurnOfPresets {
   policy: AgentPresetPolicy;
 }
 
-export interface PresetsFeature extends Presets {
+interface PresetsFeature extends Presets {
   registerHandlers(messages: PageMessages): void;
   toolsFor(turn: TurnOfPresets): AgentTool[];
   /** Those that sessions of the workspace can have. */

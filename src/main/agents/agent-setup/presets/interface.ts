@@ -8,7 +8,7 @@ export type PresetHolder = Pick<
   "workspaceId" | "presetId" | "presetReference" | "permissionMode" | "permissionModeSource"
 >;
 
-export interface PolicyOptions extends Omit<PresetPolicyOptions, "userPermissionMode" | "permissionMode"> {
+interface PolicyOptions extends Omit<PresetPolicyOptions, "userPermissionMode" | "permissionMode"> {
   /** Imposed on this run. It can only make it stricter. */
   permissionModeOverride?: PermissionMode | undefined;
 }

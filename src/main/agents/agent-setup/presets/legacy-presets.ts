@@ -20,7 +20,7 @@ export interface LegacyDiagnostic {
   reason: string;
 }
 
-export interface MigratedPresets {
+interface MigratedPresets {
   document: Record<string, unknown>;
   /** Old id to new id. */
   newIds: ReadonlyMap<string, string>;

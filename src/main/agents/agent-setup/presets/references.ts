@@ -18,7 +18,7 @@ export interface PresetUser {
   presetReference?: PresetReference | null | undefined;
 }
 
-export interface ReferencePorts {
+interface ReferencePorts {
   sessions: Pick<Sessions, "listWorkspaces" | "listSessions">;
   listAutomations(): readonly PresetUser[];
 }

@@ -22,7 +22,7 @@ export interface WorkspacePresetConfig extends WorkspacePresets {
   defaultPresetExplicitlyCleared?: true;
 }
 
-export interface PresetStoreDiagnostic {
+interface PresetStoreDiagnostic {
   kind: "invalid-file" | "unknown-schema";
   ref: string;
   detail: string;

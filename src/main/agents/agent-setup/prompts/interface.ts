@@ -57,7 +57,7 @@ export interface TurnToPrompt {
 }
 
 /** What a message names beside its words. */
-export type Mentions = Pick<TurnToPrompt, "mentionedSkills" | "mentionedMcpServers" | "mentionedSessionIds">;
+type Mentions = Pick<TurnToPrompt, "mentionedSkills" | "mentionedMcpServers" | "mentionedSessionIds">;
 
 export interface Attempt {
   /**

@@ -17,7 +17,7 @@ export interface ProjectInstructionSource {
   key: string;
 }
 
-export interface ProjectInstructions {
+interface ProjectInstructions {
   /** The root's first. */
   sources: ProjectInstructionSource[];
   diagnostics: { path: string; message: string }[];

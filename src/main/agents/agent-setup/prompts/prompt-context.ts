@@ -3,7 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/messages";
 import type { TurnToPrompt } from "./interface";
 import type { ProjectCandidate } from "./project-candidates";
 
-export type BehaviorRole = "main" | "sub" | "independent";
+type BehaviorRole = "main" | "sub" | "independent";
 
 /** All that the system prompt is made of. Nothing in it changes with the clock: providers keep a prompt that stays the same. */
 export interface PromptContext extends TurnToPrompt {

@@ -125,7 +125,7 @@ interface SpokenMessage {
   calls: string[];
 }
 
-export interface SessionInfo {
+interface SessionInfo {
   sessionId: string;
   cwd: string;
   storageDir: string;

@@ -9,7 +9,7 @@ import type { SkillStore } from "./store";
 import { setGlobalEnabled, toggleSkill } from "./switching";
 import { createWorkspaceChanges } from "./workspace-changes";
 
-export interface SkillParts {
+interface SkillParts {
   store: SkillStore;
   lists: SkillLists;
   reminders: CardReminders;

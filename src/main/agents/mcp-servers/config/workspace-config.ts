@@ -13,7 +13,6 @@ import { entryFrom, serversOf, type StoredEntry, type StoredServers } from "./st
 
 type Document = Record<string, unknown>;
 export type ServerMap = Readonly<Record<string, McpServerEntry>>;
-export type WorkspaceConfigs = ReturnType<typeof createWorkspaceConfigs>;
 
 const LARGEST_BYTES = 4 * 2 ** 20;
 const ONLY_SHOWN = ["isBuiltin", "lastTestResult"];

@@ -41,7 +41,7 @@ export interface Connection {
   close(): Promise<void>;
 }
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   cwd: string;
   timeoutMs: number;
   signal?: AbortSignal;

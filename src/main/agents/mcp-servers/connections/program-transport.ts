@@ -12,7 +12,7 @@ import { leaveTimeToOthers } from "./leave-time";
 import type { McpLibrary } from "./library";
 import { createMessageLines } from "./message-lines";
 
-export interface ServerProgram {
+interface ServerProgram {
   command: string;
   args: readonly string[];
   env: Readonly<Record<string, string | undefined>>;
@@ -25,7 +25,7 @@ const LONGEST_LAST_WORDS = 300;
 /** In messages. A server can ask without end, and never read an answer. */
 const MOST_UNREAD = 5_000;
 
-export interface ProgramTransport extends Transport {
+interface ProgramTransport extends Transport {
   readonly pid: number | undefined;
   /** Why the server cannot be spoken with, if the program has let that be seen. */
   failure(): McpFailure | undefined;

@@ -4,7 +4,7 @@ import * as z from "zod";
 import type { McpConnections } from "../connections";
 import type { ListedServer } from "../settings";
 
-export interface ConnectionToolsContext {
+interface ConnectionToolsContext {
   workspaceSlug: string;
   /** Those that the preset allows, usable or not. */
   servers: readonly ListedServer[];

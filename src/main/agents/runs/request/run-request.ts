@@ -9,7 +9,7 @@ export interface TaskOrigin {
   source?: MessageProvenance["source"];
 }
 
-export interface TaskAuthorization {
+interface TaskAuthorization {
   kind: "direct" | "policy" | "external" | "inherited";
   sourceRef?: { type: string; id: string };
 }

@@ -1,7 +1,7 @@
 /** What a turn has told so far, for a window that reloads or takes the session over. */
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 
-export interface Backlogs {
+interface Backlogs {
   /** Replaces what an earlier turn left. Only who opened a backlog can close it. */
   open(sessionId: string): { close(): void };
   append(sessionId: string, payload: AgentStreamPayload): void;

@@ -19,7 +19,7 @@ export interface RunStream {
   follow(listener: (sessionId: string, payload: AgentStreamPayload) => void): Release;
 }
 
-export interface RunStreamPorts {
+interface RunStreamPorts {
   windows: RunWindows;
   bindingLogPath: string;
   isActive(sessionId: string): boolean;

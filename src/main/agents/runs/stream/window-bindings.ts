@@ -3,7 +3,7 @@ import type { DesktopWindow } from "@riziro/desktop";
 import type { RunWindows } from "../ports";
 import type { BindingEntry } from "./binding-log";
 
-export interface WindowBindings {
+interface WindowBindings {
   windowOf(sessionId: string): DesktopWindow | undefined;
   bind(sessionId: string, window: DesktopWindow): void;
   /** For a turn that no window asked for: the one that has the session, else the one that fits best. */

@@ -20,7 +20,7 @@ import type { RuntimeSessionBinder } from "./runtime-binding";
 import type { Meter } from "./spending";
 import type { Transcript } from "./transcript";
 
-export interface AttemptPorts extends PreparedProviderQuery {
+interface AttemptPorts extends PreparedProviderQuery {
   adapter: AgentRuntimeAdapter;
   binder: RuntimeSessionBinder;
   transcript: Transcript;

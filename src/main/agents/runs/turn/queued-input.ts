@@ -21,7 +21,7 @@ export interface TakenInput {
   context: TaskContext;
 }
 
-export interface QueuedInput {
+interface QueuedInput {
   /** The same message is handed over once, however often it is queued. */
   queue(request: AddedRequest): Promise<void>;
   /** A query runs, and is handed what comes. While the turn waits it is held for the next. */
@@ -35,7 +35,7 @@ export interface QueuedInput {
   close(): void;
 }
 
-export interface QueuedInputPorts {
+interface QueuedInputPorts {
   adapter: AgentRuntimeAdapter;
   transcript: Transcript;
   entry: RunEntry;

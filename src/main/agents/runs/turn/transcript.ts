@@ -26,7 +26,7 @@ export interface Transcript {
   persistence(): PersistenceState;
 }
 
-export interface TranscriptPorts {
+interface TranscriptPorts {
   sessionId: string;
   runId: string;
   modelId: string;

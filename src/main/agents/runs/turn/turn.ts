@@ -35,7 +35,7 @@ export interface TurnServices {
   spending: Spending;
 }
 
-export interface TurnOrder extends RunContext {
+interface TurnOrder extends RunContext {
   /** Who asked, when it was no window. */
   source?: string | undefined;
   /** The user's message is stored. */

@@ -5,7 +5,7 @@ import { createLineLog } from "@riziro/storage/files";
 
 const LINES_AT_ONCE = 100;
 
-export interface Said {
+interface Said {
   sessionId: string;
   /** The first message that was sent. */
   prompt: string;

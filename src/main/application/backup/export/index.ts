@@ -19,7 +19,7 @@ import { createExportProgress } from "./progress";
 import { projectSources } from "./projects";
 import { createSessionPacker } from "./sessions";
 
-export const SHORTEST_PASSPHRASE = 8;
+const SHORTEST_PASSPHRASE = 8;
 const FLUSH_MS = 3000;
 const PROJECT_REASON = "是项目工作区，内容随项目文件夹保存，没有放进分享包";
 

@@ -164,7 +164,7 @@ async function removeEmptied(folder: string, name: string): Promise<void> {
   }
 }
 
-export async function namesIn(folder: string): Promise<string[]> {
+async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => []);
 }
 

@@ -14,7 +14,7 @@ import { messageOf } from "@riziro/shared";
 /** Answers by method and path, for example "GET /health". What one throws is the text of a refusal. */
 export type DebugRoutes = Record<string, (request: IncomingMessage) => object | Promise<object>>;
 
-export interface DebugChannelPorts {
+interface DebugChannelPorts {
   configDir: string;
   /** What features offer beside `/health`. */
   routes?: DebugRoutes;

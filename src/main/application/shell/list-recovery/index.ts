@@ -16,12 +16,12 @@ export interface RecoverableList {
   changed(): void;
 }
 
-export interface ListRecoveryPorts {
+interface ListRecoveryPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
 }
 
 /** Resolves when the list can be read, or the person wants to leave it as it is. */
-export type ListRecovery = (list: RecoverableList) => Promise<void>;
+type ListRecovery = (list: RecoverableList) => Promise<void>;
 
 /**
  * A store never writes over a list that it cannot read. That keeps the data and would lock the person out for good, so

@@ -9,14 +9,14 @@ interface PersonNoticesPorts {
   showMainWindow(): Promise<DesktopWindow | undefined>;
 }
 
-export interface PersonNotice extends Notice {
+interface PersonNotice extends Notice {
   /** The app windows show it as well, so who looks at one of them needs no notice. */
   isOnScreen?: boolean;
   /** A click brings the main window forward, and this leads to the place there. */
   open?(mainWindow: DesktopWindow): void;
 }
 
-export type TellPerson = (notice: PersonNotice) => Promise<void>;
+type TellPerson = (notice: PersonNotice) => Promise<void>;
 
 /** The host itself tells the person of something. The page that could do it may be closed. */
 export function createPersonNotices(ports: PersonNoticesPorts): TellPerson {

@@ -8,7 +8,7 @@ import { text } from "node:stream/consumers";
 import { resolveInside } from "@riziro/storage/files";
 import { contentPolicy } from "./content-policy";
 
-export type PageFilesOptions = {
+type PageFilesOptions = {
   /** Folder of the script that gives a page its bridge, `bridge.js`. The build makes it, in development too. */
   bridgeDirectory: string;
   /** Names for the content policy of the schemes from which pages show pictures and play sounds. */

@@ -4,12 +4,12 @@ import { inTemporaryFolder } from "@riziro/desktop/files";
 import type { runProcess } from "@riziro/desktop/processes";
 import { errorCode } from "@riziro/storage/files";
 
-export interface PenRecognitionResult {
+interface PenRecognitionResult {
   text: string;
   error?: "unsupported-platform" | "recognize-failed" | "helper-missing";
 }
 
-export interface PenPorts {
+interface PenPorts {
   platform: NodeJS.Platform;
   /** Where the programs lie that speak with the system's own recognition. */
   directory: string;

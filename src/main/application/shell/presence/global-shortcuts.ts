@@ -7,7 +7,7 @@ import {
 } from "@riziro/shared/global-shortcuts";
 import type { AppSettings } from "@riziro/shared/settings";
 
-export interface GlobalShortcutPorts {
+interface GlobalShortcutPorts {
   presence: Pick<Presence, "registerShortcut">;
   settings(): Readonly<AppSettings>;
   platform: NodeJS.Platform;

@@ -1,6 +1,6 @@
 import { UnavailableError, type SystemServices } from "@riziro/desktop";
 
-export interface LauncherPorts {
+interface LauncherPorts {
   system: Pick<SystemServices, "installLauncher">;
   isPackaged: boolean;
   /** The folder of the data is named by the environment, which a launcher would not know. */

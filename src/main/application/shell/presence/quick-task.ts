@@ -4,7 +4,7 @@ import type { QuickTask } from "@riziro/shared/messages";
 
 const [WIDTH, HEIGHT] = [640, 168];
 
-export interface QuickTaskPorts {
+interface QuickTaskPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes" | "messages">;
   /** Resolves with the main window, in front. */
   showMainWindow(): Promise<DesktopWindow | undefined>;

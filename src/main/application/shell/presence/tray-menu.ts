@@ -6,12 +6,12 @@ const MOST_RECENT = 15;
 const MOST_VISIBLE = 5;
 const LONGEST_TITLE = 32;
 
-export interface TraySession {
+interface TraySession {
   session: AgentSessionRecord;
   workspace: AgentWorkspace | undefined;
 }
 
-export interface TraySessionGroups {
+interface TraySessionGroups {
   runningSessions: TraySession[];
   recentSessions: TraySession[];
   moreSessions: TraySession[];

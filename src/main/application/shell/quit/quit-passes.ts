@@ -4,7 +4,7 @@
  */
 import { messageOf } from "@riziro/shared";
 
-export interface QuitTask {
+interface QuitTask {
   label: string;
   run(): unknown;
 }
@@ -30,14 +30,14 @@ export interface QuitHold {
   ask(moment: { hasBegun: boolean }): Promise<boolean>;
 }
 
-export interface QuitPassesPorts {
+interface QuitPassesPorts {
   table: QuitTable;
   hold: QuitHold;
   askToQuitAgain(): void;
   recordEvent(name: string, fields?: Record<string, unknown>): void;
 }
 
-export interface QuitPasses {
+interface QuitPasses {
   /** Set from the third pass on, or by an order from outside: windows close without asking the close policy. */
   readonly isQuitting: boolean;
   /** Somebody has asked for the end. */

@@ -10,7 +10,7 @@ interface UnsavedWorkPorts {
   save(): Promise<unknown>;
 }
 
-export interface UnsavedWork extends QuitHold {
+interface UnsavedWork extends QuitHold {
   /** The same for the last window, without which nobody could be asked any more. */
   mayClose(window: DesktopWindow): Promise<boolean>;
 }

@@ -8,7 +8,7 @@ export interface AutoLaunch {
   apply(): Promise<void>;
 }
 
-export interface AutoLaunchPorts {
+interface AutoLaunchPorts {
   system: Pick<SystemServices, "opensAtLogin" | "setOpensAtLogin">;
   settings: SettingsStore;
   isPackaged: boolean;

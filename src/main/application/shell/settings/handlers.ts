@@ -4,7 +4,7 @@ import type { SettingsStore } from "@riziro/storage/settings";
 import { APP_ICONS, type AppSettings } from "@riziro/shared/settings";
 import type { AutoLaunch } from "./auto-launch";
 
-export interface SettingsHandlerPorts {
+interface SettingsHandlerPorts {
   desktop: DesktopRuntime;
   settings: SettingsStore;
   autoLaunch: AutoLaunch;

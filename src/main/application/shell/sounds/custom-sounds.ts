@@ -19,7 +19,7 @@ const AUDIO_TYPES: Readonly<Record<string, string>> = {
 /** Ten seconds, even of a recording that nobody has compressed. */
 const MOST_BYTES = 10 * 1024 * 1024;
 
-export interface CustomSoundPorts {
+interface CustomSoundPorts {
   messages: Pick<PageMessages, "handle">;
   settings: Pick<SettingsStore, "get" | "update">;
   directory: string;

@@ -1,6 +1,6 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 
-export interface DegradedStartPorts {
+interface DegradedStartPorts {
   desktop: Pick<DesktopRuntime, "dialogs">;
   root: string;
   logDirectory: string;

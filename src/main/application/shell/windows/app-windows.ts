@@ -25,7 +25,7 @@ export interface AppWindowRecord {
   hasLoaded: boolean;
 }
 
-export interface AppWindowsPorts {
+interface AppWindowsPorts {
   isQuitting(): boolean;
   /** Another window, or none, became the primary one. */
   onPrimaryChanged(window: DesktopWindow | undefined): void;

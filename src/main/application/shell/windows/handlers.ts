@@ -6,7 +6,7 @@ import type { SessionMover } from "./session-mover";
 import { withoutDrafts, type SessionWindows } from "./session-windows";
 import type { WindowReplies } from "./window-replies";
 
-export interface WindowHandlerPorts {
+interface WindowHandlerPorts {
   desktop: DesktopRuntime;
   dataDir: string;
   appWindows: AppWindows;

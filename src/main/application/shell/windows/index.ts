@@ -15,7 +15,7 @@ import { windowCoreOf } from "./window-core";
 import { workAreaAround } from "./window-place";
 import { createWindowReplies } from "./window-replies";
 
-export interface ShellWindowsPorts {
+interface ShellWindowsPorts {
   desktop: DesktopRuntime;
   isPackaged: boolean;
   /** As pages name it to people and to agents. */
@@ -34,7 +34,7 @@ export interface ShellWindowsPorts {
   recordEvent(name: string, fields: Record<string, unknown>): void;
 }
 
-export interface ShellWindows {
+interface ShellWindows {
   mainWindow: MainWindow;
   appWindows: AppWindows;
   planningWindow: PlanningWindow;

@@ -1,6 +1,6 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 
-export interface LastWindowPorts {
+interface LastWindowPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
   isQuitting(): boolean;
 }

@@ -6,7 +6,7 @@ import { createPlaceKeeper } from "./place-keeper";
 import { hasLostDisplay, isSavedPlace, restoredBounds } from "./window-place";
 import type { OpenAppWindow } from "./open-app-window";
 
-export interface MainWindowPorts {
+interface MainWindowPorts {
   desktop: DesktopRuntime;
   appWindows: AppWindows;
   openWindow: OpenAppWindow;

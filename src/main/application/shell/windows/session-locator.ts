@@ -11,9 +11,9 @@ import { normalizeWindowSessions } from "./window-tab";
 import { watchPages } from "./watch-pages";
 
 /** "blocked": nobody can say now who shows the session, so nothing was opened. */
-export type SessionPlace = "local" | "other" | "blocked";
+type SessionPlace = "local" | "other" | "blocked";
 
-export interface SessionLocatorPorts {
+interface SessionLocatorPorts {
   appWindows: AppWindows;
   replies: WindowReplies;
   coreOf(window: DesktopWindow): WindowCore;

@@ -15,7 +15,7 @@ import { normalizeWindowSessions, normalizeWindowTab, sameSession } from "./wind
 
 const REPORT_LIMIT_MS = 5_000;
 
-export interface SessionMoverPorts {
+interface SessionMoverPorts {
   appWindows: AppWindows;
   replies: WindowReplies;
   coreOf(window: DesktopWindow): WindowCore;

@@ -14,7 +14,7 @@ import { normalizeWindowTab, sameSession } from "./window-tab";
 const BOOTSTRAP_LIMIT_MS = 30_000;
 const LONGEST_PHASE = 40;
 
-export interface SessionWindowsPorts {
+interface SessionWindowsPorts {
   openWindow: OpenAppWindow;
   appWindows: AppWindows;
   coreOf(window: DesktopWindow): WindowCore;

@@ -15,7 +15,7 @@ export interface ChannelProbes {
   fetchModels(input: ChannelProbeInput, signal: AbortSignal): Promise<ChannelModelsResult>;
 }
 
-export interface ChannelProbePorts {
+interface ChannelProbePorts {
   http: HttpClient;
   store: ChannelStore;
   timeLimitMs?: number;

@@ -18,7 +18,7 @@ export interface Proxy {
   address(): Promise<string | undefined>;
 }
 
-export interface ProxyPorts {
+interface ProxyPorts {
   path: string;
   secrets: SecretBox;
   run: RunCommand;

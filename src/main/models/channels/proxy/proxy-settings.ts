@@ -4,7 +4,7 @@ import { createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/storage/secrets";
 
 /** What the user chose about the proxy. All throw when it cannot be read: then nobody knows that there is none. */
-export interface ProxySettingsStore {
+interface ProxySettingsStore {
   /** As pages see it. */
   shown(): ProxySettings;
   /** As requests need it. */

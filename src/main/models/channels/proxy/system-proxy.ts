@@ -1,14 +1,14 @@
 /** Which proxy the operating system is set to. */
 import type { RunCommand } from "../system-program";
 
-export type SystemProxy =
+type SystemProxy =
   | { kind: "found"; address: string }
   /** The system says that it uses none. */
   | { kind: "none"; message: string }
   /** The system does not say. */
   | { kind: "unknown"; message: string };
 
-export interface SystemProxyPorts {
+interface SystemProxyPorts {
   platform: NodeJS.Platform;
   run: RunCommand;
   environment: NodeJS.ProcessEnv;

@@ -29,7 +29,7 @@ import { describeLoginFailure, TEXTS } from "./texts";
 
 export type Subscriptions = ReturnType<typeof createSubscriptions>;
 
-export interface SubscriptionPorts {
+interface SubscriptionPorts {
   store: ChannelStore;
   services: SubscriptionServices;
   openAddress(address: string): Promise<void>;

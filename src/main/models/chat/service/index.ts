@@ -30,8 +30,6 @@ import { formModelMessage, type AttachmentPorts } from "./attached-content";
 import { afterDivider, selectContextMessages } from "./history";
 import { runTurn, type GatheredReply, type ToolOutcome } from "./turn";
 
-export type { ChannelPorts } from "@riziro/model-client";
-
 export interface ChatServicePorts {
   conversations: ConversationStore;
   channels: ChannelPorts;

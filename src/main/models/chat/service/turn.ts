@@ -14,7 +14,7 @@ import {
 import type { ChatAttachment, ChatToolActivity, ConversationMessage } from "@riziro/shared/conversations";
 import type { HttpClient } from "@riziro/desktop/network";
 
-export interface TurnPorts {
+interface TurnPorts {
   http: HttpClient;
   runTool(call: ModelToolCall, signal: AbortSignal): Promise<ToolOutcome>;
   onEvent(event: ReplyEvent): void;
@@ -25,7 +25,7 @@ export interface ToolOutcome extends ModelToolResult {
   generatedAttachments?: ChatAttachment[];
 }
 
-export interface TurnInput {
+interface TurnInput {
   model: OpenedModel;
   messages: readonly ModelMessage[];
   system?: string | undefined;

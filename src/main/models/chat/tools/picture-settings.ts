@@ -9,7 +9,7 @@ const TOOL_ID = "gpt-image";
 const fieldOf = (provider: PictureProvider, field: "ApiKeyEncrypted" | "BaseUrl" | "Model") => `${provider}${field}`;
 const providerIn = (value: unknown): PictureProvider => (value === "xai" ? "xai" : "openai");
 
-export interface StoredPictureSettings extends Omit<PictureSettings, "apiKey"> {
+interface StoredPictureSettings extends Omit<PictureSettings, "apiKey"> {
   hasApiKey: boolean;
 }
 

@@ -24,7 +24,7 @@ export interface ToolSettings {
   inClear(config: HttpConfig): HttpConfig;
 }
 
-export interface ToolSettingsStore {
+interface ToolSettingsStore {
   /** From the file each time, so that a change by hand counts from the next question on. */
   read(): ToolSettings;
   setEnabled(toolId: string, enabled: boolean): void;

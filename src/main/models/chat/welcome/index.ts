@@ -5,7 +5,7 @@ import type { ConversationMeta } from "@riziro/shared/conversations";
 import type { Attachments } from "../../attachments";
 import tutorial from "./tutorial.md?raw";
 
-export interface WelcomePorts {
+interface WelcomePorts {
   conversations: ConversationStore;
   attachments: Pick<Attachments, "save">;
   listChanged(): void;

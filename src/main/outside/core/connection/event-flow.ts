@@ -4,7 +4,7 @@ import type { NumberedEvent } from "@riziro/shared/core";
  * The events of a Core in their order, each once. While the missed ones are fetched, the live ones wait: none passes an
  * older one.
  */
-export interface EventFlow {
+interface EventFlow {
   /** The last event that was delivered. */
   readonly cursor: string | undefined;
   take(event: NumberedEvent): void;

@@ -20,7 +20,7 @@ export interface EnvironmentPorts {
   deploy(host: string, window: DesktopWindow): Promise<SshDeployment>;
 }
 
-export type Environments = ReturnType<typeof createEnvironments>;
+type Environments = ReturnType<typeof createEnvironments>;
 
 export function createEnvironments({ path, targets, canDeploy, deploy }: EnvironmentPorts) {
   const document = openStoredEnvironments(path);

@@ -16,7 +16,7 @@ const MOST_VARIABLE_NAME_CHARACTERS = 256;
 const MOST_VALUE_CHARACTERS = 32_768;
 
 /** The Cores that an environment may lead to, besides that of this machine. */
-export type RemoteTargets = readonly { id: string }[];
+type RemoteTargets = readonly { id: string }[];
 
 export function createEnvironment(
   { name, kind, targetId, sshHost, lifecycle, ...work }: ExecutionEnvironmentInput,

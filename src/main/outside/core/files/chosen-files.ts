@@ -19,7 +19,7 @@ export interface FolderContent {
   leftOut: LeftOutFile[];
 }
 
-export interface ChosenFilesPorts {
+interface ChosenFilesPorts {
   targets: CoreTargets;
   dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
   /** Throws for what may not leave this machine. */

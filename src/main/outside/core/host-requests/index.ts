@@ -12,7 +12,7 @@ import type { StagedFile, StagedFiles } from "../files/staged-files";
 import { contentOf } from "./content";
 import { readPreviewOptions } from "./preview-options";
 
-export interface HostRequestPorts {
+interface HostRequestPorts {
   coreId: string;
   isBoundRun(sessionId: string, runId: string): boolean;
   /** As pages call it. */

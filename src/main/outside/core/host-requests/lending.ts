@@ -3,7 +3,7 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import { createSingleFlight } from "@riziro/storage/work";
 import type { CoreTargetManager } from "../targets";
 
-export interface LendingPorts {
+interface LendingPorts {
   targets: Pick<CoreTargetManager, "lendingTo" | "update" | "windowsOf">;
   dialogs: Pick<DesktopRuntime["dialogs"], "showMessage">;
 }

@@ -8,7 +8,7 @@ import type { CoreProgram } from "./program";
 /** Whoever is told to end says at once that it will. */
 const FAREWELL_MS = 10_000;
 
-export interface LocalLinkPorts {
+interface LocalLinkPorts {
   program: CoreProgram;
   connect(): Promise<void>;
   connection(): CoreConnection | undefined;

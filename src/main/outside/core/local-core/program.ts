@@ -14,7 +14,7 @@ import { createCoreRequests } from "../connection/requests";
 import { parseCoreDescriptor } from "../descriptor";
 import { NO_ARTIFACTS, PROGRAM, SCRIPT } from "../ssh/deploy";
 
-export interface RunningCore {
+interface RunningCore {
   coreId: string;
   way: CoreWay;
 }

@@ -7,7 +7,7 @@ import type { CoreTarget } from "@riziro/shared/core-target";
 import type { KnownCorePorts } from "../targets/known-cores";
 import type { PairedCore } from "../targets";
 
-export interface PairingPorts {
+interface PairingPorts {
   http: KnownCorePorts["http"];
   secureStorage: Pick<SecureStorage, "whyUnavailable">;
   /** Rejects when another Core is known under this name. */

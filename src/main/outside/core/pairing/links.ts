@@ -4,7 +4,7 @@ import { foreignName, messageOf } from "@riziro/shared";
 import { isInvitationLink, readInvitation, type CoreInvitation } from "@riziro/shared/core";
 import type { CoreTarget } from "@riziro/shared/core-target";
 
-export interface PairingLinkPorts {
+interface PairingLinkPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "showMessage">;
   /** In front of which the person is asked. */
   window(): DesktopWindow | undefined;

@@ -11,7 +11,7 @@ const PATIENCE_MS = 20_000;
 export const isUnknownHost = (complaint: string): boolean =>
   complaint.includes("Host key verification failed") && !complaint.includes("HAS CHANGED");
 
-export interface HostKey {
+interface HostKey {
   /** As people compare it. */
   fingerprint: string;
   /** From now on this host is known. */

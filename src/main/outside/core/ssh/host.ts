@@ -14,7 +14,7 @@ const UPLOAD_MS = 600_000;
 const FORWARD_MS = 8000;
 const FORWARD_AGAIN_MS = 3000;
 
-export interface Forward {
+interface Forward {
   localPort: number;
   stop(): Promise<void>;
 }

@@ -3,7 +3,7 @@ import { deployCore, NO_ARTIFACTS, type SshDeployment } from "./deploy";
 import { createSshHost } from "./host";
 import { isUnknownHost, readHostKey } from "./host-key";
 
-export interface SshPorts {
+interface SshPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "showMessage">;
   /** Where the program for other hosts lies, if this desktop has one. */
   findArtifacts(): string | undefined;

@@ -16,7 +16,7 @@ export interface ForwardedCore extends Forward {
   coreId: string;
 }
 
-export interface ChangePorts {
+interface ChangePorts {
   known: KnownCores;
   addresses: Addresses;
   links: Links;

@@ -8,14 +8,12 @@ export interface Choice {
   readonly generation: number;
 }
 
-export interface ChoicePorts {
+interface ChoicePorts {
   /** The windows that show sessions beside the main one. Each keeps its target when the main window chooses another. */
   otherWindows(): readonly DesktopWindow[];
   /** A window has gone, and with it what it had chosen. */
   gone(): void;
 }
-
-export type Choices = ReturnType<typeof createChoices>;
 
 export function createChoices({ otherWindows, gone }: ChoicePorts) {
   let main: Choice = { targetId: "local", generation: 0 };

@@ -23,7 +23,7 @@ import { openFirstWay, type WayPorts } from "./ways";
 
 export type { PairedCore } from "./addresses";
 
-export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPorts, "discover"> {
+interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPorts, "discover"> {
   desktop: Pick<DesktopRuntime, "windows" | "secureStorage">;
   program: CoreProgram;
   /** A Core on this machine has this desktop's own data. */

@@ -4,7 +4,7 @@ import { createSingleFlight } from "@riziro/storage/work";
 import { createCoreConnection, type CoreConnection, type CoreConnectionPorts, type CoreWay } from "../connection";
 import { NoWayThere } from "./ways";
 
-export interface LinkPorts {
+interface LinkPorts {
   coreIdOf(targetId: string): string;
   /** Opens the first way that leads there. */
   reach(targetId: string, connection: CoreConnection): Promise<void>;
@@ -20,7 +20,7 @@ export interface LinkPorts {
   connected(targetId: string): void;
 }
 
-export interface Link {
+interface Link {
   readonly connection: CoreConnection;
   /** Attempts since it was connected last. */
   attempts: number;

@@ -12,7 +12,7 @@ import { readContent, readPackage, type PackageContent, type PluginPackage } fro
 import { newEntry, readRegistry, type RegistryEntry } from "./registry";
 import { unpackPackage } from "./unpack";
 
-export interface PluginChangesPorts extends PluginLibraryPorts {
+interface PluginChangesPorts extends PluginLibraryPorts {
   library: PluginLibrary;
   /** The plugin's files are about to be replaced or removed: nothing of it may run any more. */
   stop(pluginId: string): void;

@@ -4,7 +4,7 @@ import { highlight } from "./highlight";
 import { centerOf } from "./places";
 import { isGone, type ElementRef, type References } from "./references";
 
-export type TargetKind = "safe-retry" | "non-retryable" | "other";
+type TargetKind = "safe-retry" | "non-retryable" | "other";
 
 const irreversible =
   /提交|支付|付款|购买|下单|结算|预订|订购|订阅|转账|删除|移除|清空|发送|发布|评论|回复|确认|确定|同意|授权|注册|注销|退出|加入|添加|submit|pay|buy|purchase|order|check ?out|book|subscribe|transfer|delete|remove|clear|send|post|publish|reply|confirm|accept|agree|authorize|sign ?(up|out)|log ?out|add/i;
@@ -19,7 +19,7 @@ export interface ClickPorts extends Omit<Watched, "frame"> {
   references: References;
 }
 
-export interface Clicked extends Pick<Effect, "appeared"> {
+interface Clicked extends Pick<Effect, "appeared"> {
   outcome: "verified" | "unknown" | "failed";
 }
 

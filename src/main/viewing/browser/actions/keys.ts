@@ -35,7 +35,7 @@ interface KeyPress {
   modifiers: number;
 }
 
-export type BrowserPressInput = ({ kind: "key"; name: string } & KeyPress) | { kind: "text"; text: string };
+type BrowserPressInput = ({ kind: "key"; name: string } & KeyPress) | { kind: "text"; text: string };
 
 export function parseBrowserPress(input: string): BrowserPressInput {
   const names = input.split("+");

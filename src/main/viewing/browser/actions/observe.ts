@@ -3,7 +3,7 @@ import { mostTelling, type ObservedElement } from "@riziro/shared/page-visitor";
 import type { PageFrame } from "../page/frames";
 import type { LivePage } from "../page/live-page";
 
-export interface FrameElement extends ObservedElement {
+interface FrameElement extends ObservedElement {
   readonly frame: PageFrame;
 }
 

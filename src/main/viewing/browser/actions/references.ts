@@ -3,7 +3,7 @@ import type { SoughtElement } from "../page/frames";
 import { assertGoesOn } from "../page/limits";
 import { kindOfTarget } from "./click";
 
-export interface SeenElement extends Omit<SoughtElement, "isHarmless"> {
+interface SeenElement extends Omit<SoughtElement, "isHarmless"> {
   readonly role: string;
   readonly name: string;
   readonly editable: boolean;

@@ -17,7 +17,7 @@ export interface Target {
   signal: AbortSignal;
 }
 
-export interface Work {
+interface Work {
   page: LivePage;
   tab: BrowserTab;
   session: SessionBrowser;

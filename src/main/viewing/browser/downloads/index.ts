@@ -13,7 +13,7 @@ import { MOST_DOWNLOAD_BYTES, moveFile, saveStream, TooLargeError } from "./save
 type Status = Omit<BrowserDownloadStatus, "sessionId" | "tabId">;
 type Outcome = Pick<Status, "status" | "path" | "reason">;
 
-export interface DownloadsPorts {
+interface DownloadsPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "saveFile">;
   homeDir: string;
   /** Takes the road of the pages. */

@@ -18,7 +18,7 @@ const REFRESH_MS = 6 * 60 * 60_000;
 const FEED_LIMIT_MS = 10_000;
 const LOOK_LIMIT_MS = 5000;
 
-export interface CertificatePorts {
+interface CertificatePorts {
   http: HttpClient;
   feedAddress(): string | undefined;
   cachePath: string;

@@ -27,7 +27,7 @@ import {
 } from "./routes";
 
 /** What these throw ends the request: no page may go there, or nobody is there. */
-export interface GuardProxyPorts {
+interface GuardProxyPorts {
   /** Somebody came without the login. Resolves when our browsers know it again. */
   logInAgain(): Promise<void>;
   routeTo(target: Target): Promise<Route>;

@@ -12,8 +12,6 @@ import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-a
 import { guardPage } from "./page-guard";
 import { bare, connectAlong, proxyRefusal, type Route, type Target } from "./routes";
 
-export { isLocalOrPrivateHost };
-
 export interface WebNetworkPorts {
   /** The proxy of the person. Throws when nobody can tell; then nothing is sent. */
   proxyAddress(): Promise<string | undefined>;
@@ -27,7 +25,7 @@ export interface WebNetworkPorts {
   findAddresses?: FindAddresses;
 }
 
-export interface WebNetwork {
+interface WebNetwork {
   /** The proxy that every connection of the guests takes; starts when first needed. */
   proxy(): Promise<Required<Pick<WebPageOptions, "proxyAddress" | "proxyLogin">>>;
   /** What was typed, as the address that a page may have. Throws a sentence for the person otherwise. */

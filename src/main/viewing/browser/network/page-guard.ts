@@ -48,7 +48,7 @@ const watchPresses = (devtools: DevToolsSession) => [
 const hearPresses = (devtools: DevToolsSession) =>
   devtools.send("Runtime.addBinding", { name: PRESSED, executionContextName: "riziro-guard" });
 
-export interface PageGuardPorts {
+interface PageGuardPorts {
   allowed(address: string): void;
   refused(address: string, reason: string): void;
   /** The page shows a local file, and can read what lies beside it. */

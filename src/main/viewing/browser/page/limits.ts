@@ -14,7 +14,7 @@ export class OperationAbortedError extends Error {
   }
 }
 
-export interface Limit {
+interface Limit {
   /** Named in the error. */
   step: string;
   ms: number;

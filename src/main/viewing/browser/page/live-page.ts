@@ -48,7 +48,7 @@ const failureOf = (code: string) =>
 /** Commands to a page or frame, each under a limit. */
 export type PageCommands = Pick<DevToolsSession, "send">;
 
-export interface CommandOptions {
+interface CommandOptions {
   signal?: AbortSignal | undefined;
   ms?: number;
   /** The session of a frame; that of the page when absent. */

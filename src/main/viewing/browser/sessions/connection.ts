@@ -13,7 +13,7 @@ export interface Connection {
   end(): void;
 }
 
-export interface ConnectionListener extends PageListener {
+interface ConnectionListener extends PageListener {
   /** It has loaded nothing yet. */
   begun(page: WebPage): void;
   /** It is live. Whoever waits for it goes on afterwards. */

@@ -6,12 +6,12 @@ import { createLedger, type TraceAction } from "./ledger";
 import { createTab, emptyPage, type BrowserTab, type TabListener, type TabOptions } from "./tab";
 
 /** Whose browser it is, and whose logins it has. */
-export interface SessionOptions {
+interface SessionOptions {
   sessionId: string;
   profile: string;
 }
 
-export interface SessionListener extends Pick<TabListener, "changed" | "pageChanged"> {
+interface SessionListener extends Pick<TabListener, "changed" | "pageChanged"> {
   /** A page of the tab is there that has loaded nothing yet. */
   pageBegun(tab: BrowserTab, page: WebPage): void;
   /** The page around a file tells what is selected in it. Undefined when nobody can read that. */

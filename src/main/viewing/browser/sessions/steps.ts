@@ -1,7 +1,7 @@
 /** What is done in a tab, one step after another. A person never waits for an agent. */
 import { abortionOf, assertGoesOn, OperationAbortedError } from "../page/limits";
 
-export interface Steps {
+interface Steps {
   /** An agent works in the tab. */
   readonly isAgentAtWork: boolean;
   byAgent<Result>(step: (signal: AbortSignal) => Promise<Result>, signal: AbortSignal): Promise<Result>;

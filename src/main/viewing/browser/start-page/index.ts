@@ -8,7 +8,7 @@ import type { BrowserBookmark, BrowserStartPage } from "@riziro/shared/messages"
 import { readPageAddress } from "../network/page-addresses";
 import { fetchSiteIcon } from "./site-icon";
 
-export interface StartPagePorts {
+interface StartPagePorts {
   path: string;
   http: HttpClient;
   homeUrl(): string;

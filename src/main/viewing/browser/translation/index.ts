@@ -6,19 +6,19 @@ import { createTranslationService } from "./service";
 
 const PUBLIC_ADDRESS = "https://edge.microsoft.com";
 
-export interface PageTranslationPorts {
+interface PageTranslationPorts {
   http: HttpClient;
   /** Of the service; without one the public service is asked. */
   serviceAddress(): string | undefined;
 }
 
-export interface PageTranslationResult extends BrowserPanelResult {
+interface PageTranslationResult extends BrowserPanelResult {
   /** How many texts are translated now. */
   texts: number;
 }
 
 /** Translates what a page says into Chinese, or puts its own words back. */
-export type TogglePageTranslation = (page: WebPage, isTranslated: boolean) => Promise<PageTranslationResult>;
+type TogglePageTranslation = (page: WebPage, isTranslated: boolean) => Promise<PageTranslationResult>;
 
 export function createPageTranslation({ http, serviceAddress }: PageTranslationPorts): TogglePageTranslation {
   const translate = createTranslationService(http, () => serviceAddress() ?? PUBLIC_ADDRESS);

@@ -7,7 +7,7 @@ const REQUESTS_AT_ONCE = 4;
 const TIME_LIMIT_MS = 20_000;
 const LANGUAGE = "zh-Hans";
 
-export type TranslateTexts = (texts: readonly string[]) => Promise<string[]>;
+type TranslateTexts = (texts: readonly string[]) => Promise<string[]>;
 
 /** One translation for each text, in order; empty where the service has none. */
 export function createTranslationService(http: HttpClient, address: () => string): TranslateTexts {
@@ -50,7 +50,7 @@ export function createTranslationService(http: HttpClient, address: () => string
 }
 
 /** Never between the two halves of one character. */
-export function piecesOf(text: string): string[] {
+function piecesOf(text: string): string[] {
   return text.match(new RegExp(`[^]{1,${LONGEST_PIECE}}(?![\\uDC00-\\uDFFF])`, "g")) ?? [];
 }
 

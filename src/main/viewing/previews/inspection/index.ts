@@ -10,7 +10,7 @@ import { revisionOf } from "./revision";
 import { createPreviewTools } from "./tools";
 import { createViewerPort } from "./viewer-port";
 
-export interface InspectionAreaPorts {
+interface InspectionAreaPorts {
   desktop: Pick<DesktopRuntime, "hiddenPages" | "schemes">;
   files: Pick<Files, "attachedTo" | "foldersInReach" | "locate" | "safetyCheck">;
   grants: FileGrants;

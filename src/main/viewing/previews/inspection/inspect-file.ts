@@ -20,7 +20,7 @@ import { revisionOf } from "./revision";
 
 const modes = ["content", "visual", "both"] as const;
 const scopes: readonly PreviewScope[] = ["overview", "page", "all"];
-export type InspectionMode = (typeof modes)[number];
+type InspectionMode = (typeof modes)[number];
 
 export interface InspectionRequest {
   filePath: string;
@@ -31,7 +31,7 @@ export interface InspectionRequest {
   previousRevision?: string | undefined;
 }
 
-export interface FileFacts {
+interface FileFacts {
   name: string;
   kind: PreviewKind;
   size: number;
@@ -149,7 +149,7 @@ async function findFile(
   };
 }
 
-export async function factsOf(path: string, kind: PreviewKind): Promise<FileFacts> {
+async function factsOf(path: string, kind: PreviewKind): Promise<FileFacts> {
   const name = basename(path);
   const unreadable = () => new InspectionError("file_not_found", `文件不存在或无法读取: ${name}`);
   const { size, mtime } = await stat(path).catch(() => Promise.reject(unreadable()));

@@ -11,7 +11,7 @@ export interface AgentPlace {
   allowedRoots: readonly string[];
 }
 
-export interface AgentReach {
+interface AgentReach {
   /** Those of the roots that exist, the working folder first. */
   roots: string[];
   /** Inside a root, and neither the system's own nor a key or sign-in. */

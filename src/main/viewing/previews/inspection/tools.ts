@@ -22,7 +22,7 @@ const DESCRIPTIONS = {
   file: "Inspect an authorized local file as it is now: its text (mode=content), how it looks (mode=visual), or both. Works for web pages, Markdown, images, PDF, DOCX, XLSX and tables. After you change a file whose looks matter, run it again and pass the revision that it answered before as previousRevision, to learn whether the file has changed and to see the result.",
 };
 
-export interface PreviewToolPorts extends InspectionPorts {
+interface PreviewToolPorts extends InspectionPorts {
   viewer: Pick<ViewerPort, "open" | "inspect">;
 }
 

@@ -10,7 +10,7 @@ import type {
 type Identity = Pick<PreviewRequest, "requestId" | "sessionId" | "filePath" | "revision">;
 type Inspected = Extract<FilePreviewInspectionResult, { images: unknown }>;
 
-export interface ReadyReceipt extends FormalPreviewReceipt {
+interface ReadyReceipt extends FormalPreviewReceipt {
   slideCount: number;
   currentSlide: number;
 }

@@ -1,6 +1,6 @@
 /** The document whose picture is taken: a copy of what a page shows, with its styles and nothing that acts. */
 
-export interface ScreenshotContent {
+interface ScreenshotContent {
   html: string;
   css: string;
   themeClass: string;

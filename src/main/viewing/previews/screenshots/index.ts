@@ -13,7 +13,7 @@ const SEGMENT_HEIGHT = 4_000;
 /** Dots for each pixel, the finest first. */
 const SCALES = [2, 1.5, 1];
 
-export interface ScreenshotPorts {
+interface ScreenshotPorts {
   desktop: Pick<DesktopRuntime, "clipboard" | "dialogs" | "hiddenPages" | "schemes">;
   homeDir: string;
 }

@@ -2,7 +2,7 @@
 import type { LineMeaning } from "@riziro/agent-core/contract";
 import { isMainReply, promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 
-export interface CutPoint {
+interface CutPoint {
   /** Index of the last line to keep. */
   line: number;
   /** The last kept message that those lines hold. What the log has after it, the next turn tells the model. */

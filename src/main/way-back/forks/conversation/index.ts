@@ -22,7 +22,7 @@ export interface ConversationWriter {
   transcriptFileOf(sessionId: string): Promise<string | undefined>;
 }
 
-export type ConversationSessions = Pick<
+type ConversationSessions = Pick<
   Sessions,
   "getSession" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages"
 >;

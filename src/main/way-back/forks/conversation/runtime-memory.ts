@@ -20,7 +20,7 @@ import { normalizeAgentRuntime, traitsOf, type AgentRuntime } from "@riziro/shar
 import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../../workplace/sessions";
 import { findCutPoint } from "./cut-point";
 
-export interface RuntimeMemory {
+interface RuntimeMemory {
   runtimeSessionId: string;
   file: string;
   lines: TranscriptLine[];

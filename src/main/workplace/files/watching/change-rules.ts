@@ -2,7 +2,7 @@
 import { isSessionState } from "../reach";
 import { SKIPPED_FILES, SKIPPED_FOLDERS } from "../skipped-names";
 
-export type Meaning = "files" | "capabilities" | "configuration" | "nothing";
+type Meaning = "files" | "capabilities" | "configuration" | "nothing";
 
 export interface ChangeRules {
   logTag: string;

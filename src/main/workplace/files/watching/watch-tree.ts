@@ -7,7 +7,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { errorCode } from "@riziro/storage/files";
 
-export interface TreeListener {
+interface TreeListener {
   /** Paths begin below the root and have forward slashes. What a folder holds is watched unless this says so. */
   skipsFolder(path: string): boolean;
   /** `isListed`: something has come or gone, and not only got other content. */

@@ -7,8 +7,6 @@ import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
 import type { ClaimSource, ProjectApprovals } from "../interface";
 
-export type Approvals = ReturnType<typeof createProjectApprovals>;
-
 interface Approval extends Pick<ProjectClaim, "kind" | "value"> {
   rootPath: string;
   decision: NonNullable<ProjectClaimState["decision"]>;

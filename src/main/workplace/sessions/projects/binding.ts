@@ -10,8 +10,6 @@ import type { RemovedProjects } from "./removed-projects";
 import { probeProjectWritable, validateProjectRootPath } from "./root-path";
 import { ensureProjectSkeleton, isLaidAside, removeCreated } from "./skeleton";
 
-export type Binding = ReturnType<typeof createBinding>;
-
 const LONGEST_NAME = 100;
 
 export function createBinding(configRoot: string, workspaces: Workspaces, removed: RemovedProjects) {

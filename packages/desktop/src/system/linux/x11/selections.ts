@@ -3,7 +3,7 @@ import type { PropertyValue, ScreenEvent, SelectionNotify, SelectionRequest } fr
 import type { ScreenServer } from "./connection";
 
 /** Copied content in all its forms, by their names. */
-export type Copied = ReadonlyMap<number, PropertyValue>;
+type Copied = ReadonlyMap<number, PropertyValue>;
 
 export interface Selections {
   readonly clipboard: number;

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
-export interface MarkdownFile {
+interface MarkdownFile {
   path: string;
   /** With "/" between its parts. */
   relativePath: string;

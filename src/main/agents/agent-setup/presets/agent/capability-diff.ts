@@ -8,7 +8,7 @@ import {
   type PresetReference,
 } from "@riziro/shared/presets";
 
-export interface AllowListChange {
+interface AllowListChange {
   added: string[];
   removed: string[];
   /** It had a list, and everything is allowed now. */
@@ -16,7 +16,7 @@ export interface AllowListChange {
   limited: boolean;
 }
 
-export interface PresetCapabilityDiff {
+interface PresetCapabilityDiff {
   enabledToolGroups: string[];
   disabledToolGroups: string[];
   enabledTools: string[];

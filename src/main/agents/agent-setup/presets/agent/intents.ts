@@ -3,7 +3,7 @@
  * narrow: whoever denies something or only asks about it has asked for nothing.
  */
 const PRESET_INTENTS = ["copy", "create", "switch", "propose_update", "propose_default"] as const;
-export type PresetIntent = (typeof PRESET_INTENTS)[number];
+type PresetIntent = (typeof PRESET_INTENTS)[number];
 /** The last one comes only from a confirmation. */
 export type PresetOperation = PresetIntent | "commit_change";
 

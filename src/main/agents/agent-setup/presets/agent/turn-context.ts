@@ -26,7 +26,7 @@ export interface PresetChangeProposal {
   createdAt: number;
 }
 
-export interface PresetTurn {
+interface PresetTurn {
   sessionId: string;
   workspaceSlug: string | undefined;
   /** Who started it. */

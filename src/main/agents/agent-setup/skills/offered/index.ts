@@ -14,7 +14,7 @@ import { resolveSkillReferences } from "./references";
 import { readSkillFacts, type SkillFacts, type SkillPlace } from "./skill-facts";
 import { evaluateProjectedSkills, type RunSkillSnapshot } from "./snapshot";
 
-export interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "runtimeFolderOf"> {
+interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "runtimeFolderOf"> {
   /** How the tools of one of the person's servers are called in front. */
   callableServerName(name: string): string;
 }
@@ -28,7 +28,7 @@ export interface TurnToEquip {
   toolNames: readonly string[];
 }
 
-export interface RoutedMessage {
+interface RoutedMessage {
   /** For the person: what they have named, and the agent does not get. */
   notice?: string | undefined;
   /**

@@ -1,5 +1,5 @@
 /** Which Skill sounds like a message. Only a guess: it may name one, and never brings its text along. */
-export interface HintCandidate {
+interface HintCandidate {
   slug: string;
   name: string;
   description: string;

@@ -12,9 +12,9 @@ import { combineRoutingRules, readRoutingFile, type SkillRoutingRules } from "./
 import type { SkillPlace } from "./skill-facts";
 import { readSkillHeader } from "./skill-text";
 
-export type SkillLintDiagnostic = SkillCard["doctor"][number];
+type SkillLintDiagnostic = SkillCard["doctor"][number];
 
-export interface SkillToLint extends SkillPlace {
+interface SkillToLint extends SkillPlace {
   /** Why the lines at the top of its SKILL.md cannot be read. */
   frontmatterError?: string | undefined;
   /** Those of its routing file. */

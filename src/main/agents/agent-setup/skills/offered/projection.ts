@@ -17,7 +17,7 @@ import type { SkillSetEntry } from "@riziro/shared/skills";
 import { readSkillBody } from "./skill-text";
 import type { ProjectedSkill } from "./snapshot";
 
-export interface SkillToProject {
+interface SkillToProject {
   entry: SkillSetEntry;
   skill: ProjectedSkill;
   /** Of all that lies in its folder. */

@@ -14,7 +14,7 @@ export interface SkillDiagnostic {
   code: BlockedReason | "ambiguous" | "not-found" | "budget-deferred";
 }
 
-export interface SkillReferenceResolution {
+interface SkillReferenceResolution {
   /** Stands in front of the message; empty when there is nothing to say. */
   prompt: string;
   selected: { slug: string; reason: SkillRoutingReason | "explicit" }[];

@@ -15,7 +15,7 @@ export interface RunSkillSnapshot {
   readonly allowedSlugs: readonly string[];
 }
 
-export interface SkillCircumstances {
+interface SkillCircumstances {
   policy: AgentPresetPolicy;
   /** All that the turn can call, with or without the server's name in front. */
   toolNames: readonly string[];
@@ -55,7 +55,7 @@ function missingNeedOf(
 const shortName = (tool: string) => tool.replace(/^mcp__.+?__/, "");
 
 /** Skills name a tool by its last part, whichever server offers it. */
-export function isToolAvailable(tool: string, { policy, toolNames }: Partial<SkillCircumstances>): boolean {
+function isToolAvailable(tool: string, { policy, toolNames }: Partial<SkillCircumstances>): boolean {
   return (
     toolNames?.some((name) => shortName(name) === shortName(tool) && !(policy && isToolDisabled(policy, name))) ?? false
   );

@@ -22,7 +22,7 @@ export interface ConversationTitles {
   regenerate(id: string, channelId?: string, modelId?: string): Promise<ConversationMeta | null>;
 }
 
-export interface TitlePorts {
+interface TitlePorts {
   conversations: ConversationStore;
   channels: ChannelPorts;
   http(): HttpClient;
