@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { startDetached } from "../processes";
 import { createSystemServices } from "../system";
 import { dialogProgram } from "../system/linux/dialogs";
+import { hasDisplay } from "../system/linux/programs";
 import { browserFlags } from "./browser-flags";
 import { findBrowser } from "./find-browser.mjs";
-import { hasDisplay } from "./start";
 
 interface WayOut {
   /** Of the button. */
@@ -21,7 +21,7 @@ interface WayOut {
  * person has chosen the way out.
  */
 export async function showFailedStart(title: string, text: string, wayOut?: WayOut): Promise<boolean> {
-  if (!hasDisplay()) return false;
+  if (process.platform === "linux" && !hasDisplay()) return false;
   const { dialogs } = createSystemServices({ startCommand: [] });
   // A box of our own would need the very installation that has just failed.
   if (process.platform !== "linux" || dialogProgram()()) {

@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { createListeners } from "../listeners";
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
+import { hasDisplay } from "../system/linux/programs";
 import { hasScreenServer } from "../system/linux/x11/connection";
 import { introduceWindow } from "../system/linux/x11/windows";
 import { whyBrowserLacks } from "./abilities";
@@ -62,7 +63,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     profileDirectory,
     browserPath,
     devtoolsPort,
-    isHeadless = !hasDisplay(),
+    isHeadless = process.platform === "linux" && !hasDisplay(),
     hasDeveloperTools = false,
   } = options;
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
@@ -243,7 +244,3 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
 }
 
 const showsAddress = (title: string) => title.startsWith(new URL(startAddress).host);
-
-export function hasDisplay(): boolean {
-  return process.platform !== "linux" || Boolean(process.env["DISPLAY"] || process.env["WAYLAND_DISPLAY"]);
-}

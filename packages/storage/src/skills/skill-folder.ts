@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import { cp, mkdir, open, readdir, readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { assertSafePathSegment } from "@riziro/shared/paths";
+import { sideBySide } from "../work";
 
 /** What systems and tools leave in folders without anybody having changed the Skill. They make it again. */
 const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini", "__pycache__"]);
@@ -25,15 +26,11 @@ export async function copySkillDirectory(
   options: SkillCopyOptions = {},
 ): Promise<void> {
   if (!(await stat(source).catch(() => undefined))?.isDirectory()) throw new Error(`Skill 来源不是目录: ${source}`);
-  const files = (await copyFolders(source, target, options)).values();
-  // Some Skills bring thousands of files along, and a process may only have so many open.
-  const copies = await Promise.allSettled(
-    Array.from({ length: OPEN_AT_ONCE }, async () => {
-      for (const [from, to] of files) await copyFile(from, to, options);
-    }),
+  // Some Skills bring thousands of files along, and a process may only have so many open. Whoever learns of a failure
+  // removes the folder, so nothing may be written any more by then.
+  await sideBySide(await copyFolders(source, target, options), OPEN_AT_ONCE, ([from, to]) =>
+    copyFile(from, to, options),
   );
-  // Only now that nothing is written any more: whoever learns of a failure removes the folder.
-  for (const copy of copies) if (copy.status === "rejected") throw copy.reason;
 }
 
 const OPEN_AT_ONCE = 32;

@@ -2,3 +2,4 @@ export { createKeyedQueue, type KeyedQueue } from "./keyed-queue";
 export { createLate } from "./late";
 export { createSingleFlight } from "./single-flight";
 export { createPace } from "./pace";
+export { sideBySide } from "./side-by-side";

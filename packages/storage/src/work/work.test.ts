@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { createKeyedQueue } from "./keyed-queue";
+import { sideBySide } from "./side-by-side";
 import { createSingleFlight } from "./single-flight";
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -32,4 +33,20 @@ test("who asks during a flight shares it, who asks later gets a new one", async 
     1, 1, 2,
   ]);
   expect(await flights.run("a", work)).toBe(3);
+});
+
+test("so many are worked on at a time, and a failure is told when nothing is under way any more", async () => {
+  let underWay = 0;
+  const work = async (ms: number) => {
+    expect(++underWay).toBeLessThanOrEqual(2);
+    await pause(ms);
+    underWay--;
+    if (ms === 1) throw new Error("broken");
+    return ms * 2;
+  };
+  expect(await sideBySide([9, 2, 3, 4], 2, work)).toEqual([18, 4, 6, 8]);
+  const begun: number[] = [];
+  const failing = sideBySide([9, 1, 2, 3], 2, (ms) => (begun.push(ms), work(ms)));
+  await expect(failing).rejects.toThrow("broken");
+  expect([begun, underWay]).toEqual([[9, 1], 0]);
 });

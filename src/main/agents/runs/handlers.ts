@@ -2,7 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { normalizeAgentRuntime, normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { PersonActions } from "./person";
 import type { RunsPorts } from "./ports";
-import * as page from "./request/page-requests";
+import * as page from "./request/inputs";
 import type { RunStream } from "./stream";
 import type { SessionTitles } from "./titles";
 import type { Turns } from "./turn";

@@ -3,6 +3,7 @@ import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
+import { sideBySide } from "@riziro/storage/work";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Archived } from "./archived";
@@ -95,13 +96,9 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
   async function cleanLeftovers(category: LeftoverCategory): Promise<StorageCleanupResult> {
     const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
     try {
-      const leftovers = await storage.leftoversIn(category);
-      const removeSome = async () => {
-        for (let next = leftovers.pop(); next; next = leftovers.pop()) {
-          if (await storage.isStillLeftOver(next)) await remove(result, next.path, next.bytes);
-        }
-      };
-      await Promise.all(Array.from({ length: REMOVALS_AT_ONCE }, removeSome));
+      await sideBySide(await storage.leftoversIn(category), REMOVALS_AT_ONCE, async (leftover) => {
+        if (await storage.isStillLeftOver(leftover)) await remove(result, leftover.path, leftover.bytes);
+      });
       if (category === "sdk-config") await storage.removeEmptyFolders(join(layout.sdkConfigDir, "projects"));
     } catch (error) {
       result.errors.push(FAILURES[category] + (error as Error).message);

@@ -4,7 +4,7 @@ import { isOnThisMachine, type HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
 import type { ChannelLoginPrompt } from "@riziro/shared/messages";
 import type { ChannelPorts } from ".";
-import { createPageRequests } from "./page-requests";
+import { createCancellableRequests } from "./cancellable-requests";
 import type { ChannelProbes } from "./probes";
 import type { Proxy } from "./proxy";
 import { testProxy } from "./proxy/test-proxy";
@@ -35,7 +35,7 @@ interface ChannelHandlerPorts {
 
 export function registerChannelHandlers(messages: PageMessages, ports: ChannelHandlerPorts): void {
   const { store, probes, subscriptions, proxy, http, account, keeperOfLogin, channelsChanged } = ports;
-  const requests = createPageRequests();
+  const requests = createCancellableRequests();
 
   messages.handle("channel:list", (_, options) => {
     if (!options?.localOnly) account.syncSoon();

@@ -5,7 +5,7 @@ import type { ConversationMeta } from "@riziro/shared/conversations";
 import type { ConversationChange } from "@riziro/shared/messages";
 import type { Attachments } from "../attachments";
 import { createReplyAudience, type ReplyFollower } from "./reply-audience";
-import { checkedEdit, checkedSendRequest } from "./send-request";
+import { checkedEdit, checkedSendRequest } from "./inputs";
 import type { ChatService } from "./service";
 import type { ConversationTitles } from "./service/titles";
 

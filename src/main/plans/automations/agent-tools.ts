@@ -6,7 +6,7 @@ import { AGENT_RUNTIME_IDS, DEFAULT_AGENT_RUNTIME } from "@riziro/shared/session
 import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
 import * as z from "zod";
 import type { StoredAgentSession } from "../../workplace/sessions";
-import { assertSchedule, checkAutomationFields, checkTimeZone } from "./field-checks";
+import { assertSchedule, checkAutomationFields, checkTimeZone } from "./inputs";
 import type { AutomationService } from "./service";
 
 export interface AutomationToolTurn {

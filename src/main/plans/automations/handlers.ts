@@ -7,7 +7,7 @@ import type {
   AutomationNotificationTarget,
   AutomationUpdate,
 } from "@riziro/shared/messages";
-import { assertSchedule, checkAutomationFields } from "./field-checks";
+import { assertSchedule, checkAutomationFields } from "./inputs";
 import type { Recommendations } from "./recommendations";
 import type { AutomationService } from "./service";
 

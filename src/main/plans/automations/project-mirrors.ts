@@ -16,7 +16,7 @@ import {
 } from "@riziro/shared/automations";
 import type { AgentWorkspace, Automation } from "@riziro/shared/messages";
 import type { AutomationsPorts } from ".";
-import { checkAutomationFields, checkTimeZone } from "./field-checks";
+import { checkAutomationFields, checkTimeZone } from "./inputs";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
 import { workFields, workOf } from "./record";
 

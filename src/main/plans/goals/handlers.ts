@@ -2,7 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { divideGoals, type AgentGoal, type GoalContract } from "@riziro/shared/goals";
 import type { GoalOverviewEntry, GoalPatch, GoalProposal } from "@riziro/shared/messages";
 import type { Sessions } from "../../workplace/sessions";
-import { readContract, readGoalPatch, readObjective } from "./patch";
+import { readContract, readGoalPatch, readObjective } from "./inputs";
 import type { GoalRunner } from "./runner";
 
 interface HandlerParts {

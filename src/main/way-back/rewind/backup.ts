@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
 import { atomicWriteFile } from "@riziro/storage/files";
 import type { RewindStore } from "@riziro/storage/rewind";
+import { sideBySide } from "@riziro/storage/work";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
 import type { SessionPatch } from "../../workplace/sessions";
@@ -12,10 +13,12 @@ import type { RewindPorts } from "./ports";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { jsonPiecesOf, type SessionView } from "./session-view";
-import { sideBySide } from "./side-by-side";
 
 const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
 const OTHER_FIELDS = ["stoppedByUser", "lastInterruptReason", "lastInterruptLabel", "lastInterruptAt"] as const;
+
+/** Each waits for the disk, and few are in memory at a time. */
+const FILES_AT_ONCE = 16;
 
 /** Names every field, so that as a patch it also removes those that were absent. */
 const fieldsOf = (record: SessionPatch, fields: readonly (keyof SessionPatch)[]): SessionPatch =>
@@ -70,7 +73,7 @@ export async function backUp(
 }
 
 function saveFiles(store: RewindStore, places: readonly FilePlace[]): Promise<RewindFileAction[]> {
-  return sideBySide(places, async (place) => {
+  return sideBySide(places, FILES_AT_ONCE, async (place) => {
     const file = await inspectFile(place);
     return { ...place, before: await store.putVersion(file ? { kind: "file", ...file } : { kind: "absent" }) };
   });
@@ -97,7 +100,9 @@ export function withAfterRevisions({ metadata }: Recovery, done: readonly Rewind
 export async function compareFiles({ metadata }: Recovery) {
   const pending: RewindFileAction[] = [];
   const actions = metadata.fileActions ?? [];
-  const revisions = await sideBySide(actions, (action) => currentRevision(action).catch(() => "unreadable"));
+  const revisions = await sideBySide(actions, FILES_AT_ONCE, (action) =>
+    currentRevision(action).catch(() => "unreadable"),
+  );
   for (const [place, action] of actions.entries()) {
     const now = revisions[place];
     if (now === action.afterRevision) pending.push(action);
@@ -112,13 +117,13 @@ export async function preparePutBack({ sessions }: RewindPorts, store: RewindSto
   const { messageVersion, transcript, recordFields } = recovery.metadata;
   const { pending, changedFile } = await compareFiles(recovery);
   if (changedFile) throw new RewindError("CONFLICT", `文件在恢复前已变化: ${changedFile}`);
-  await sideBySide(pending, async ({ before }) => void (await store.readVersion(before)));
+  await sideBySide(pending, FILES_AT_ONCE, async ({ before }) => void (await store.readVersion(before)));
   const log = messageVersion && (await store.readVersion(messageVersion));
   const messages = log && (JSON.parse(log.toString()) as SDKMessage[]);
   const memory = transcript && (await store.readVersion(transcript.version));
 
   return async function putBack(): Promise<void> {
-    await sideBySide(pending, async ({ before, afterRevision, ...place }) => {
+    await sideBySide(pending, FILES_AT_ONCE, async ({ before, afterRevision, ...place }) => {
       const content = await store.readVersion(before);
       const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
       await swapFile(place, content && { content, mode }, afterRevision!);

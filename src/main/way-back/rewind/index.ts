@@ -21,7 +21,7 @@ import { planRewind } from "./planning";
 import type { RewindPorts } from "./ports";
 import { markInterrupted, sessionsWithRewinds, summarizeRecoveries, undoRewind } from "./recoveries";
 import type { RewindCaller } from "./recovery-records";
-import * as sent from "./requests";
+import * as sent from "./inputs";
 import { RewindError } from "./rewind-error";
 
 export { registerRewindHandlers } from "./handlers";

@@ -7,7 +7,7 @@ import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/perm
 import { normalizeAgentSessionRecord, type AgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../../../workplace/sessions";
 import type { RunsPorts } from "../ports";
-import { readEffort, readPermissionMode, readRuntime } from "../request/page-requests";
+import { readEffort, readPermissionMode, readRuntime } from "../request/inputs";
 import type { Turns } from "../turn";
 
 export interface SessionChoices {

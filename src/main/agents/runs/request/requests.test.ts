@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RunChannel } from "../ports";
-import { readSendRequest } from "./page-requests";
+import { readSendRequest } from "./inputs";
 import { applyHeadlessRequestProvenance, promptTextFor, requestOfPerson, type RunRequest } from "./run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin } from "./task-context";
 import { refusalOf } from "./validate-request";

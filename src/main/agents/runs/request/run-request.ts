@@ -2,7 +2,7 @@
 import type { AgentQueueRequest, AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
 import { IMAGE_ONLY_TURN_PROMPT } from "@riziro/shared/run-prompts";
-import { readQueueRequest, readSendRequest } from "./page-requests";
+import { readQueueRequest, readSendRequest } from "./inputs";
 
 export interface TaskOrigin {
   actor: Actor;

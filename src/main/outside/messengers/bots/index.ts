@@ -20,7 +20,7 @@ import { openBindings, type Bindings } from "./bindings";
 import { createBotStore, usualForm, type Bot, type GivenBot } from "./bot-store";
 import { askedTurnsIn, openInbox, triggerOf, type AskedTurn } from "./inbox";
 import { openMemory } from "./memory";
-import { readBotInput } from "./page-input";
+import { readBotInput } from "./inputs";
 import { createPeople, type BotPeople } from "./people";
 import { createRunningBot, type RunningBot } from "./running-bot";
 import { createScan } from "./scan";

@@ -26,7 +26,7 @@ export function readFrame(bytes: Uint8Array): Frame {
   const fields = fieldsIn(bytes);
   const isOf = (number: number) => (field: Field) => field.number === number;
   const headers = fields.filter(isOf(HEADER)).map(({ value }) => {
-    const [key = "", text = ""] = [1, 2].map((number) => textOf(fieldsIn(bytesOf(value)).find(isOf(number))?.value));
+    const [key = "", text = ""] = [1, 2].map((number) => decoded(fieldsIn(bytesOf(value)).find(isOf(number))?.value));
     return [key, text] as const;
   });
   const payload = fields.findLast(isOf(PAYLOAD))?.value;
@@ -89,5 +89,5 @@ const varintOf = (value: number): number[] =>
   value < 128 ? [value] : [(value % 128) | 128, ...varintOf(Math.floor(value / 128))];
 
 const bytesOf = (value: bigint | Uint8Array) => (typeof value === "bigint" ? new Uint8Array() : value);
-const textOf = (value: bigint | Uint8Array | undefined) =>
+const decoded = (value: bigint | Uint8Array | undefined) =>
   value === undefined ? "" : new TextDecoder().decode(bytesOf(value));

@@ -12,7 +12,7 @@ import {
   interrupted,
   newRunState,
   reduceRunState,
-  textOf,
+  replyText,
   type RunState,
 } from "./cards/run-state";
 
@@ -91,7 +91,7 @@ export async function openTurnReply(
         await messenger.sendCard(chatId, errorCard(`${heading()}：${state.errorMsg}`));
       if (isShown || state.status !== "error") {
         const names = isShown ? [] : callsOf(state).map(({ name }) => name);
-        await sendReply(textOf(state), { names, seconds: isShown ? 0 : (state.meta.durationMs ?? 0) / 1000 });
+        await sendReply(replyText(state), { names, seconds: isShown ? 0 : (state.meta.durationMs ?? 0) / 1000 });
       }
       if (!isShown) await closeCard();
     },

@@ -16,7 +16,7 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
   // The number alone has more digits than survive its reading.
   const id = [sent.message_id, sent.seq, sent.create_time_ms].filter((part) => part !== undefined).join("-");
   const items = Array.isArray(sent.item_list) ? sent.item_list.filter(isRecord) : [];
-  const text = items.map(textOf).filter(Boolean).join("\n").trim();
+  const text = items.map(wordsIn).filter(Boolean).join("\n").trim();
   const files = items.flatMap((item, place): HeardFile[] => {
     const load = () => download(item);
     if (isRecord(item.image_item)) return [{ kind: "image", name: `${id.replace(/[^\w-]/g, "")}-${place}`, load }];
@@ -34,6 +34,6 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
 export const contextOf = (record: unknown): string => asText(readRecord(record)?.context_token);
 
 /** What was spoken comes with its words. */
-function textOf({ text_item: written, voice_item: spoken }: Record<string, unknown>): string {
+function wordsIn({ text_item: written, voice_item: spoken }: Record<string, unknown>): string {
   return asText(isRecord(written) ? written.text : isRecord(spoken) ? spoken.text : undefined);
 }

@@ -95,7 +95,7 @@ export function endedRunState(state: RunState, completion: RunCompletion): RunSt
 export const interrupted = (state: RunState): RunState => ({ ...state, status: "interrupted" });
 export const failed = (state: RunState, errorMsg: string): RunState => ({ ...state, status: "error", errorMsg });
 
-export const textOf = ({ steps }: RunState): string =>
+export const replyText = ({ steps }: RunState): string =>
   steps
     .flatMap(({ blocks }) => blocks.filter((block) => typeof block === "string"))
     .map((text) => text.trim())

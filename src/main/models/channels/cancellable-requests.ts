@@ -1,7 +1,7 @@
 import type { DesktopWindow } from "@riziro/desktop";
 
 /** Requests to the network that a page started and can cancel by the name that it gave them. */
-interface PageRequests {
+interface CancellableRequests {
   run<Answer>(
     window: DesktopWindow,
     requestId: string,
@@ -11,7 +11,7 @@ interface PageRequests {
 }
 
 /** A closed window cancels all of its requests, and a second one of the same name the first. */
-export function createPageRequests(): PageRequests {
+export function createCancellableRequests(): CancellableRequests {
   const running = new Map<string, AbortController>();
   const keyOf = (window: DesktopWindow, requestId: string) => `${window.id} ${requestId}`;
 
