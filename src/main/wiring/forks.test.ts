@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { createRuntimes } from "../agents/runtimes";
+import type { SessionPatch } from "../workplace/sessions";
 import { createForks, createRuntimeMemories, type ForksPorts } from "../way-back/forks";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
@@ -122,10 +123,15 @@ test("a model that is too slow does not hold up a handoff", async () => {
 test("work that is begun anew in another session finds its files, folders and rules, and no past", async () => {
   const { id, page, sessions } = await start();
   fileAt(join(sessions.foldersOf(id).workDir, "report.py"), "print(1)");
-  const chosen = { permissionMode: "plan", attachedDirectories: ["/data"], agentEffort: "high" } as const;
-  sessions.updateSession(id, { ...chosen, attachedDirectories: [...chosen.attachedDirectories] });
+  const chosen: SessionPatch = {
+    permissionMode: "plan",
+    attachedDirectories: ["/data"],
+    agentEffort: "high",
+    pptCapabilityActive: true,
+  };
+  sessions.updateSession(id, chosen);
   const successor = await page.call("agent:create-successor-session", id);
-  expect(successor).toMatchObject({ ...chosen, agentRuntime: "pi" });
+  expect(sessions.getSession(successor.id)).toMatchObject({ ...chosen, agentRuntime: "pi" });
   expect(readFileSync(join(sessions.foldersOf(successor.id).workDir, "report.py"), "utf8")).toBe("print(1)");
   expect(await sessions.readMessages(successor.id)).toEqual([]);
 });

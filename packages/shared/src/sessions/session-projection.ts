@@ -1,3 +1,4 @@
+import type { EveryField } from "../fields";
 import { DEFAULT_PERMISSION_MODE } from "../permissions";
 import type { PresetReference } from "../presets";
 import { normalizeAgentRuntime } from "./agent-runtimes";
@@ -53,7 +54,8 @@ export function normalizeAgentSessionRecord(session: AgentSessionRecord & AgentS
     lastInterruptReason: session.lastInterruptReason ?? null,
     lastInterruptLabel: session.lastInterruptLabel ?? null,
     lastInterruptAt: session.lastInterruptAt ?? null,
-  };
+  } satisfies EveryField<AgentSessionRecord, "archivedAt" | "permissionModeSource" | "pptCapabilityActive"> &
+    Record<string, unknown>;
 }
 
 function copyReference({ presetId, presetScope, workspaceSlug, presetVersion }: PresetReference): PresetReference {

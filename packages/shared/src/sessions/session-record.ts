@@ -5,8 +5,23 @@ import type { AgentRuntime } from "./agent-runtimes";
 /** Until its first message or the person names it. */
 export const DEFAULT_AGENT_SESSION_TITLE = "新 Agent 会话";
 
+/** What was chosen for the work of a session. It goes on in a fork, or in a session that takes the work over. */
+export interface AgentSessionChoices {
+  permissionMode?: PermissionMode;
+  permissionModeSource?: string;
+  presetId?: string | null;
+  presetReference?: PresetReference | null;
+  openAIThinkingLevel?: string | null;
+  codexFastMode?: boolean;
+  /** It works on a presentation, and has the tools for that until the person says otherwise. */
+  pptCapabilityActive?: boolean;
+  agentEffort?: string | null;
+  attachedDirectories?: string[];
+  attachedFiles?: string[];
+}
+
 /** One agent session, as lists and views show it. Times are milliseconds since the epoch, here and everywhere. */
-export interface AgentSessionRecord {
+export interface AgentSessionRecord extends AgentSessionChoices {
   id: string;
   title: string;
   createdAt: number;
@@ -26,17 +41,6 @@ export interface AgentSessionRecord {
   agentRuntime?: AgentRuntime;
   /** True once the session's turns can no longer change their engine. */
   agentRuntimeLocked?: boolean;
-  permissionMode?: PermissionMode;
-  permissionModeSource?: string;
-  presetId?: string | null;
-  presetReference?: PresetReference | null;
-  openAIThinkingLevel?: string | null;
-  codexFastMode?: boolean;
-  /** It works on a presentation, and has the tools for that until the person says otherwise. */
-  pptCapabilityActive?: boolean;
-  agentEffort?: string | null;
-  attachedDirectories?: string[];
-  attachedFiles?: string[];
 
   parentSessionId?: string | null;
   rootSessionId?: string | null;

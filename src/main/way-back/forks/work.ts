@@ -1,22 +1,30 @@
-/** What the person has chosen for a piece of work, which goes on in another session. */
+/** What was chosen for a piece of work, which goes on in another session. */
+import type { AgentSessionChoices } from "@riziro/shared/sessions";
 import type { SessionPatch, StoredAgentSession } from "../../workplace/sessions";
 
-type Field = keyof SessionPatch & keyof StoredAgentSession;
+/** A fork begins under the rules of its workspace, and keeps only a stricter mode. */
+const kindOf: Readonly<Record<keyof AgentSessionChoices | "knowsSecrets", "work" | "rule">> = {
+  permissionMode: "rule",
+  permissionModeSource: "rule",
+  presetId: "rule",
+  presetReference: "rule",
+  openAIThinkingLevel: "work",
+  codexFastMode: "work",
+  pptCapabilityActive: "work",
+  agentEffort: "work",
+  attachedDirectories: "work",
+  attachedFiles: "work",
+  // With the conversation.
+  knowsSecrets: "work",
+};
 
-const pick = (fields: readonly Field[]) => (source: StoredAgentSession) =>
+const pick = (wanted: "work" | "rule") => (source: StoredAgentSession) =>
   Object.fromEntries(
-    fields.filter((field) => source[field] !== undefined).map((field) => [field, source[field]]),
+    Object.entries(kindOf).flatMap(([field, kind]) => {
+      const value = source[field as keyof typeof kindOf];
+      return kind === wanted && value !== undefined ? [[field, value]] : [];
+    }),
   ) as SessionPatch;
 
-export const workOf = pick([
-  "agentEffort",
-  "openAIThinkingLevel",
-  "codexFastMode",
-  "attachedDirectories",
-  "attachedFiles",
-  // With the conversation.
-  "knowsSecrets",
-]);
-
-/** A fork begins under those of its workspace, and keeps only a stricter mode. */
-export const rulesOf = pick(["presetId", "presetReference", "permissionMode", "permissionModeSource"]);
+export const workOf = pick("work");
+export const rulesOf = pick("rule");
