@@ -1,26 +1,25 @@
 /** What becomes of one automation's record. Its fields get new values, and none is changed inside. */
-import { messageOf, withoutAbsent } from "@riziro/shared";
+import { messageOf, withoutAbsent, type EveryField } from "@riziro/shared";
 import { computeNextRunAt, isWhole, type Schedule } from "@riziro/shared/automations";
-import type { Automation, AutomationRun } from "@riziro/shared/messages";
+import type { Automation, AutomationRun, AutomationWork } from "@riziro/shared/messages";
 
 const LONGEST_HISTORY = 20;
 
-/** What decides what runs, when, and with which rights; the agent reads the name too. */
-export const workFields = [
-  "prompt",
-  "scheduleType",
-  "intervalMinutes",
-  "timeOfDay",
-  "timeZone",
-  "dayOfWeek",
-  "dayOfMonth",
-  "scheduledAt",
-  "name",
-  "maxRuns",
-  "agentRuntime",
-  "presetId",
-  "sessionMode",
-] as const;
+export const workFields = Object.keys({
+  name: true,
+  prompt: true,
+  scheduleType: true,
+  intervalMinutes: true,
+  timeOfDay: true,
+  timeZone: true,
+  dayOfWeek: true,
+  dayOfMonth: true,
+  scheduledAt: true,
+  maxRuns: true,
+  agentRuntime: true,
+  presetId: true,
+  sessionMode: true,
+} satisfies EveryField<AutomationWork>) as (keyof AutomationWork)[];
 
 /** The same text for the same work. */
 export const workOf = (automation: Partial<Automation>): string =>

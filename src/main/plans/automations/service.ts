@@ -1,4 +1,5 @@
 /** The stored automations and their occurrences. An operation writes once, at its end; one that throws changes nothing. */
+import type { EveryField } from "@riziro/shared";
 import { decidingFields, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type {
   Automation,
@@ -6,6 +7,7 @@ import type {
   AutomationRun,
   AutomationTrigger,
   AutomationUpdate,
+  AutomationWork,
   PresetReference,
 } from "@riziro/shared/messages";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
@@ -250,7 +252,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         editedAt: now,
         runCount: 0,
         runHistory: [],
-      };
+      } satisfies EveryField<AutomationWork, "presetId"> & Partial<Automation>;
       const automation: Automation = { ...fields, nextRunAt: nextRunOf(fields, now) };
       assertValidBoundAutomation(automation);
       change((draft) => draft.automations.push(automation));

@@ -1,12 +1,10 @@
 import type { AgentRuntime } from "../../sessions";
 import type { PresetReference } from "./preset";
 
-/** A task that an agent does on its own at set times. */
-export interface Automation {
-  id: string;
+/** What decides what runs, when, and with which rights; the agent reads the name too. Projects carry it along. */
+export interface AutomationWork {
   name: string;
   prompt: string;
-  active: boolean;
   scheduleType: "interval" | "once" | "daily" | "weekly" | "monthly";
   intervalMinutes?: number;
   /** "HH:MM". */
@@ -17,15 +15,21 @@ export interface Automation {
   dayOfMonth?: number[];
   scheduledAt?: number;
   maxRuns?: number;
-  runCount: number;
   agentRuntime?: AgentRuntime;
+  presetId?: string;
+  sessionMode?: "daily" | "reuse";
+}
+
+/** A task that an agent does on its own at set times. */
+export interface Automation extends AutomationWork {
+  id: string;
+  active: boolean;
+  runCount: number;
   channelId?: string;
   modelId?: string;
   workspaceId?: string;
   permissionMode: "bypassPermissions" | "auto";
-  presetId?: string;
   presetReference?: PresetReference;
-  sessionMode?: "daily" | "reuse";
   notificationTargets?: AutomationNotificationTarget[];
   sourceSessionId?: string;
   boundSessionId?: string;
