@@ -161,6 +161,19 @@ test.each([
   expect(rich.editor.state.selection.$from.parent.textContent).toBe(item);
 });
 
+test.each([
+  ["- 甲", "- 乙", "- 甲\n- 乙"],
+  ["1. 甲", "2. 乙", "1. 甲\n2. 乙"],
+  ["- 甲", "1. 乙", "- 甲\n- 1. 乙"],
+])("behind %j, a line that begins as %j is the next item of a list", (before, typed, after) => {
+  show(before);
+  go("甲");
+  rich.editor.commands.splitListItem("listItem");
+  type(typed);
+  vi.runAllTimers();
+  expect(told.at(-1)).toBe(after);
+});
+
 test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装", "说**“好”**的人"])(
   "%s is written as it was typed",
   (text) => {

@@ -1,6 +1,7 @@
 import { Extension, type EditorOptions } from "@tiptap/core";
 import { TableKit } from "@tiptap/extension-table";
 import StarterKit from "@tiptap/starter-kit";
+import { typedItemMarks } from "../../../lib/typed-item-marks";
 import { typedMarks } from "../../../lib/typed-marks";
 
 type Setup = Pick<EditorOptions, "extensions" | "enableInputRules">;
@@ -37,9 +38,10 @@ export const richText: Setup = {
     }),
     TableKit,
     typedMarks,
+    typedItemMarks,
     continuedParagraphs,
   ],
-  enableInputRules: ["typedMarks", "bulletList", "orderedList", "codeBlock", "blockquote", "heading"],
+  enableInputRules: ["typedMarks", "typedItemMarks", "bulletList", "orderedList", "codeBlock", "blockquote", "heading"],
 };
 
 export const plainText: Setup = {
