@@ -42,6 +42,7 @@ export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: rea
       {(isOpen ? paths : paths.slice(0, shownAtFirst)).map((path) => (
         <FilePathChip key={path} path={path} isGone={gone.includes(path)} isEdited />
       ))}
+      {gone.length > 0 && <span className="text-caption">其中 {gone.length} 个已不在原处</span>}
       {paths.length > shownAtFirst && (
         <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={({ currentTarget }) => toggle(currentTarget)}>
           {isOpen ? "收起" : `全部 ${paths.length} 个文件`}

@@ -19,11 +19,22 @@ interface ChangeRowProps {
   isSelected?: boolean;
   isUnseen?: boolean;
   onClick(): void;
-  /** What stands at its end. */
-  children: ReactNode;
+  /** What has become of the file. */
+  state: ReactNode;
+  /** What can be done with it, at the end of its row. */
+  children?: ReactNode;
 }
 
-export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, onClick, children }: ChangeRowProps) {
+export function ChangeRow({
+  path,
+  note,
+  preview,
+  isSelected = false,
+  isUnseen,
+  onClick,
+  state,
+  children,
+}: ChangeRowProps) {
   const { cwd } = usePlaces();
   const line = useRef<HTMLDivElement>(null);
   const isWhereTheyWere = useRef(isSelected);
@@ -45,6 +56,7 @@ export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, o
         <FileTypeIcon name={path} />
         <span className="min-w-0 one-line">{nameOf(path)}</span>
         <span className="min-w-0 flex-1 one-line text-caption text-muted-foreground">{note}</span>
+        {state}
       </button>
       {children}
     </div>
@@ -56,7 +68,6 @@ export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, o
   );
 }
 
-/** What has become of the file, at the end of its row. */
 export const ChangeNote = ({ isHiddenOnHover, children }: { isHiddenOnHover?: boolean; children: ReactNode }) => (
   <span
     className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${isHiddenOnHover ? rowNote : ""}`}

@@ -98,11 +98,12 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
         path={path}
         note={parentOf(pathBelow(cwd, path) ?? path)}
         onClick={() => openPreview(sessionId, { filePath: path })}
-      >
-        <ChangeNote>
-          {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
-        </ChangeNote>
-      </ChangeRow>
+        state={
+          <ChangeNote>
+            {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
+          </ChangeNote>
+        }
+      />
     </li>
   );
   return (

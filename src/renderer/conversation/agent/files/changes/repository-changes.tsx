@@ -70,12 +70,14 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
         isSelected={selected === key}
         isUnseen={canRevert && seen !== null && seen.get(path) !== countsOf(file)}
         onClick={show}
+        state={
+          <ChangeNote isHiddenOnHover={canRevert}>
+            {additions > 0 && <span className="text-success">+{additions}</span>}
+            {deletions > 0 && <span className="text-danger">−{deletions}</span>}
+            {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
+          </ChangeNote>
+        }
       >
-        <ChangeNote isHiddenOnHover={canRevert}>
-          {additions > 0 && <span className="text-success">+{additions}</span>}
-          {deletions > 0 && <span className="text-danger">−{deletions}</span>}
-          {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
-        </ChangeNote>
         {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
       </ChangeRow>
     );
