@@ -6,7 +6,7 @@ export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { useFilePicker } from "./file-picker";
 export { conversationKeeper } from "./file-keeper";
-export { copyPath, openInBrowser, openInOwnWindow, openOutside, showInFolder } from "./files/file-commands";
+export { openInBrowser, openOutside } from "./files/file-commands";
 export { FilePlaceButton } from "./files/file-place-button";
 export { findFile } from "./files/find-file";
 export { FileMenuItems } from "./files/file-menu-items";

@@ -1,4 +1,4 @@
-export interface DisplayPath {
+interface DisplayPath {
   /** Empty for a relative path. */
   root: string;
   rest: string;

@@ -3,4 +3,3 @@
  * source, and what is typed is put into the old text, where reading the result must prove it right.
  */
 export { MarkdownRichEditor } from "./lazy-markdown-rich-editor";
-export type { MarkdownRichEditorProps } from "./markdown-rich-editor";

@@ -22,7 +22,7 @@ import { mediaView } from "./nodes/media-view";
 import { verbatimBlockView, verbatimView } from "./nodes/verbatim-view";
 import { createEditorViews, type EditorViews } from "./editor-views";
 
-export interface RichEditorSetting {
+interface RichEditorSetting {
   element: HTMLElement;
   label: string;
   placeholder: string;

@@ -49,7 +49,6 @@ export { openHere, openSession, useOpenSession } from "./sessions/open-session";
 export { deletingHere } from "./sessions/rescue-drafts";
 export { useVisitSession } from "./sessions/visit-session";
 export { switchToMode } from "./sessions/switch-mode";
-export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
 export * from "./tabs/change-splits";
 export { moveTab } from "./tabs/move-tab";

@@ -1,6 +1,6 @@
 // How conversations and agent sessions are shown.
 
-export type { AgentActions, AgentTimelineProps } from "./agent/agent-timeline-props";
+export type { AgentActions } from "./agent/agent-timeline-props";
 export { AgentTimeline } from "./agent/lazy-agent-timeline";
 export { MessageControlsContext } from "./agent/rows/message-controls";
 export type {
@@ -10,9 +10,8 @@ export type {
   TurnControlProps,
 } from "./agent/rows/message-controls";
 export { ChatTimeline } from "./chat/lazy-chat-timeline";
-export type { ChatTimelineProps } from "./chat/chat-timeline";
-export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
-export type { InlineEditResult, MessageActions } from "./chat/message/message-actions";
+export { noReplyAtom, type LiveReply } from "./chat/live-reply";
+export type { MessageActions } from "./chat/message/message-actions";
 export { fileAtAddress } from "./files/file-names";
 export { Markdown } from "./markdown/lazy-markdown";
 export { WikilinkNavigationContext } from "./markdown/wiki-links";

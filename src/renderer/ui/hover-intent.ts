@@ -14,7 +14,7 @@ interface Pointer {
 }
 
 /** Where the thing stands that the panel is about, if it is still there. Asked whenever the panel is placed. */
-export type FindAnchor = () => DOMRect | undefined;
+type FindAnchor = () => DOMRect | undefined;
 
 export interface ShownPanel {
   findAnchor: FindAnchor;

@@ -1,5 +1,5 @@
 import { dateText } from "../lib/date-text";
-export interface MonthDays {
+interface MonthDays {
   /** The midnights of its days; null before the first and after the last. Weeks begin on Sunday. */
   cells: readonly (number | null)[];
   firstDay: number;

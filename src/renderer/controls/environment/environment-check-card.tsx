@@ -5,10 +5,10 @@ import { Button } from "../../ui/button";
 import { Spinner } from "../../ui/spinner";
 import { InstallerDownloadButton } from "./installer-download-button";
 
-export type CheckStatus = "checking" | "success" | "warning" | "error";
+type CheckStatus = "checking" | "success" | "warning" | "error";
 
 /** What a person can do about a program that is missing or too old. */
-export type CheckAction =
+type CheckAction =
   | { type: "open"; url: string; label?: string }
   /** `fallbackUrl` is where to get it when no installer is offered for this machine. */
   | { type: "download"; installerId: string; labelPrefix?: string; fallbackUrl: string };

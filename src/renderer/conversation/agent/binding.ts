@@ -11,7 +11,7 @@ export type BindingStatus =
   "ok" | "unbound" | "channel_missing" | "channel_disabled" | "model_unavailable" | "channels_unreadable";
 
 /** With what a session's next turn would run. */
-export interface AgentBinding {
+interface AgentBinding {
   runtime: AgentRuntime;
   channelId?: string;
   modelId?: string;

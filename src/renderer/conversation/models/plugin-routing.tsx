@@ -7,7 +7,7 @@ import { useAction } from "../../lib/use-action";
 import { pluginsAtWorkAtom } from "../../state/plugins/plugins";
 import { Select } from "../../ui/select";
 
-export interface RoutingChoice {
+interface RoutingChoice {
   key: string;
   /** Those that may choose models, and the one that the conversation follows. */
   routers: readonly PluginListEntry[];

@@ -7,7 +7,7 @@ const LARGEST_STEP = 600;
 
 type Wheel = Pick<WheelEvent, "deltaY" | "deltaMode">;
 
-export interface GestureReader {
+interface GestureReader {
   /** Answers the kind of the whole gesture, and whether it has just turned out to be a smooth one after all. */
   read(wheel: Wheel, gapMs: number): { kind: GestureKind; hasTurned: boolean };
 }

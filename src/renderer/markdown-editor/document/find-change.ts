@@ -1,7 +1,7 @@
 import type { Piece } from "./write-document";
 
 /** Which blocks another text leaves as they are, and where in it the others stand. */
-export interface TextChange {
+interface TextChange {
   blocksBefore: number;
   blocksAfter: number;
   from: number;

@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { SCREENSHOT_LIMITS } from "@riziro/shared/limits";
 
 /** Everything that the host needs to draw the document as it looks here. */
-export interface PreparedScreenshot {
+interface PreparedScreenshot {
   html: string;
   width: number;
   css: string;

@@ -11,7 +11,7 @@ export interface Plan {
   isFeatured: boolean;
 }
 
-export interface PlanCatalog {
+interface PlanCatalog {
   plans: readonly Plan[];
   vip: { price: number; discount: number; extraDrip: number };
 }

@@ -14,7 +14,7 @@ import {
 
 type OrderKind = "credits/recharge" | "subscription/purchase";
 
-export interface PendingOrder {
+interface PendingOrder {
   kind: OrderKind;
   orderId: string;
   /** Names it in what the person is told. */

@@ -1,6 +1,6 @@
 export const SAMPLE_RATE = 16_000;
 /** 200 ms. */
-export const CHUNK_BYTES = 6_400;
+const CHUNK_BYTES = 6_400;
 
 /** Samples between -1 and 1 at any rate, as 16-bit little-endian ones at 16,000 a second. */
 export function toPcm(samples: Float32Array, rate: number): Uint8Array {

@@ -1,5 +1,5 @@
 /** What was said, over several sessions of the speech service. */
-export interface DictationTranscript {
+interface DictationTranscript {
   committedText: string;
   currentSessionText: string;
   currentSessionId: string | null;

@@ -5,7 +5,7 @@ const SCREEN_MARGIN = 24;
 /** So that the last line does not touch the border. */
 const AIR = 8;
 
-export interface Measured {
+interface Measured {
   padding: number;
   header: number;
   hintBar: number;

@@ -2,7 +2,7 @@ interface Size {
   width: number;
   height: number;
 }
-export interface Box extends Size {
+interface Box extends Size {
   left: number;
   top: number;
 }

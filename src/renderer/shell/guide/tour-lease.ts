@@ -4,7 +4,7 @@ const STALE_AFTER_MS = 4_000;
 /** Two windows may have written at the same moment. */
 const CHECK_AFTER_MS = 150;
 
-export interface TourLease {
+interface TourLease {
   release(): void;
 }
 

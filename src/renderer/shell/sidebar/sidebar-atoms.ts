@@ -52,7 +52,7 @@ export const newProjectOpenAtom = atom(false);
 /** The session for which the person is choosing another workspace. */
 export const movedSessionIdAtom = atom<string | null>(null);
 
-export interface PendingDeletion {
+interface PendingDeletion {
   title: string;
   /** What is deleted, unless the warning names it. */
   name?: string;

@@ -39,7 +39,7 @@ const closeRight: Action<CloseCandidates> = {
   run: ({ right, closeMany }) => closeMany(right),
 };
 
-export interface TabSubject extends CloseCandidates {
+interface TabSubject extends CloseCandidates {
   tab: TabRecord;
   place: number;
   /** What stands before it. */
@@ -107,7 +107,7 @@ export const tabActions: ActionGroups<TabSubject> = [
   ],
 ];
 
-export interface PairSubject extends CloseCandidates {
+interface PairSubject extends CloseCandidates {
   dissolve(): void;
   close(): void;
 }

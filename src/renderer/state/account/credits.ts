@@ -5,7 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { accountAtom, readAccount } from "./account";
 import type { Fields } from "./requests";
 
-export interface AccountCredits {
+interface AccountCredits {
   /** As they are shown: ten times what the service counts. */
   balance: number;
   ofPackage: number;

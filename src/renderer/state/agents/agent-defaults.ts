@@ -5,7 +5,7 @@ import { isOpenTo, servedRuntimes } from "../channels/agent-use";
 import { channelsAtom } from "../channels/channel-list";
 import { appSettingsAtom } from "../settings/app-settings";
 
-export interface AgentModelSelection {
+interface AgentModelSelection {
   runtime: AgentRuntime;
   channelId: string;
   modelId: string;

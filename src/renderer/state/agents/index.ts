@@ -1,6 +1,6 @@
 // What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
 
-export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
+export { agentDefaultsAtom } from "./agent-defaults";
 export { capabilitiesAtom } from "./capabilities";
 export * from "./children";
 export { useCommandOutput } from "./command-outputs";
@@ -15,7 +15,6 @@ export {
   wholeMessageOf,
   wholeTextsOf,
 } from "./history";
-export { stableMessageId, type AgentHistory } from "./message-lists";
 export { moveMentions } from "./move-mentions";
 export * from "./run-commands";
 export * from "./run-status";
@@ -23,14 +22,7 @@ export * from "./session-list";
 export { loadSkills, useSkillNames } from "./skill-names";
 export { GlobalAgentListeners } from "./agent-listeners";
 export { setUnread } from "./unread";
-export {
-  agentStateOf,
-  restingStatusOf,
-  workingSessionsAtom,
-  type AgentSessionState,
-  type SessionStatus,
-  type WaitingRequests,
-} from "./session-state";
+export { agentStateOf, restingStatusOf, workingSessionsAtom, type SessionStatus } from "./session-state";
 export type { AgentRetryState, AgentStreamingState } from "./stream-state";
 export * from "./workspaces";
 export * from "./projects";

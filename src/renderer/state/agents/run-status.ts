@@ -1,7 +1,7 @@
 import type { SDKMessage } from "@riziro/shared/messages";
 import type { AgentStreamingState } from "./stream-state";
 
-export interface AgentRunStatus {
+interface AgentRunStatus {
   kind: "none" | "stopping" | "retrying" | "interrupted" | "running" | "background" | "delegation";
   /** Something of the session is still at work, whatever is shown. */
   active: boolean;

@@ -13,7 +13,7 @@ export const agentListStatusAtom = atom<"loading" | "ready" | "error">("loading"
 /** What the person has typed and not sent, by session. */
 export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
 
-export interface PendingAgentMessage {
+interface PendingAgentMessage {
   sessionId: string;
   message: string;
   /** What the conversation shows in its place, where it holds instructions that are none of the person's business. */

@@ -33,7 +33,7 @@ export function restingStatusOf(
 }
 
 /** What a window holds of one agent session. Each has atoms of its own, so that one never redraws another. */
-export interface AgentSessionState {
+interface AgentSessionState {
   /** Undefined when there is no such session. */
   readonly record: Atom<AgentSessionRecord | undefined>;
   readonly stream: PrimitiveAtom<AgentStreamingState>;

@@ -8,7 +8,7 @@ import { draftsAtoms } from "../sessions/session-atoms";
 import { settingsOpenAtom } from "../settings/settings-dialog";
 
 type Finished = Extract<BackupExportResult, { success: true }>;
-export type ExportOutcome = Finished | { success: false; error: string };
+type ExportOutcome = Finished | { success: false; error: string };
 
 export const runningExportAtom = atom<{ taskId: string; progress?: BackupProgress } | null>(null);
 export const exportOutcomeAtom = atom<ExportOutcome | null>(null);

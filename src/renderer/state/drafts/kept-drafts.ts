@@ -4,7 +4,7 @@ import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { readEarlierDrafts } from "./earlier-drafts";
 
-export interface KeptDrafts<Value> {
+interface KeptDrafts<Value> {
   readAll(): Promise<Map<string, Value>>;
   read(key: string): Promise<Value | undefined>;
   /** The host gets it at once. What the disk refuses is tried again; until it is kept, the window does not close unasked. */

@@ -1,5 +1,5 @@
 export { KeyboardNavigation } from "./navigation/keyboard-navigation";
-export { onNavigation, type NavigationCommand, type NavigationHandler } from "./navigation/navigation-commands";
+export { onNavigation, type NavigationCommand } from "./navigation/navigation-commands";
 export {
   KeyboardShortcuts,
   onShortcut,

@@ -15,7 +15,7 @@ export const promptSaveStateAtom = atom((get) =>
   get(unsavedPromptEditsAtom).size === 0 ? "saved" : get(hasFailedAtom) ? "error" : "pending",
 );
 
-export interface PromptAutosave {
+interface PromptAutosave {
   /** Shows at once, and is saved soon. */
   edit(id: string, edit: PromptEdit): void;
   /** Saves what waits. A failure is shown and passed on; the edits go on waiting. */

@@ -3,7 +3,7 @@ import type { AppSettings, ComposerToolPreference } from "@riziro/shared/setting
 export type ComposerKind = "chat" | "agent";
 
 /** A control in the row below the text. */
-export interface ComposerToolInfo {
+interface ComposerToolInfo {
   /** The user's preferences know it by this name. */
   key: string;
   label: string;

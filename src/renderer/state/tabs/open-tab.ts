@@ -14,7 +14,7 @@ import {
   type WorkSurface,
 } from "./tab-record";
 
-export type OpenTabRequest =
+type OpenTabRequest =
   OpenSessionTabRequest | OpenWorkTabRequest | OpenPluginTabRequest | { readonly type: WindowTabType };
 
 /** One for each type, so that the compiler tells them from work tabs. */
@@ -22,7 +22,7 @@ type OpenSessionTabRequest = {
   [Type in SessionType]: { readonly type: Type; readonly sessionId: string; readonly title: string };
 }[SessionType];
 
-export type OpenWorkTabRequest = {
+type OpenWorkTabRequest = {
   readonly sessionId: string;
   readonly title: string;
   readonly workSurface?: WorkSurface;

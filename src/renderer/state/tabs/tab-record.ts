@@ -24,7 +24,7 @@ export type SessionType = "chat" | "agent";
 /** Those that belong to no session, and are there once. */
 export type WindowTabType = "scratch" | "tutorial" | "frp-guide";
 /** Tabs that belong to an agent's session and can stand beside it. */
-export type WorkTabType = "preview" | "terminal" | "browser" | "plugin";
+type WorkTabType = "preview" | "terminal" | "browser" | "plugin";
 /** The main surface shows the active tab, the right one a work tab beside it. */
 export type WorkSurface = "main" | "right";
 

@@ -1,7 +1,7 @@
 /** Which files the texts of agents name: in the addresses of links, as code, and in plain words. */
 import { getPreviewCapability } from "@riziro/shared/preview";
 
-export interface NamedFile {
+interface NamedFile {
   path: string;
   /** The line that is meant, counted from 1. */
   line?: number;

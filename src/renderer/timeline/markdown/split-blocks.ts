@@ -14,7 +14,7 @@ type BlockContent =
   | { kind: "code"; language: string; code: string; isClosed: boolean }
   | { kind: "plain"; text: string };
 
-export interface SplitText {
+interface SplitText {
   blocks: TextBlock[];
   /** The lines that say where `[text][name]` leads. They hold for every block. */
   definitions: string;

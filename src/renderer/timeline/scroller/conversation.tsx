@@ -20,7 +20,7 @@ import { listenToMessageKeys } from "./message-keys";
 import { listenToReader } from "./reader-input";
 import type { ConversationScrollPosition } from "./scroll-position";
 
-export interface ConversationScrollContext {
+interface ConversationScrollContext {
   /** The element that scrolls. */
   scrollRef: RefObject<HTMLDivElement | null>;
   /** What is in it, and grows with the messages. */

@@ -10,7 +10,7 @@ const replays = new Map<string, number>();
 /** Until when a message appears without movement, for it has been seen under another id. */
 const suppressed = new Map<string, number>();
 
-export type PopIn = "none" | "intent" | "fresh" | "replay";
+type PopIn = "none" | "intent" | "fresh" | "replay";
 
 interface AppearingMessage {
   id: string;

@@ -1,5 +1,5 @@
 /** An element that is to stay where the reader sees it. */
-export interface ScrollAnchor {
+interface ScrollAnchor {
   kind: "block" | "message";
   id: string;
   /** From the top edge of the region to that of the element; negative when the element begins above it. */

@@ -1,4 +1,4 @@
-export interface CollapseRule {
+interface CollapseRule {
   maxChars: number;
   previewLines: number;
   /** Otherwise only the length of the text counts. */
@@ -8,7 +8,7 @@ export interface CollapseRule {
   showsEnd?: boolean;
 }
 
-export interface CollapsedOutput {
+interface CollapsedOutput {
   text: string;
   /** It is long enough to be folded, whether it is folded now or not. */
   collapsed: boolean;

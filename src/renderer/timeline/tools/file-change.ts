@@ -2,7 +2,7 @@ import { structuredPatch } from "diff";
 import type { CodeLine } from "../code/code-lines";
 import { recordsField, startLineOf, textField, type ToolCall } from "./tool-call";
 
-export interface FileChange {
+interface FileChange {
   lines: CodeLine[];
   added: number;
   removed: number;

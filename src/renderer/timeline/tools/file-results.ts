@@ -19,7 +19,7 @@ export function readLines(text: string, start: number): CodeLine[] {
   }));
 }
 
-export interface GrepMatchGroup {
+interface GrepMatchGroup {
   file: string;
   matches: { line: number; content: string }[];
 }

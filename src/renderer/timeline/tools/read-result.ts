@@ -2,13 +2,13 @@
 import { isRecord, parseJson } from "@riziro/shared";
 import { NOTHING_FOUND, SEARCH_SUMMARY } from "@riziro/shared/tool-answers";
 
-export interface WebSearchItem {
+interface WebSearchItem {
   title: string;
   url: string;
   snippet: string;
 }
 
-export interface WebSearchResults {
+interface WebSearchResults {
   /** The service's own answer to the query. */
   summary?: string;
   items: WebSearchItem[];

@@ -12,7 +12,7 @@ export interface VisualizationFrameIdentity {
   revision: string;
 }
 
-export type VisualizationFrameMessage = VisualizationFrameIdentity &
+type VisualizationFrameMessage = VisualizationFrameIdentity &
   (
     | { type: "ready" }
     | { type: "resize"; height: number }

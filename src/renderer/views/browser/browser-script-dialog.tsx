@@ -4,7 +4,7 @@ import { Button } from "../../ui/button";
 import { SecretInput } from "../../ui/secret-input";
 import { TextField } from "../../ui/text-field";
 
-export type DialogAnswer = Omit<BrowserDialogAnswer, keyof BrowserTabRef>;
+type DialogAnswer = Omit<BrowserDialogAnswer, keyof BrowserTabRef>;
 
 interface BrowserScriptDialogProps {
   dialog: BrowserDialog;

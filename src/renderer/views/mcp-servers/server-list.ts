@@ -1,7 +1,7 @@
 import { HIDDEN_MCP_SERVER } from "@riziro/shared/mcp-servers";
 import type { ShownMcpConfig, ShownMcpEntry, WorkspaceGlobalMcpItem } from "@riziro/shared/messages";
 
-export interface SplitServers {
+interface SplitServers {
   total: number;
   local: [name: string, entry: ShownMcpEntry][];
   global: WorkspaceGlobalMcpItem[];

@@ -5,7 +5,7 @@ import { useHostData } from "../../lib/use-host-data";
 import { MarkedText } from "../../ui/marked-text";
 import { StatusNotice } from "../../ui/status-notice";
 
-export interface FoundNote {
+interface FoundNote {
   path: string;
   /** The stretch of text in which the words stand. */
   excerpt: string;

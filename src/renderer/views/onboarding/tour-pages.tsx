@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { AgentDemo, ChatDemo, PlanningDemo, WorkspaceDemo } from "./demos";
 
-export interface TourPage {
+interface TourPage {
   key: string;
   kicker: string;
   title: string;

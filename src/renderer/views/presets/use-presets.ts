@@ -3,7 +3,7 @@ import { useCallback } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useCapabilityData } from "../sharing";
 
-export interface PresetsOfPlace {
+interface PresetsOfPlace {
   presets: readonly AgentPreset[];
   /** Empty when there is none. */
   defaultId: string;

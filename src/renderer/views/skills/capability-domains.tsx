@@ -4,7 +4,7 @@ import { capabilityDomainAtom } from "../../state";
 import { FullScreenBody, FullScreenSearchBox, FullScreenToolbar } from "../frame";
 import { SectionActionsPlace } from "../sharing";
 
-export interface CapabilityDomain {
+interface CapabilityDomain {
   value: "skills" | "presets" | "mcp";
   label: string;
   icon: ReactNode;

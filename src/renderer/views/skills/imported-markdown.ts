@@ -1,6 +1,6 @@
 import { parseFrontmatterFields } from "@riziro/shared/skills";
 
-export interface ImportedMarkdown {
+interface ImportedMarkdown {
   slug: string;
   name: string;
   description: string;

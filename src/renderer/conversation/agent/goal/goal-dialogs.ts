@@ -3,7 +3,7 @@ import type { AgentGoal } from "@riziro/shared/goals";
 import { atom } from "jotai";
 
 /** The person is asked whether a new goal may take the place of an unfinished one. */
-export interface Replacement {
+interface Replacement {
   before: AgentGoal;
   answer(isWanted: boolean): void;
 }

@@ -1,7 +1,7 @@
 import type { AgentGoal, GoalLimitChanges } from "@riziro/shared/goals";
 
 /** The limits as they stand in their fields; an empty one is no limit. */
-export interface GoalLimitsForm {
+interface GoalLimitsForm {
   maxIterations: string;
   maxDurationMinutes: string;
   maxConsecutiveFailures: string;

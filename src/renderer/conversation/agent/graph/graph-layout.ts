@@ -23,12 +23,12 @@ interface Link {
   isFork: boolean;
 }
 
-export interface DrawnEdge extends Link {
+interface DrawnEdge extends Link {
   /** As an SVG path. */
   path: string;
 }
 
-export interface GraphLayout {
+interface GraphLayout {
   positions: PlacedTask[];
   edges: DrawnEdge[];
   mainline: string[];

@@ -1,4 +1,4 @@
-export interface InkPoint {
+interface InkPoint {
   x: number;
   y: number;
   /** As the pointer reports it, 0 to 1. */

@@ -18,7 +18,7 @@ import { readNewest } from "../state/read-messages";
 import { isKeptByCore, submitToCore } from "./core-requests";
 
 /** What the user has written. */
-export interface Writing {
+interface Writing {
   text: string;
   attachments: ChatAttachment[];
 }

@@ -3,7 +3,7 @@ import type { ListedMessage } from "../../../timeline/one-line/message-line";
 import type { LiveReply } from "../../../timeline";
 import { upToQuestion, type LoadedBranch } from "./loaded-branch";
 
-export interface ChatReply extends LiveReply {
+interface ChatReply extends LiveReply {
   /** The message that it answers, when that is a stored one. */
   questionId?: string;
   /** Why it has ended too early. */

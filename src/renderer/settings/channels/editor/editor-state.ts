@@ -22,7 +22,7 @@ export interface EditorState {
   signIn: { isRunning: boolean; prompt: ChannelLoginPrompt | null; error: string | null };
 }
 
-export interface ProviderAnswer {
+interface ProviderAnswer {
   isRunning: boolean;
   result: Omit<ChannelModelsResult, "models"> | null;
 }

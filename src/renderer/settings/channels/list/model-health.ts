@@ -1,7 +1,7 @@
 import { isRecord } from "@riziro/shared";
 
 /** How the account's models have answered lately, as its service reports it. */
-export interface HealthSample {
+interface HealthSample {
   status: string;
   createdAt: number;
   durationMs: number;

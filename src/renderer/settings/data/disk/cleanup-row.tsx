@@ -7,7 +7,7 @@ import { Confirmation } from "../../../ui/confirmation";
 import { SettingRow } from "../../../ui/setting-row";
 
 /** A part of what would go. */
-export interface CleanupPart {
+interface CleanupPart {
   label: string;
   bytes: number;
   /** How many of what. */

@@ -1,6 +1,6 @@
 import type { ListedSession } from "../../../state";
 
-export interface DateGroup {
+interface DateGroup {
   label: string;
   sessions: readonly ListedSession[];
 }

@@ -10,7 +10,7 @@ export interface Family {
   status: SessionStatus;
 }
 
-export type SessionItem = Extract<ListItem, { kind: "session" }>;
+type SessionItem = Extract<ListItem, { kind: "session" }>;
 
 const byUrgency: readonly SessionStatus[] = ["blocked", "running", "failed", "completed"];
 

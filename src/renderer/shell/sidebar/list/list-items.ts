@@ -23,7 +23,7 @@ const PREVIEW_LIMIT = 6;
 /** A line that says "2 more" would save next to nothing. */
 const TAIL_ALWAYS_VISIBLE = 2;
 
-export type FamilyLayout = Pick<WorkspaceLayout, "working" | "openFamilies">;
+type FamilyLayout = Pick<WorkspaceLayout, "working" | "openFamilies">;
 
 const familiesOf = (sessions: readonly ListedSession[], { working, openFamilies }: FamilyLayout) =>
   groupFamilies(sessions, (session) => working.get(session.id) ?? restingStatusOf(session), openFamilies);
@@ -36,7 +36,7 @@ export function itemsByDate(sessions: readonly ListedSession[], now: Date, layou
   ]);
 }
 
-export interface WorkspaceLayout {
+interface WorkspaceLayout {
   isArchive: boolean;
   foldedIds: readonly string[];
   /** How many more than at first each workspace shows. */

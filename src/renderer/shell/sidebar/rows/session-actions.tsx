@@ -44,7 +44,7 @@ export interface TabClosing {
   closeAll(): void;
 }
 
-export interface SessionSubject {
+interface SessionSubject {
   store: Store;
   list: ListName;
   type: SessionType;

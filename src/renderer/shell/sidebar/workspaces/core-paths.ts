@@ -1,7 +1,7 @@
 /** Paths of another machine, which may have another system than this one. */
 import { systemNames } from "../../../lib/platform";
 
-export interface PathCrumb {
+interface PathCrumb {
   label: string;
   path: string;
 }

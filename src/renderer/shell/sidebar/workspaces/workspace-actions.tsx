@@ -23,7 +23,7 @@ import { renamedRowAtom } from "../sidebar-atoms";
 import { askToDeleteWorkspace, isDefaultWorkspace, moveWorkspace, toggleWorkspaceArchive } from "./change-workspace";
 import { sortedWorkspacesAtom, workspaceSortModeAtom, workspaceSortModes } from "./workspace-order";
 
-export interface WorkspaceSubject {
+interface WorkspaceSubject {
   store: Store;
   workspace: AgentWorkspace;
 }

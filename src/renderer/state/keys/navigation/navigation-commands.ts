@@ -3,7 +3,7 @@ export type NavigationCommand = "previous" | "next" | "left" | "right" | "confir
 export type Direction = Extract<NavigationCommand, "previous" | "next" | "left" | "right">;
 
 /** Answers whether it has done something. */
-export type NavigationHandler = (command: NavigationCommand) => boolean;
+type NavigationHandler = (command: NavigationCommand) => boolean;
 
 const commands: Readonly<Record<string, NavigationCommand>> = {
   ArrowUp: "previous",

@@ -12,7 +12,7 @@ const keyNames: Readonly<Record<string, string>> = {
 const modifierKeys = new Set(["Meta", "Control", "Shift", "Alt", "AltGraph"]);
 const worksAlone = /^(F([1-9]|1\d|2[0-4])|Delete)$/i;
 
-export interface RecordedKeys {
+interface RecordedKeys {
   /** Empty when what is pressed cannot be a shortcut. */
   keys: string;
   /** More may be pressed yet. */

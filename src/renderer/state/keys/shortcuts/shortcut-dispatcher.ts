@@ -3,7 +3,7 @@ import { isEditable, isForShell, isInOverlay, isOwnKey } from "../key-target";
 import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
 
 /** The user's own keys by shortcut; null is a shortcut without a key. */
-export type OwnAccelerators = Readonly<Partial<Record<ShortcutId, string | null>>>;
+type OwnAccelerators = Readonly<Partial<Record<ShortcutId, string | null>>>;
 
 interface Handler {
   run(): void;

@@ -18,7 +18,7 @@ export interface Shortcut {
   readonly global?: true;
 }
 
-export type ShortcutCategory = keyof typeof categoryNames;
+type ShortcutCategory = keyof typeof categoryNames;
 export const categoryNames = { app: "应用", edit: "编辑", navigation: "导航", global: "全局" };
 
 /** In the order in which people see them, and in which a key press looks for its meaning. */

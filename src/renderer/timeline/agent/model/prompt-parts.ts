@@ -4,7 +4,7 @@ import { parseQuotedFileBlocks, type ParsedQuote } from "@riziro/shared/quotes";
 import { stripContextBlocks } from "@riziro/shared/sessions";
 import type { ShownAttachment } from "../../../attachments";
 
-export interface UserPromptParts {
+interface UserPromptParts {
   files: ShownAttachment[];
   quotes: ParsedQuote[];
   /** What the person wrote, whole. */

@@ -1,7 +1,7 @@
 import type { SDKAssistantMessage, SDKErrorAction } from "@riziro/shared/agent-messages";
 import { turnFailureOf } from "@riziro/shared/failures";
 
-export type RecoveryAction = Pick<SDKErrorAction, "label" | "action" | "payload"> & { hint?: string };
+type RecoveryAction = Pick<SDKErrorAction, "label" | "action" | "payload"> & { hint?: string };
 
 const retry = { label: "重试", action: "retry" };
 const selectModel = { label: "重新选择模型", action: "select_model" };

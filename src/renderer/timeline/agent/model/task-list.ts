@@ -81,7 +81,7 @@ export function buildTaskList(
 }
 
 /** What the list of a turn takes from the turns before it. */
-export interface TaskHistory {
+interface TaskHistory {
   /** By the tasks' ids: an update may name its task by number alone. */
   subjects: ReadonlyMap<string, string>;
   /** Of the turn with this key; any other key stands for the turn that comes next. */

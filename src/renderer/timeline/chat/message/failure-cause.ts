@@ -19,7 +19,7 @@ const causes: Record<ReplyFailureCode, readonly [title: string, advice?: string]
   invalid_request: [FAILURE_TITLES.invalid_request, FAILURE_ADVICE.invalid_request],
 };
 
-export interface Failure {
+interface Failure {
   text: string;
   code: ReplyFailureCode | undefined;
   title: string | undefined;

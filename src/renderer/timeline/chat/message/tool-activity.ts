@@ -14,7 +14,7 @@ export function mergeToolCalls(activities: readonly ChatToolActivity[]): ToolCal
 }
 
 /** Words of a reply, and the calls that came right before them. `from` is where the words begin in the reply. */
-export interface ReplyStretch {
+interface ReplyStretch {
   from: number;
   activities: ChatToolActivity[];
   text: string;

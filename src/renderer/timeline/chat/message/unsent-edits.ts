@@ -2,7 +2,7 @@ import type { ConversationMessage } from "@riziro/shared/messages";
 import { conversationKeeper, createAttachmentTray, entryOf, type AttachmentTray } from "../../../attachments";
 
 /** A question's changes outlive their form, which leaves the page with its tab or when it is scrolled far away. */
-export interface UnsentEdit {
+interface UnsentEdit {
   readonly messageId: string;
   readonly tray: AttachmentTray;
   text(): string;

@@ -1,4 +1,4 @@
-export interface ContextSegment<Message> {
+interface ContextSegment<Message> {
   /** The message after which the context was cleared. The last segment has none, and may be empty. */
   dividerId?: string;
   messages: Message[];

@@ -8,7 +8,7 @@ import {
 } from "@riziro/shared/goals";
 import type { GoalOverviewEntry } from "@riziro/shared/messages";
 
-export interface GoalLists {
+interface GoalLists {
   live: GoalOverviewEntry[];
   ended: GoalOverviewEntry[];
 }
@@ -24,14 +24,14 @@ export function listGoals(current: readonly GoalOverviewEntry[], archived: reado
   return { live: live.sort(newestFirst), ended: history.sort(newestFirst) };
 }
 
-export interface GoalGroup {
+interface GoalGroup {
   workspaceId: string | undefined;
   name: string;
   entries: GoalOverviewEntry[];
   isWaiting: boolean;
 }
 
-export const isWaiting = ({ goal, archived }: GoalOverviewEntry): boolean => !archived && needsPerson(goal);
+const isWaiting = ({ goal, archived }: GoalOverviewEntry): boolean => !archived && needsPerson(goal);
 
 /** Those of deleted sessions stand last, and what waits for the person before what does not. */
 export function groupByWorkspace(

@@ -2,7 +2,7 @@ import { shownSkillDescription } from "@riziro/shared/skills";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { PickerItem } from "./value-picker";
 
-export interface CapabilityItems {
+interface CapabilityItems {
   skills: readonly PickerItem[];
   mcpServers: readonly PickerItem[];
 }

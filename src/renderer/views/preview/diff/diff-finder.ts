@@ -5,7 +5,7 @@ import type { FindOptions } from "../find/find-matches";
 const QUIET_MS = 60;
 
 /** What the comparison tells of its search. */
-export interface SearchState {
+interface SearchState {
   searching: boolean;
   matchCount: number;
   currentMatchIndex: number | undefined;

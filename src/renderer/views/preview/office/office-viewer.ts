@@ -27,7 +27,7 @@ export interface SheetName {
 }
 
 /** Where a reader is, in a form that fits the next version of the document too. */
-export interface ReaderPlace {
+interface ReaderPlace {
   sheet?: string;
   left: number;
   top: number;

@@ -25,7 +25,7 @@ export interface PdfState {
   fitsWidth: boolean;
 }
 
-export interface PdfReaderEvents {
+interface PdfReaderEvents {
   changed(state: PdfState): void;
   /** Asked again for as long as the password is wrong. */
   askPassword(isRetry: boolean, answer: (password: string) => void): void;

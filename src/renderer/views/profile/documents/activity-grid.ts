@@ -1,4 +1,4 @@
-export interface ActivityCell {
+interface ActivityCell {
   /** Local, as YYYY-MM-DD. */
   date: string;
   tokens: number;
@@ -6,7 +6,7 @@ export interface ActivityCell {
   level: number;
 }
 
-export interface ActivityGrid {
+interface ActivityGrid {
   /** From Monday to Sunday; null for days that are still to come. */
   weeks: (ActivityCell | null)[][];
   months: { week: number; label: string }[];

@@ -7,7 +7,7 @@ import { isBuiltin, isOwn } from "../skill-list";
 /** The file with a Skill's instructions. What it says about itself is edited apart from them. */
 export const SKILL_TEXT = "SKILL.md";
 
-export interface SkillFolder extends TextFolder {
+interface SkillFolder extends TextFolder {
   /** Changes what SKILL.md says about itself. */
   describe(about: { name: string; description: string }): Promise<void>;
 }
