@@ -6,7 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { coreChannelsAtom, desktopChannelsAtom, type ChannelListAtom } from "../../state/channels/channel-list";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { coreNameAtom, coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
-import { followAgentAvailability, forgetForAgents } from "./agents/agent-defaults";
+import { followAgentAvailability, forgetForAgents } from "./agent-defaults";
 
 /** Who keeps the channels that are shown and edited, and is asked about them. */
 export interface ChannelHome {

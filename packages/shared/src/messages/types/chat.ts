@@ -31,7 +31,6 @@ export interface ChatSendRequest {
   enabledToolIds?: string[];
   /** The user's message when it is stored already. */
   pendingUserMessageId?: string;
-  fork?: { anchorMessageId: string; expectedActiveTailId: string };
 }
 
 export interface RecentMessagesOptions {

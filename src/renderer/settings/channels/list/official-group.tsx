@@ -12,7 +12,7 @@ import { showChannelAtom } from "../../../state/channels/channel-list";
 import { Badge } from "../../../ui/badge";
 import { Switch } from "../../../ui/switch";
 import { Tooltip } from "../../../ui/tooltip";
-import { followAgentAvailability } from "../agents/agent-defaults";
+import { followAgentAvailability } from "../agent-defaults";
 import { HEALTH_SLOTS, mergeHealth, type ModelHealth } from "./model-health";
 
 interface OfficialGroupProps {

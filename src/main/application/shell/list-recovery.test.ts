@@ -6,7 +6,7 @@ import { createConversationStore } from "@riziro/storage/conversations";
 import { layoutOf, resolveSessionStorePaths } from "@riziro/storage/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/storage/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createListRecovery, type RecoverableList } from "./index";
+import { createListRecovery, type RecoverableList } from "./list-recovery";
 
 let root: string;
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { expect, test } from "vitest";
-import { registerBadgeHandler } from "./handler";
+import { registerBadgeHandler } from "./badge";
 
 test("the badge is the sum over all windows, as long as each is open", async () => {
   const desktop = createMemoryDesktop();

@@ -1,8 +1,8 @@
 import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
-import { desktopAPI } from "../../../lib/desktop-api";
-import { isChannelAgentUsable } from "../../../state/channels/agent-use";
-import { announceSettingsChange } from "../../../state/settings/app-settings";
+import { desktopAPI } from "../../lib/desktop-api";
+import { isChannelAgentUsable } from "../../state/channels/agent-use";
+import { announceSettingsChange } from "../../state/settings/app-settings";
 
 /** Which channels agents may use, and with which of them a new conversation begins. */
 type AgentDefaults = Pick<AppSettings, "agentChannelIds" | "agentChannelId" | "agentModelId">;

@@ -1,8 +1,7 @@
 import type { DesktopWindow } from "@riziro/desktop";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { expect, test, vi } from "vitest";
-import { registerNoticeHandler } from "./handler";
-import { createPersonNotices } from "./person-notices";
+import { createPersonNotices, registerNoticeHandler } from "./notices";
 
 test("a click on a notice brings its window forward and names the session of just that notice", async () => {
   const desktop = createMemoryDesktop();

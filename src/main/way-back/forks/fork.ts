@@ -12,11 +12,11 @@ import {
   normalizeAgentRuntime,
   traitsOf,
 } from "@riziro/shared/sessions";
-import type { StoredAgentSession } from "../../../workplace/sessions";
-import { resultsIn, timeOfCut } from "../conversation/cut-point";
-import type { ForksPorts } from "../ports";
-import { passWorkingFiles } from "../working-files";
-import { workOf } from "../work";
+import type { StoredAgentSession } from "../../workplace/sessions";
+import { resultsIn, timeOfCut } from "./conversation/cut-point";
+import type { ForksPorts } from "./ports";
+import { passWorkingFiles } from "./working-files";
+import { workOf } from "./work";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
 const MESSAGES_PER_BREATH = 200;

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { withoutChannel } from "./agent-defaults";
 
 const host = vi.hoisted(() => ({ listChannels: vi.fn() }));
-vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: host }));
+vi.mock("../../lib/desktop-api", () => ({ desktopAPI: host }));
 
 test("when the default channel goes, the next one that serves agents takes its place", async () => {
   const models = [
