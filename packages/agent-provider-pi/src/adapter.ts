@@ -14,6 +14,7 @@ import { conductQuery } from "./query/conduct";
 import { createTranscripts } from "./query/transcript";
 import { transcriptForm } from "./query/transcript-form";
 import { abortError, createTurnLoop, type TurnLoop } from "./query/turn-loop";
+import type { ExtractText } from "./tools/file-tools";
 
 interface RunningQuery {
   loop: TurnLoop;
@@ -24,8 +25,13 @@ interface RunningQuery {
 /** A library that does not heed a stop must not keep the session busy. */
 const WIND_UP_MS = 3_000;
 
+export interface PiPorts {
+  productVersion: string;
+  extractText: ExtractText;
+}
+
 /** The agent runtime that runs inside the host. */
-export function createPiAdapter({ productVersion }: { productVersion: string }): AgentRuntimeAdapter {
+export function createPiAdapter({ productVersion, extractText }: PiPorts): AgentRuntimeAdapter {
   const running = new Map<string, RunningQuery>();
   const compactionGuard = createManualCompactionGuard();
   const transcripts = createTranscripts();
@@ -64,6 +70,7 @@ export function createPiAdapter({ productVersion }: { productVersion: string }):
         compactionGuard,
         http: patientClient(httpThrough(credentials.currentProxy), onRetry),
         productVersion,
+        extractText,
         emit: (message) => void output.emit("message", message),
       },
     )

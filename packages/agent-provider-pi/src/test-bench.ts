@@ -28,7 +28,13 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
     models: [{ id: model, name: model }],
     answer: () => say("好的"),
   });
-  const adapter = createPiAdapter({ productVersion: "1.2.3" });
+  const adapter = createPiAdapter({
+    productVersion: "1.2.3",
+    async extractText(file) {
+      if (path.extname(file) !== ".docx") throw new Error("不是文档");
+      return "甲方\n乙方\n金额";
+    },
+  });
   onTestFinished(async () => {
     adapter.dispose();
     await provider.close();

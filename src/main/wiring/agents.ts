@@ -20,7 +20,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   const { services, environment, sessions, files, agentSetup } = areas;
   const { channels, models } = services;
 
-  const adapters = createRuntimes({ productVersion });
+  const adapters = createRuntimes({ productVersion, extractText: services.documents.extractText });
   const runtimeMemories = createRuntimeMemories(adapters);
   const approvals = createApprovals({
     configDir: layout.configDir,

@@ -20,7 +20,7 @@ async function start(root?: string) {
   const ports: Partial<ForksPorts> = {
     layout,
     sessions: { ...sessions, updateSession },
-    memories: createRuntimeMemories(createRuntimes({ productVersion: "1.2.3" })),
+    memories: createRuntimeMemories(createRuntimes({ productVersion: "1.2.3", extractText: async () => "" })),
     historyRewritten() {},
     runs: { runAgentHeadless },
   };

@@ -10,6 +10,7 @@ import { answerOf, asFailure, toResultMessage } from "../messages/convert";
 import { createConnection } from "../model/connection";
 import { describeModel } from "../model/describe-model";
 import { assembleTools } from "../tools/assemble";
+import type { ExtractText } from "../tools/file-tools";
 import { piToolDisplayName } from "../tools/vocabulary";
 import type { ManualCompactionGuard } from "./compaction-guard";
 import { createEventMapping } from "./event-mapping";
@@ -24,6 +25,7 @@ interface QueryPorts {
   compactionGuard: ManualCompactionGuard;
   http: HttpClient;
   productVersion: string;
+  extractText: ExtractText;
   emit(message: SDKMessage): void;
 }
 

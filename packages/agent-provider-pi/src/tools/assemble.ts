@@ -6,7 +6,7 @@ import type { PiLibrary } from "../library/load";
 import { createBashTool } from "./bash-tool";
 import { createConversationTools } from "./conversation-tools";
 import { fromLibrary, toPiTool, type PiTool } from "./definition";
-import { createEditTool, createReadTool, createWriteTool } from "./file-tools";
+import { createEditTool, createReadTool, createWriteTool, type ExtractText } from "./file-tools";
 import { behindPermission } from "./permission";
 import { createPowerShellTools } from "./powershell-tool";
 import { createSearchTools } from "./search-tools";
@@ -17,6 +17,7 @@ interface ToolSurroundings {
   pi: PiLibrary;
   shell: Shell;
   versions: FileVersions;
+  extractText: ExtractText;
   history: readonly SessionEntry[];
   requestCompaction(): void;
 }

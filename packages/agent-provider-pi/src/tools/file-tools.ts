@@ -5,6 +5,7 @@ import { basename, dirname, join } from "node:path";
 import type { EditToolInput } from "@earendil-works/pi-coding-agent";
 import { notLegible, observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
 import { decodeText, encodeAsBefore, isLegible } from "@riziro/desktop/text-encoding";
+import { messageOf } from "@riziro/shared";
 import { encodingOfText, isBinaryText, type TextEncoding } from "@riziro/shared/text-encoding";
 import { structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
@@ -17,6 +18,9 @@ interface Place {
   versions: FileVersions;
 }
 
+/** The words of a document. What it throws is a sentence for people. */
+export type ExtractText = (path: string) => Promise<string>;
+
 /** Comparing two texts that have little in common takes long, and the host would wait for it. */
 const MOST_CHANGED_LINES = 1_000;
 const LONGEST_COMPARED_BYTES = 1024 * 1024;
@@ -24,12 +28,21 @@ const LONGEST_COMPARED_BYTES = 1024 * 1024;
 /** Paths are absolute by the time a tool runs. */
 const pathOf = (input: unknown) => (input as { path: string }).path;
 
-export function createReadTool({ pi, cwd, versions }: Place): PiTool {
+export function createReadTool({ pi, cwd, versions, extractText }: Place & { extractText: ExtractText }): PiTool {
   const tool = fromLibrary(pi.createReadToolDefinition(cwd));
   const toolFor = (encoding: TextEncoding | undefined) =>
     encoding === undefined || encoding === "utf-8"
       ? tool
       : fromLibrary(pi.createReadToolDefinition(cwd, { operations: translatingFrom(encoding) }));
+
+  async function documentTool(path: string): Promise<PiTool> {
+    const text = await extractText(path).catch((error: unknown) => {
+      throw new Error(`${BINARY}（${messageOf(error)}）: ${path}`);
+    });
+    const operations = { access, readFile: async () => Buffer.from(text) };
+    return fromLibrary(pi.createReadToolDefinition(cwd, { operations }));
+  }
+
   return {
     ...tool,
     async execute(id, given, ...rest) {
@@ -38,13 +51,18 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       const seen = await observeFile(pathOf(input));
       if (seen && seen.size > LARGEST_READ_BYTES) throw new Error(`${TOO_LARGE}: ${pathOf(input)}`);
       const encoding = seen && (await encodingOfFile(pathOf(input)));
-      const result = await toolFor(encoding).execute(id, input, ...rest);
-      if (isBinary(result)) throw new Error(`${BINARY}: ${pathOf(input)}`);
+      // What is no text is a picture or a document, whose lines are counted in its words.
+      const isText = !seen || encoding !== undefined;
+      const asFile = await toolFor(encoding).execute(id, isText ? input : { path: pathOf(input) }, ...rest);
+      const isDocument = isBinary(asFile);
+      const result = isDocument ? await (await documentTool(pathOf(input))).execute(id, input, ...rest) : asFile;
       const { offset = 1 } = input as { offset?: number };
-      if (seen) versions.record(pathOf(input), { ...seen, complete: offset <= 1 && !isCutShort(result) });
+      if (seen)
+        versions.record(pathOf(input), { ...seen, complete: !isDocument && offset <= 1 && !isCutShort(result) });
       // The details would hold the text a second time.
       const content = result.content.map(withVisibleZeros);
-      return { ...result, content: [...content, ...encodingNoteOn(result, encoding)], details: undefined };
+      const notes = isDocument ? [DOCUMENT_NOTE] : encodingNoteOn(result, encoding);
+      return { ...result, content: [...content, ...notes], details: undefined };
     },
   };
 }
@@ -53,8 +71,12 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
 const LARGEST_READ_BYTES = 2 ** 30;
 const TOO_LARGE = "这个文件超过 1 GB，不能这样读取。用 Grep 查找，或用命令（head、tail、sed -n）读取需要的部分";
 
-const BINARY =
-  "这个文件不是文本，不能这样读取。文档用 inspect_preview（mode=content）读取文字，其他格式用相应的 Skill、命令或脚本";
+const BINARY = "这个文件读不出文字，请用相应的 Skill、命令或脚本";
+
+const DOCUMENT_NOTE = {
+  type: "text" as const,
+  text: "[以上是文档里的文字，不含版式。修改用相应的 Skill，不要用 edit 和 write。]",
+};
 
 /** The library decodes whatever it is given, and a Word document would fill the context with rubbish. */
 const isBinary = ({ content: [first] }: PiToolResult): boolean =>
@@ -86,6 +108,7 @@ async function encodingOfFile(path: string): Promise<TextEncoding | undefined> {
   const handle = await open(path);
   const { buffer, bytesRead } = await handle.read(Buffer.alloc(SAMPLE_BYTES)).finally(() => handle.close());
   const sample = buffer.subarray(0, bytesRead);
+  if (sample.toString("latin1", 0, 5) === "%PDF-") return undefined;
   // A sample that ends within a character would look faulty.
   return encodingOfText(bytesRead < SAMPLE_BYTES ? sample : sample.subarray(0, sample.lastIndexOf("\n") + 1));
 }

@@ -181,14 +181,20 @@ describe("files", () => {
     expect(bench.lastBody()).toContain('"media_type":"image/png"');
   });
 
-  it("that are no text stay out of the context", async () => {
+  it("that are no text bring the words of a document, and nothing else", async () => {
     const bench = await openBench();
-    writeFileSync(path.join(bench.cwd, "报价.docx"), Buffer.from("PK\x03\x04\x14\0\x08"));
+    writeFileSync(path.join(bench.cwd, "报价.docx"), Buffer.from("PK\x03\x04\x14\0\x08\xff", "latin1"));
     writeFileSync(path.join(bench.cwd, "合同.pdf"), "%PDF-1.7\n");
     writeFileSync(path.join(bench.cwd, "停电.log"), `started\n${"\0".repeat(99)}stopped`);
-    bench.provider.play(...["报价.docx", "合同.pdf", "停电.log"].map((name) => call("read", { path: name })));
-    const refused = containing("inspect_preview");
-    expect(answersIn(await bench.turn("读"))).toEqual([refused, refused, "got started\n␀stopped"]);
+    const write = call("write", { path: "报价.docx", content: "文字" });
+    bench.provider.play(call("read", { path: "报价.docx", offset: 2 }), write);
+    bench.provider.play(...["合同.pdf", "停电.log"].map((name) => call("read", { path: name })));
+    expect(answersIn(await bench.turn("读"))).toEqual([
+      containing("got 乙方\n金额"),
+      containing("会损坏它"),
+      containing("读不出文字"),
+      "got started\n␀stopped",
+    ]);
   });
 
   it("are searched with no program of the machine's", async () => {

@@ -33,7 +33,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
   const whole = { ...BUILTIN_AGENT_PRESETS[0]!, promptSections: [], ...preset };
   const cwd = join(root, "cwd");
   mkdirSync(cwd, { recursive: true });
-  const runtimes = createRuntimes({ productVersion: "1.2.3" });
+  const runtimes = createRuntimes({ productVersion: "1.2.3", extractText: async () => "" });
   const prompts = createPrompts({
     guidanceOf: (runtime) => runtimes[runtime].guidance,
     findSession: () => undefined,
