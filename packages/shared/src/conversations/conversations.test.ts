@@ -15,6 +15,17 @@ test.each([
 });
 
 test.each([
+  [
+    "- [合同.docx](2026/合同（终稿）.docx)：预付款 30% → **50%**\n- [纪要.docx](纪要(1).docx)：新建",
+    "合同.docx：预付款 30% → 50% 纪要.docx：新建",
+  ],
+  ["| 文件 | 预付款 |\n|---|---|\n| 合同 | `50%` |\n\n## 差额", "文件 | 预付款 合同 | 50% 差额"],
+  ["预付款 - 30% 或 a || b", "预付款 - 30% 或 a || b"],
+])("a snippet of %j shows the words", (text, words) => {
+  expect(snippetAround(text, text.indexOf("预付款"), 3).snippet.trim()).toBe(words);
+});
+
+test.each([
   ["  帮我\n写一份  周报 ", "帮我 写一份 周报"],
   [" \n", undefined],
   ["😀".repeat(50), `${"😀".repeat(40)}…`],

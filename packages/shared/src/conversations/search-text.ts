@@ -6,13 +6,30 @@ export function searchPattern(query: string): RegExp {
 const BEFORE = 30;
 const AFTER = 90;
 
-/** One line of text around a match, as lists of results show it. */
+/** One line of text around a match, as lists of results show it: in words, without the signs of Markdown. */
 export function snippetAround(text: string, start: number, length: number): { snippet: string; matchStart: number } {
-  const from = wholeCharacterFrom(text, Math.max(0, start - BEFORE));
-  const to = wholeCharacterFrom(text, Math.min(text.length, start + length + AFTER));
-  // One for one, so that the match stays where it is.
-  return { snippet: text.slice(from, to).replace(/\s/g, " "), matchStart: start - from };
+  const end = start + length;
+  const before = inWords(`\n${text}`.slice(Math.max(0, start - CONTEXT), start + 1)).trimStart();
+  const after = inWords(text.slice(end, end + CONTEXT));
+  const shownBefore = before.slice(wholeCharacterFrom(before, Math.max(0, before.length - BEFORE)));
+  const shownAfter = after.slice(0, wholeCharacterFrom(after, Math.min(after.length, AFTER)));
+  // The match stays as it was found, and so in its place.
+  const match = text.slice(start, end).replace(/\s/g, " ");
+  return { snippet: shownBefore + match + shownAfter, matchStart: shownBefore.length };
 }
+
+/** As much as the signs may take that do not stand in the snippet, addresses of links above all. */
+const CONTEXT = 400;
+
+/** What marks a line is only taken for that behind a line break: a part can begin anywhere. */
+const inWords = (markdown: string): string =>
+  markdown
+    .replace(/(?<=\n)[ \t]*\|?[ \t:|-]*--[ \t:|-]*(?=\n|$)/g, "")
+    .replace(/(?<=\n)[ \t]*\||\|[ \t]*(?=\n)/g, "")
+    .replace(/(?<=\n)[ \t]*(?:#{1,6}|>|[-*+])[ \t]+/g, "")
+    .replace(/!?\[([^\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))*\)/g, "$1")
+    .replace(/\*\*|~~|`+/g, "")
+    .replace(/\s+/g, " ");
 
 /** A place between the two halves of a character moves behind it. */
 function wholeCharacterFrom(text: string, place: number): number {
