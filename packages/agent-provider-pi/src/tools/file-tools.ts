@@ -45,6 +45,7 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
 
   return {
     ...tool,
+    description: `${tool.description} Word, Excel, PowerPoint, WPS and PDF files come as the words in them, in their old formats too.`,
     async execute(id, given, ...rest) {
       const input = { ...(given as object), path: await meantFile(pathOf(given)) };
       // Before the reading: a change in between then counts as one that the agent has not seen.
