@@ -6,4 +6,3 @@ export * from "./task-events";
 export * from "./task-history";
 export * from "./task-status";
 export * from "./task-text";
-export * from "./verification";

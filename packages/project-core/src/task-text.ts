@@ -1,3 +1,5 @@
+import type { TaskGraphNode } from "@riziro/shared/messages";
+
 /**
  * Agents write a task as text, and what it is tied to as marks in that text:
  *
@@ -86,4 +88,19 @@ export function parseTaskUsageLine(line: string): TaskUsage | undefined {
     if (field && !Number.isNaN(amount)) usage[field] = amount;
   }
   return Object.keys(usage).length > 0 ? usage : undefined;
+}
+
+interface TaskVerificationContract {
+  /** Without criteria and artifacts nothing can be proven. */
+  required: boolean;
+  explicitCriteria: string[];
+  artifacts: string[];
+}
+
+export function getTaskVerificationContract({
+  description,
+  artifact,
+}: Pick<TaskGraphNode, "description" | "artifact">): TaskVerificationContract {
+  const { criteria } = parseTaskText(description);
+  return { required: criteria.length + artifact.length > 0, explicitCriteria: criteria, artifacts: artifact };
 }

@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "../devtools";
 import type { FileFilter } from "../runtime";
+import type { PageTarget } from "./page-arrivals";
 
 export interface AskedFiles {
   multiple: boolean;
@@ -71,4 +72,12 @@ function filtersOf(accept: string): FileFilter[] {
   });
   if (known.length === 0 || known.includes(undefined)) return [];
   return [{ name: "可选择的文件", extensions: [...new Set(known.flatMap((endings) => endings ?? []))] }];
+}
+
+/** Path of the file that the expression yields in the page. Pages themselves never learn it. */
+export async function pathOfPickedFile({ browser, sessionId }: PageTarget, expression: string): Promise<string> {
+  const session = browser.pipe.session(sessionId);
+  const { result } = await session.send("Runtime.evaluate", { expression });
+  if (!result.objectId) throw new Error("找不到这个文件");
+  return (await session.send("DOM.getFileInfo", { objectId: result.objectId })).path;
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { isReadOnlyPowerShellCommand, readCommandLine } from ".";
 import { isReadOnlyGitCommand } from "./git-command";
-import { tokenizeShellWords } from "./shell-words";
+import { literalText, readShellTokens } from "./shell-words";
 
 const isReadOnlyCommandLine = (line: string) => readCommandLine(line) !== undefined;
 
@@ -471,7 +471,8 @@ describe("the rules beneath it", () => {
     [`a "b`, undefined],
     ["a\\", undefined],
   ])("words of %s", (line, words) => {
-    expect(tokenizeShellWords(line)).toEqual(words);
+    const found = readShellTokens(line)?.map((token) => ("word" in token ? literalText(token.word) : undefined));
+    expect(found).toEqual(words);
   });
 
   it("judges git by its words", () => {

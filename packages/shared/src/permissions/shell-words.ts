@@ -6,12 +6,6 @@ export type WordPart = { character: string; isQuoted: boolean } | { variable: st
 /** A document is text that stands in the line and is handed to a command, always as it stands. */
 export type ShellToken = { word: WordPart[] } | { operator: string } | { document: string };
 
-/** The words of one command without their quotes; undefined when the line is anything else, or not understood. */
-export function tokenizeShellWords(line: string): string[] | undefined {
-  const words = readShellTokens(line)?.map((token) => ("word" in token ? literalText(token.word) : undefined));
-  return words?.every((word) => word !== undefined) ? words : undefined;
-}
-
 /** Undefined when a variable stands in the word. */
 export function literalText(word: readonly WordPart[]): string | undefined {
   return word.every((part) => "character" in part) ? word.map(({ character }) => character).join("") : undefined;

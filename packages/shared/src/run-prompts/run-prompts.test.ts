@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { SESSION_HANDOFF_PROMPT } from "./run-prompts";
+import { SESSION_HANDOFF_PROMPT } from ".";
 
 test("code finds the markers and the sections of a hand-off", () => {
   const lines = SESSION_HANDOFF_PROMPT.split("\n");

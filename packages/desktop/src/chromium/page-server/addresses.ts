@@ -1,4 +1,6 @@
-import { createHmac } from "node:crypto";
+import { createHmac, randomBytes } from "node:crypto";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { isSameSecret } from "../../network/same-secret";
 import type { PageScheme, PageSchemes } from "../../runtime";
 
@@ -67,4 +69,16 @@ function toLabels(host: string): string {
 function fromLabels(labels: readonly string[]): string {
   const [first = "", ...digits] = labels;
   return first.startsWith(written) ? Buffer.from(digits.join(""), "hex").toString() : labels.join(".");
+}
+
+/** The key that keeps page addresses, and with them the storage of plugin pages, the same at every start. */
+export async function readAddressKey(folder: string): Promise<string> {
+  const path = join(folder, "page-addresses.key");
+  const kept = await readFile(path, "utf8").catch(() => "");
+  if (/^[0-9a-f]{64}$/.test(kept)) return kept;
+  const key = randomBytes(32).toString("hex");
+  await mkdir(folder, { recursive: true });
+  // On a full disk pages still open, only under addresses of their own.
+  await writeFile(path, key, { mode: 0o600 }).catch((error: unknown) => console.error("[页面服务]", error));
+  return key;
 }
