@@ -5,5 +5,6 @@ export { diskReason, messageOf } from "./error-texts";
 export { withoutAbsent, type EveryField } from "./fields";
 export { asText, asTextOrNumber, foreignName, isRecord, isTime, parseJson } from "./foreign-input";
 export { shellText } from "./shell-text";
+export { shortened } from "./shortened";
 export { textsIn } from "./texts-in";
 export { startWatch } from "./watch";

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
@@ -19,7 +20,7 @@ export function ExternalLink({ href, children }: { href: string; children: React
     });
   }
   return (
-    <Tooltip text={href.length > longestShown ? `${href.slice(0, longestShown)}…` : href}>
+    <Tooltip text={shortened(href, longestShown)}>
       <a
         ref={hideAddress}
         href={href}

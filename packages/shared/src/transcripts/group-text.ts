@@ -1,7 +1,7 @@
 import { isRecord } from "@riziro/shared";
 import type { SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { assistantTexts } from "./assistant-text";
-import { cutText } from "./cut-text";
+import { cutText } from "../shortened";
 import type { MessageGroup } from "./message-groups";
 import { isGoalNotice, userMessageTitleText } from "./user-text";
 

@@ -1,4 +1,4 @@
-import { cutText } from "./cut-text";
+import { cutText } from "../shortened";
 
 const MAX_VALUE_LENGTH = 80;
 

@@ -1,7 +1,7 @@
 /** What the person is shown of a call. The input comes from a model, so nothing in it is taken for granted. */
 import { basename } from "node:path";
 import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
-import { isRecord } from "@riziro/shared";
+import { isRecord, shortened } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
 import { isShell, pathOf, type ToolCall } from "./input-guards";
@@ -27,11 +27,11 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
 
 function scopeOf({ command, isExact, folder, file }: AgentGrant, action: string): string {
   if (!command) return file ? `写入 ${basename(file)}` : folder ? `写入 ${folder} 里的文件` : action;
-  const what = isExact ? `一字不差的「${shortened(command)}」` : `${command} 命令`;
+  const what = isExact ? `一字不差的「${shortened(command, LONGEST_COMMAND)}」` : `${command} 命令`;
   return folder ? `在 ${basename(folder)} 里运行的 ${what}` : what;
 }
 
-const shortened = (text: string) => (text.length > 100 ? `${text.slice(0, 100)}…` : text);
+const LONGEST_COMMAND = 100;
 
 /** What it was may be gone, or may never have been. */
 function subjectOf(tool: Pick<AgentTool, "subjectOf"> | undefined, input: ToolInput): string | undefined {
@@ -58,7 +58,9 @@ export function describeCall(
     command,
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${readableToolName(toolName)}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
-    warning: concern && warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit)}` : ""),
+    warning:
+      concern &&
+      warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit, LONGEST_COMMAND)}` : ""),
     alwaysAllows: grants?.map((grant) => scopeOf(grant, action ?? readableToolName(toolName))).join("、"),
     sdkDescription: command === undefined ? undefined : textOrNothing(input.description),
   };

@@ -1,4 +1,5 @@
 /** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
+import { shortened } from "@riziro/shared";
 import { createKeyedQueue } from "@riziro/storage/work";
 import { HttpFailure } from "@riziro/desktop/network";
 
@@ -13,7 +14,7 @@ const MOST_SAID = 300;
 export class PlatformRefusal extends Error {
   constructor(said: string, options?: ErrorOptions) {
     // A person reads it, and the platform decides how long it is.
-    super(said.length > MOST_SAID ? `${said.slice(0, MOST_SAID)}…` : said, options);
+    super(shortened(said, MOST_SAID), options);
   }
 }
 

@@ -1,5 +1,6 @@
 /** With these an agent keeps automations for its person, and an automation can look after itself. */
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { shortened } from "@riziro/shared";
 import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationUpdate, RunInitiator } from "@riziro/shared/messages";
 import { AGENT_RUNTIME_IDS, DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
@@ -112,10 +113,7 @@ function assertNotDue(before: Automation, { scheduleType, scheduledAt, active }:
   if (isMoved || isBegun) assertAhead("触发时间", scheduledAt ?? before.scheduledAt ?? 0);
 }
 
-const shortened = (prompt: string) =>
-  prompt.length > LISTED_PROMPT_CHARACTERS
-    ? `${prompt.slice(0, LISTED_PROMPT_CHARACTERS)}…（全文用 get_automation 读取）`
-    : prompt;
+const listed = (prompt: string) => shortened(prompt, LISTED_PROMPT_CHARACTERS, "…（全文用 get_automation 读取）");
 
 export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
   const { service, runAutomationNow, deleteAutomation, turn, session, currentAutomationId } = ports;
@@ -155,7 +153,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           automations: service
             .listAutomations()
             .filter((automation) => !isForeign(automation) && [undefined, automation.active].includes(active))
-            .map((automation) => toolView({ ...automation, prompt: shortened(automation.prompt) }, includeHistory)),
+            .map((automation) => toolView({ ...automation, prompt: listed(automation.prompt) }, includeHistory)),
         }),
     }),
     defineAgentTool({

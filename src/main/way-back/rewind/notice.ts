@@ -1,4 +1,5 @@
 /** The agent is told once what a rewind has done to the files. */
+import { shortened } from "@riziro/shared";
 import type { RewindPlan, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
 import type { RewindNoticeSummary } from "@riziro/shared/sessions";
 import type { TurnCompanion } from "../../agents/runs";
@@ -30,7 +31,7 @@ export function summarizeRewindResult(
         .trim(),
     )
     .filter(Boolean)
-    .map((path) => (path.length > LONGEST_PATH ? `${path.slice(0, LONGEST_PATH)}…` : path));
+    .map((path) => shortened(path, LONGEST_PATH));
   const kept = [...new Set(cleaned)].sort((a, b) => a.localeCompare(b));
   const counts = { restoredCount: files.restored.length, deletedCount: files.deleted.length, keptCount: kept.length };
   return Object.values(counts).some(Boolean)

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import { useEffect, useRef, type RefObject } from "react";
 import { sayAloud } from "../../lib/say-aloud";
 import { spokenTextOf } from "../../lib/spoken-text";
@@ -24,6 +25,5 @@ function readLastReplyIn(conversation: Element): void {
   if (isWritten || !conversation.checkVisibility()) return;
   const written = [...(replies.at(-1)?.querySelectorAll(".riziro-reading") ?? [])].at(-1);
   const text = written ? spokenTextOf(written) : "";
-  const isLong = text.length > MOST_READ;
-  sayAloud(isLong ? `${text.slice(0, MOST_READ)}…… 回复共 ${text.length} 字，按 Page Up 从头阅读` : text);
+  sayAloud(shortened(text, MOST_READ, `…… 回复共 ${text.length} 字，按 Page Up 从头阅读`));
 }

@@ -1,4 +1,4 @@
-import { isRecord } from "@riziro/shared";
+import { isRecord, shortened } from "@riziro/shared";
 import { MessageSquareText } from "lucide-react";
 import { formatRunDuration } from "../agent/model/run-figures";
 import { MessageMarkdown } from "../markdown/message-markdown";
@@ -34,7 +34,7 @@ export function SubAgentView({ call: { id, input, details, result = "" } }: { ca
           className={stepLine}
         >
           <MessageSquareText aria-hidden />
-          <span className="min-w-0 truncate">提示词：{prompt.length > 60 ? `${prompt.slice(0, 60)}…` : prompt}</span>
+          <span className="min-w-0 truncate">提示词：{shortened(prompt, 60)}</span>
           <Arrow isOpen={isOpen} />
         </button>
       )}

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import type { ViewCommand, ViewMenu } from "@riziro/shared/web-view";
 import {
   ArrowLeft,
@@ -104,7 +105,7 @@ export function PageMenu({ clicked, commands, moves, run, ...on }: PageMenuProps
     ),
     selection && !isEditable && !on.onQuote && (
       <MenuItem icon={<Search />} onSelect={() => on.onSearch(selection)}>
-        搜索“{selection.length > longestShown ? `${selection.slice(0, longestShown)}…` : selection}”
+        搜索“{shortened(selection, longestShown)}”
       </MenuItem>
     ),
     !isSomething && (

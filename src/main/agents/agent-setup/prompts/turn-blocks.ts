@@ -1,6 +1,6 @@
 /** What stands in front of a message: facts that change from turn to turn, and what the runtime's session does not hold. */
 import type { ForeignTool } from "@riziro/agent-core/contract";
-import { textsIn } from "@riziro/shared";
+import { shortened, textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
@@ -16,8 +16,7 @@ const MAX_INDEX_LENGTH = 8000;
 function buildGlobalMemoryIndexBlock(indexText: string): string {
   const text = indexText.trim();
   if (!text) return "";
-  const shown =
-    text.length > MAX_INDEX_LENGTH ? `${text.slice(0, MAX_INDEX_LENGTH)}\n…（索引过长，其余请自行读取）` : text;
+  const shown = shortened(text, MAX_INDEX_LENGTH, "\n…（索引过长，其余请自行读取）");
   return lines(
     "<global_user_memory_index>",
     "这是跨工作区共享的用户级记忆索引。仅按需搜索并读取主题正文；动态信息需与用户当轮信息核对。",

@@ -8,7 +8,7 @@ import {
   isRetryableProviderError,
 } from "@riziro/agent-core/errors";
 import { announceRetry } from "@riziro/agent-core/patience";
-import { messageOf } from "@riziro/shared";
+import { messageOf, shortened } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
@@ -142,9 +142,7 @@ async function runAttempt(
   /** Some providers repeat the key that they refuse, and some answer with a whole page. */
   const keyless = <Value>(value: Value, longest = LONGEST_FAILURE): Value =>
     JSON.parse(JSON.stringify(value), (_, part: unknown) => {
-      if (typeof part !== "string") return part;
-      const text = withoutKey(part, apiKey);
-      return text.length > longest ? `${text.slice(0, longest)}…` : text;
+      return typeof part === "string" ? shortened(withoutKey(part, apiKey), longest) : part;
     }) as Value;
   const storedBefore = transcript.storedCount();
   const end: AttemptEnd = {};

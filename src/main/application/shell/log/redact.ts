@@ -1,3 +1,5 @@
+import { shortened } from "@riziro/shared";
+
 /** Last line of defence: nothing that looks like a credential reaches the log, whoever wrote the line. */
 const CREDENTIALS: [RegExp, string][] = [
   // The whole rest of such a header line.
@@ -16,6 +18,6 @@ const CREDENTIALS: [RegExp, string][] = [
 const MAXIMUM_LENGTH = 8_000;
 
 export function redact(text: string): string {
-  const line = text.length > MAXIMUM_LENGTH ? `${text.slice(0, MAXIMUM_LENGTH)}…` : text;
+  const line = shortened(text, MAXIMUM_LENGTH);
   return CREDENTIALS.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), line);
 }

@@ -1,4 +1,5 @@
 import type { DesktopRuntime, DesktopWindow, WindowOptions } from "@riziro/desktop";
+import { shortened } from "@riziro/shared";
 import { recordDiagnostics, type DiagnosticsOptions } from "./diagnostics";
 
 const SYSTEM_SCHEMES = ["http:", "https:", "mailto:"];
@@ -41,8 +42,7 @@ export function openLinksInSystem(
   window.on("framed-link", async (address) => {
     if (isAsking || !isForSystem(address)) return;
     isAsking = true;
-    const text =
-      address.length > LONGEST_SHOWN ? `${address.slice(0, LONGEST_SHOWN)}…（共 ${address.length} 个字符）` : address;
+    const text = shortened(address, LONGEST_SHOWN, `…（共 ${address.length} 个字符）`);
     const question = { kind: "info", title: "打开这个外部链接？", text, buttons: ["打开", "取消"] } as const;
     const answer = await dialogs.showMessage({ window, ...question }).finally(() => (isAsking = false));
     if (answer === 0) await open(address);

@@ -2,6 +2,7 @@
  * What an agent reads for a message from Feishu. Only the last block comes from the person who commands it: the others
  * hold words of anybody, so nothing in them can look like one of these blocks.
  */
+import { shortened } from "@riziro/shared";
 import { readRecord, textIn } from "../read-record";
 import { textOfPost } from "./content";
 import { listIn } from "./groups";
@@ -114,6 +115,6 @@ function quotedContent(type: string, raw: string): Pick<QuotedMessage, "content"
     case "file":
       return { content: `（被引用的是文件消息，file_name=${textIn(said, "file_name") || "?"}）` };
     default:
-      return { content: raw.length > 500 ? `${raw.slice(0, 500)}…` : raw };
+      return { content: shortened(raw, 500) };
   }
 }

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { lightMessage } from "../messages/light-message";
 
@@ -12,4 +13,4 @@ export function eventFrame(eventId: number, sessionId: string, payload: AgentStr
 }
 
 export const cutLongText = (_: string, value: unknown): unknown =>
-  typeof value === "string" && value.length > MOST_TEXT ? `${value.slice(0, MOST_TEXT)}…` : value;
+  typeof value === "string" ? shortened(value, MOST_TEXT) : value;

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import { X } from "lucide-react";
 import {
   createContext,
@@ -164,7 +165,7 @@ export function BannerBody({ className = "", ...props }: ComponentProps<"div">) 
     const hasKeys = body.closest("[data-request-banner]")!.contains(document.activeElement);
     if (hasKeys || !body.checkVisibility()) return;
     const text = body.innerText.replace(/\s+/g, " ").trim();
-    const said = text.length > MOST_SAID ? `${text.slice(0, MOST_SAID)}……（共 ${text.length} 字）` : text;
+    const said = shortened(text, MOST_SAID, `……（共 ${text.length} 字）`);
     sayAloud(`${title}：${said.replace(/。$/, "")}。按 Esc 后回答：${hint} · Tab 到其他按钮`, "assertive");
   });
   useEffect(() => tell(), []);

@@ -1,4 +1,5 @@
 /** The pieces that the goal's details and its dialog are put together from. */
+import { shortened } from "@riziro/shared";
 import {
   formatGoalDuration,
   GOAL_STATUS_LABELS,
@@ -144,8 +145,6 @@ export function GoalTransitionHistory({ goal: { lifecycle } }: { goal: AgentGoal
   );
 }
 
-const shortened = (text: string) => (text.length > 40 ? `${text.slice(0, 40)}…` : text);
-
 export function ArchivedGoalList({ goals }: { goals: readonly AgentGoal[] }) {
   return goals.map((goal) => {
     const outcome = goalOutcome(goal);
@@ -153,7 +152,7 @@ export function ArchivedGoalList({ goals }: { goals: readonly AgentGoal[] }) {
     const end = isGivenUp ? "已清除并归档" : GOAL_STATUS_LABELS[outcome];
     const beginning = new Date(goal.startedAt).toLocaleString("zh-CN");
     return (
-      <Disclosure key={goal.id} title={`${shortened(goalInWords(goal.goal))} · ${end} · ${beginning}`}>
+      <Disclosure key={goal.id} title={`${shortened(goalInWords(goal.goal), 40)} · ${end} · ${beginning}`}>
         <div className="flex flex-col gap-3 pb-2 pl-4">
           <dl className="flex flex-col gap-1.5 empty:hidden">
             <GoalContractRows contract={goal.contract} />

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import type { BranchTreeNode, BranchTreeSnapshot } from "@riziro/shared/messages";
 import { useCallback } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -42,7 +43,7 @@ function MessageBeginning(props: { conversationId: string; node: BranchTreeNode;
   return (
     <div>
       {text ? (
-        <MessageMarkdown>{text.length > length ? `${text.slice(0, length)}…` : text}</MessageMarkdown>
+        <MessageMarkdown>{shortened(text, length)}</MessageMarkdown>
       ) : (
         <p className="text-muted-foreground">(空消息)</p>
       )}

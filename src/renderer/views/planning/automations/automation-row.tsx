@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import type { Automation } from "@riziro/shared/messages";
 import { Pause, Play, Power, Trash2 } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -65,9 +66,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
           )}
           {consecutiveFailures > 0 && <Badge tone="danger">最近失败</Badge>}
         </span>
-        <span className="truncate text-caption text-muted-foreground">
-          {prompt.length > PROMPT_LENGTH ? `${prompt.slice(0, PROMPT_LENGTH)}…` : prompt}
-        </span>
+        <span className="truncate text-caption text-muted-foreground">{shortened(prompt, PROMPT_LENGTH)}</span>
       </div>
       <Tooltip text={active ? detail : undefined}>
         <span className="z-10 text-caption text-muted-foreground tabular-nums group-focus-within:hidden group-hover:hidden">

@@ -1,6 +1,7 @@
 /** The Skills that a model without a Skill tool can find by itself. */
 import { dirname, join } from "node:path";
 import { escapeMarkup, lines } from "@riziro/agent-core/markup";
+import { shortened } from "@riziro/shared";
 import type { ProjectedSkill, RunSkillSnapshot } from "./snapshot";
 
 const INSTRUCTION =
@@ -8,10 +9,9 @@ const INSTRUCTION =
 
 const LONGEST_SUMMARY = 500;
 
-const summaryOf = ({ description, rules }: ProjectedSkill) => {
-  const summary = description.length > LONGEST_SUMMARY ? `${description.slice(0, LONGEST_SUMMARY)}…` : description;
-  return escapeMarkup(summary.toWellFormed()) + (rules.implicit === false ? "（仅接受用户显式引用）" : "");
-};
+const summaryOf = ({ description, rules }: ProjectedSkill) =>
+  escapeMarkup(shortened(description, LONGEST_SUMMARY).toWellFormed()) +
+  (rules.implicit === false ? "（仅接受用户显式引用）" : "");
 
 const entry = (skill: ProjectedSkill, location: string) =>
   `<skill name="${escapeMarkup(skill.name)}" location="${escapeMarkup(location)}">${summaryOf(skill)}</skill>`;

@@ -2,3 +2,7 @@
 export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 }
+
+/** The same with a sign behind it, where more follows. */
+export const shortened = (text: string, length: number, more = "…"): string =>
+  text.length > length ? cutText(text, length) + more : text;
