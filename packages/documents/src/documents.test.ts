@@ -171,6 +171,13 @@ test.each<[string, string | Uint8Array, string]>([
     "我爱北京的“秋天”——很美。然后见链接\n结束\nName: \nAgree:  News:\n\n文本框内容\n\n脚注内容\n\n尾注内容",
   ],
   ["docx.doc", word, "甲 & 乙\n左\t右"],
+  [
+    "circled.docx",
+    zip({
+      "word/document.xml": String.raw`<w:d><w:p><w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>eq \o\ac(○,2)</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>${run("付款")}</w:p></w:d>`,
+    }),
+    "②付款",
+  ],
   ["rtf.doc", "{\\rtf1 Hello}", "Hello"],
 ])("reads %s", async (name, content, text) => {
   expect(await extractTextFromFile(fileWith(name, content))).toBe(text);

@@ -1,4 +1,5 @@
-import type { Archive, Attributes } from "./archive";
+import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
+import { walkXml, type Archive, type Attributes } from "./archive";
 import { chartText } from "./chart-text";
 import { createClauseNumbers, type Numbered } from "./clause-numbers";
 import { flowingText, type Additions } from "./flowing-text";
@@ -64,7 +65,11 @@ export function wordText(archive: Archive): string {
       if (name === "numId") own.list = value;
       if (name === "ilvl") own.depth = Number(value);
     }
-    const text = flowingText(archive, part, (element) => element === "t" || element === "delText", additions);
+    const legible: Archive = {
+      ...archive,
+      walk: (name, visitor) => archive.has(name) && walkXml(withEnclosedCharacters(archive.readText(name)), visitor),
+    };
+    const text = flowingText(legible, part, (element) => element === "t" || element === "delText", additions);
     return inWords(text);
   }
 

@@ -1,5 +1,5 @@
 import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
-import { withBlanks } from "./blanks";
+import { withMendedBody } from "./mended-body";
 import { finely, finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
 import { lend, loadingFor, withSpare } from "./loading";
 import { placeVerticalMarks, tellColumns } from "./vertical-text";
@@ -12,7 +12,7 @@ const commentsWidth = 292;
 const leastFit = 0.7;
 
 export const openDocx: OpenViewer = async (container, given, { onScaleChange, onError, onVisiblePartChange }) => {
-  const bytes = withBlanks(given);
+  const bytes = withMendedBody(given);
   // What the other side proposes is not agreed yet: without marks it would read as if it were.
   const options = { ...(await loadingFor(bytes)), showTrackedChanges: true };
   const document = await DocxDocument.load(lend(bytes, options), { ...options, progressiveLayout: true });

@@ -1,13 +1,13 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
-import { withBlanks } from "./blanks";
+import { withMendedBody } from "./mended-body";
 
 test("underlined room at the end of a paragraph is kept, and other spaces stay as they are", () => {
   const run = (text: string, line = "single") => `<w:r><w:rPr><w:u w:val="${line}"/></w:rPr><w:t>${text}</w:t></w:r>`;
   const body = (sign: string) =>
     `<w:p>${run("　　" + sign)}<w:bookmarkEnd w:id="0"/></w:p><w:p>${run("  ")}${run("日")}</w:p><w:p>${run("  ", "none")}</w:p>`;
   const document = zipSync({ "word/document.xml": strToU8(body("")), "word/styles.xml": strToU8("<s/>") });
-  const parts = unzipSync(new Uint8Array(withBlanks(document.buffer)));
+  const parts = unzipSync(new Uint8Array(withMendedBody(document.buffer)));
   expect(strFromU8(parts["word/document.xml"]!)).toBe(body("\u2060"));
   expect(strFromU8(parts["word/styles.xml"]!)).toBe("<s/>");
 });

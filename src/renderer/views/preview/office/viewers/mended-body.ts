@@ -1,4 +1,5 @@
 import { strFromU8, strToU8, unzipSync, zipSync, type UnzipFileInfo } from "fflate";
+import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
 import { megabyte } from "./loading";
 
 const BODY = "word/document.xml";
@@ -6,8 +7,11 @@ const BODY = "word/document.xml";
 const blank =
   /<w:u w:val="(?!none)[^>]*\/>(?:(?!<\/w:r>).){0,500}[ \u3000](?=<\/w:t><\/w:r>(?:<w:(?:bookmarkEnd|proofErr) [^>]*\/>)*<\/w:p>)/gs;
 
-/** The library leaves out spaces at the end of a line, with their underline. A sign without width keeps them. */
-export function withBlanks(document: ArrayBuffer): ArrayBuffer {
+/**
+ * What the library would leave out: characters in circles, and spaces at the end of a line with their underline, which
+ * a sign without width keeps.
+ */
+export function withMendedBody(document: ArrayBuffer): ArrayBuffer {
   if (document.byteLength > 16 * megabyte) return document;
   const bytes = new Uint8Array(document);
   let size = 0;
@@ -18,7 +22,7 @@ export function withBlanks(document: ArrayBuffer): ArrayBuffer {
   try {
     const body = unzipSync(bytes, { filter: isBody })[BODY];
     const text = body ? strFromU8(body) : "";
-    const kept = text.replace(blank, "$&\u2060");
+    const kept = withEnclosedCharacters(text).replace(blank, "$&\u2060");
     if (kept === text || size > 64 * megabyte) return document;
     return zipSync({ ...unzipSync(bytes), [BODY]: strToU8(kept) }, { level: 0 }).buffer;
   } catch {
