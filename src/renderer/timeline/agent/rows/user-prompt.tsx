@@ -37,9 +37,11 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
       )}
       <ExternalizedContentNotice messages={[message]} />
       <footer className={`mt-1.5 ${messageFooter} ${shownOnHover}`}>
-        {uuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: uuid }} />}
-        {text && <MessageCopyButton text={text} copiesPlainText wholeText={wholeText} />}
-        {own && <Prompt {...own} />}
+        <div className="flex items-center gap-0.5">
+          {uuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: uuid }} />}
+          {text && <MessageCopyButton text={text} copiesPlainText wholeText={wholeText} />}
+          {own && <Prompt {...own} />}
+        </div>
         {message._createdAt !== undefined && (
           <time className="message-time tabular-nums">{formatMessageTime(message._createdAt)}</time>
         )}

@@ -190,7 +190,7 @@ function TurnFooter({ turn, messageUuid, answerUuid, copied, hasFailed, isLatest
     // Mostly an empty line, which keeps the next message away. Where it says something, that takes a margin.
     <footer className={`${messageFooter} ${interruption ? "mb-5" : ""}`}>
       {interruption && <InterruptionMark>{interruption}</InterruptionMark>}
-      <div className={`gap-1.5 ${shownOnHover}`}>
+      <div className={`gap-0.5 ${shownOnHover}`}>
         {answerUuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: answerUuid }} />}
         {copied && <MessageCopyButton text={copied} copiesPlainText={false} wholeText={wholeText} />}
         {messageUuid && (
