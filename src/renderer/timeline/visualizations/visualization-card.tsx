@@ -106,7 +106,8 @@ export const VisualizationCard = memo(function VisualizationCard({
   /** Keeps the place of what is to come, or has gone away. */
   const standIn = (doing: ReactNode, minHeight?: number) => (
     <div className="px-3.5 py-3" style={{ minHeight }}>
-      <p className="mb-2 text-control wrap-anywhere text-muted-foreground">{record.summary}</p>
+      {record.format === "chart" && <h3 className="font-semibold wrap-anywhere">{title}</h3>}
+      <p className="mb-2 text-control wrap-anywhere text-muted-foreground [h3+&]:mt-1">{record.summary}</p>
       {doing}
     </div>
   );

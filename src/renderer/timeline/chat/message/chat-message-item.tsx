@@ -138,7 +138,7 @@ function Waiting({ since }: { since: number }) {
       className="flex h-6 items-center gap-1.5 text-control text-muted-foreground tabular-nums [&>svg]:size-4"
     >
       <Spinner />
-      正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}
+      <span>正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}</span>
     </p>
   );
 }
