@@ -5,7 +5,7 @@ import { Spinner } from "./spinner";
 import { Tooltip } from "./tooltip";
 
 const look = cva(
-  "inline-flex shrink-0 items-center justify-center text-muted-foreground transition-colors *:size-4 live:hover:bg-hover live:hover:text-foreground live:active:bg-pressed disabled:opacity-50 not-aria-busy:aria-disabled:opacity-50 aria-pressed:bg-primary-soft aria-pressed:text-primary!",
+  "inline-flex shrink-0 items-center justify-center text-muted-foreground transition-colors *:size-4 live:hover:bg-hover live:hover:text-foreground live:active:bg-pressed disabled:opacity-50 not-aria-busy:aria-disabled:opacity-50 aria-pressed:bg-primary/10 aria-pressed:text-primary!",
   {
     variants: {
       size: { medium: "size-8 rounded-md", small: "size-6 rounded-sm" },
