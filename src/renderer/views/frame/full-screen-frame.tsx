@@ -64,9 +64,12 @@ export function FullScreenHeader({
       className={`${widths[width]} flex shrink-0 flex-wrap items-center gap-x-3 gap-y-2 pt-4 pb-3`}
     >
       {back && (
-        <Button kind="quiet" icon={<ArrowLeft />} aria-label={back.label} title={back.label} onClick={back.onClick}>
-          返回
-        </Button>
+        // Its arrow, and not its ground, stands in line with what is below.
+        <span className="-ml-3 flex">
+          <Button kind="quiet" icon={<ArrowLeft />} aria-label={back.label} title={back.label} onClick={back.onClick}>
+            返回
+          </Button>
+        </span>
       )}
       <h1 className="text-title font-semibold">{title}</h1>
       {meta}

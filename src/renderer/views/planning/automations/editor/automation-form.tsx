@@ -143,9 +143,11 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     <div className="flex min-h-0 flex-1 flex-col">
       <UnsavedEditsGuard isDirty={isReady && isAway} save={commit} discard={() => {}} />
       <header className="flex flex-wrap items-center gap-3 pb-3">
-        <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
-          定时任务
-        </Button>
+        <span className="-ml-3 flex">
+          <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
+            定时任务
+          </Button>
+        </span>
         <AutomationSaveStatus state={state} wasSaved={draft.id !== undefined} />
         {missing.length > 0 && (
           <span className="text-caption text-muted-foreground">请先补全：{missing.join("、")}</span>
