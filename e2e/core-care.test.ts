@@ -15,7 +15,10 @@ test("what a Core keeps is looked after from here: its channels, its plans in a 
   const stored = () => page.evaluate(() => window.desktopAPI.listAutomations());
 
   await openSettings(page, "模型渠道");
-  await page.getByRole("group", { name: "谁的渠道" }).getByRole("button", { name: "工作室", pressed: true }).waitFor();
+  await page
+    .getByRole("toolbar", { name: "谁的渠道" })
+    .getByRole("button", { name: "工作室", pressed: true })
+    .waitFor();
   await page.getByText("anthropic-compatible", { exact: true }).click();
   await page.getByRole("textbox", { name: "供应商名称" }).fill("那边的渠道");
   await page.getByRole("textbox", { name: "供应商名称" }).press("Enter");
@@ -25,7 +28,7 @@ test("what a Core keeps is looked after from here: its channels, its plans in a 
   const channelsIn = (root: string) => readFileSync(path.join(root, "channels.json"), "utf8");
   expect(channelsIn(core!.root)).toContain("那边的渠道");
   expect(channelsIn(riziro.root)).not.toContain("那边的渠道");
-  await page.getByRole("group", { name: "谁的渠道" }).getByRole("button", { name: "这台电脑" }).click();
+  await page.getByRole("toolbar", { name: "谁的渠道" }).getByRole("button", { name: "这台电脑" }).click();
   await page.getByText("anthropic-compatible", { exact: true }).waitFor();
   await page.getByRole("button", { name: "关闭设置" }).click();
 

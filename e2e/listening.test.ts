@@ -29,9 +29,14 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   await send(page, "开始");
 
   // What would be done, and how to answer.
-  await expect.poll(told).toMatch(/危险操作需要确认：.*rm -rf ~\/build.*按 Esc 后回答：Enter 允许/);
+  await expect
+    .poll(told)
+    .toMatch(/危险操作需要确认：.*rm -rf ~\/build.*按 Esc 后回答：Enter 允许 · Shift\+Tab 到其他按钮/);
   await press("Escape");
   await expect.poll(focused).toMatch(/^button 允许 .*rm -rf ~\/build/);
+  await press("Shift+Tab");
+  await expect.poll(focused).toMatch(/^button 拒绝/);
+  await press("Tab");
   await press("Enter");
 
   await expect.poll(told).toMatch(/Agent 需要你的回答：.*用哪种格式？.*表格.*列表/);
@@ -100,4 +105,37 @@ test("who hears the screen is told of a session that waits, comes to it, and alw
   await expect.poll(told).toContain("已复制");
   await page.keyboard.press("PageUp");
   await expect.poll(focused).toMatch(/^article 回复/);
+});
+
+test("a reply is read however late the page draws it, and who stops hears that the next message waits", async ({
+  startAgent,
+}) => {
+  const { page, provider } = await startAgent();
+  const { told } = await startScreenReader(page);
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 10 });
+  provider.play(reply({ say: "公式 $a^2$ 在此。" }));
+  await send(page, "快");
+  await expect.poll(told).toContain("公式 a^2 在此。");
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 });
+  await turnHasEnded(page);
+
+  provider.play(reply({ say: "慢" }, { waitMs: 60_000 }));
+  await send(page, "慢");
+  await expect.poll(told).toContain("Agent 正在工作");
+  await send(page, "下一条");
+  await page.getByRole("group", { name: "下一条" }).getByRole("button", { name: "删除" }).waitFor();
+  await page.keyboard.press("Control+Shift+Backspace");
+  await expect.poll(told).toContain("排队的消息已暂停");
+});
+
+test("what lies behind a dialog goes as a whole for who listens, and comes back", async ({ startAgent }) => {
+  const { page } = await startAgent();
+  const { focused } = await startScreenReader(page);
+  await page.keyboard.press("Control+,");
+  await expect.poll(focused).toMatch(/^searchbox 搜索设置/);
+  expect(await page.locator("#root button:not([inert] *)").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toMatch(/^textbox 消息/);
+  expect(await page.locator("[inert]").count()).toBe(0);
 });

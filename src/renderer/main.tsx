@@ -6,6 +6,7 @@ import { SpecialWindow } from "./shell/entry/special-window";
 import { focusHome } from "./state/keys";
 import { windowKind } from "./state/window/window-kind";
 import { ignoreStraySecondClicks } from "./ui/second-click";
+import { stillBehindDialogs } from "./ui/behind-dialogs";
 import "./ui/styles.css";
 import { keepFocusInPage } from "./ui/way-back";
 
@@ -34,6 +35,7 @@ if (kind === "agent-preview") {
 } else {
   ignoreStraySecondClicks();
   keepFocusInPage(focusHome);
+  stillBehindDialogs();
   createRoot(root, {
     onUncaughtError(error, { componentStack }) {
       console.error("[页面] 界面出错:", error, componentStack);

@@ -122,7 +122,7 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
                 <span key={weekday} />
               ) : (
                 <button
-                  key={day}
+                  key={weekday}
                   type="button"
                   role="gridcell"
                   data-day={day}
@@ -133,7 +133,7 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
                   onClick={() => onChoose(day)}
                   className="size-8 rounded-md tabular-nums transition-colors hover:bg-hover aria-selected:bg-primary! aria-selected:text-primary-foreground! aria-[current=date]:font-semibold aria-[current=date]:text-primary"
                 >
-                  {new Date(day).getDate()}
+                  <span aria-hidden>{new Date(day).getDate()}</span>
                 </button>
               ),
             )}

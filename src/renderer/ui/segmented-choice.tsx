@@ -22,7 +22,7 @@ export function SegmentedChoice<Value extends string>({ options, value, ...props
     <Field label={props.label} description={props.description} name={props["aria-label"]}>
       {(marks) => (
         <div
-          role="group"
+          role="toolbar"
           {...marks}
           aria-label={props["aria-label"]}
           aria-busy={props.isBusy || undefined}

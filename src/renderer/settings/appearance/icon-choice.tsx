@@ -15,7 +15,7 @@ export function IconChoice() {
   });
   return (
     <SettingRow label="应用图标" description="显示在任务栏和窗口切换器里">
-      <div role="group" aria-label="应用图标" onKeyDown={moveFocus} className="flex gap-1.5">
+      <div role="toolbar" aria-label="应用图标" onKeyDown={moveFocus} className="flex gap-1.5">
         {APP_ICONS.map((icon) => (
           <Tooltip key={icon.id} text={icon.label}>
             <button

@@ -21,7 +21,7 @@ export function ThemeChoice() {
   return (
     <SettingGroup title="主题" description="对所有窗口立即生效">
       <div
-        role="group"
+        role="toolbar"
         aria-label="主题"
         aria-busy={choose.isBusy}
         onKeyDown={moveFocus}

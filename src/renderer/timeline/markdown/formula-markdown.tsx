@@ -10,11 +10,15 @@ const markdownPlugins: MarkdownRendererProps["markdownPlugins"] = [
   [remarkMath, { singleDollarTextMath: false }],
   displayedFormulas,
 ];
-/** Who listens hears a formula as it was written. Whoever has a reader of formulas hears that one. */
+/**
+ * Who listens hears a formula as it was written. Whoever has a reader of formulas hears that one, and it looks for the
+ * formula's parts right below `math`.
+ */
 function nameFormulas(parent: Root | Element): void {
   for (const child of parent.children) {
     if (child.type !== "element") continue;
     if (child.tagName === "math") child.properties.ariaLabel = sourceOf(child);
+    if (child.tagName === "semantics") child.properties.role = "none";
     else nameFormulas(child);
   }
 }

@@ -86,8 +86,14 @@ function Parsed({ source, definitions, components }: SourceProps & { components?
   const marked = markFormulas(source, components !== undefined);
   const withoutFormulas = <MarkdownRenderer components={components}>{withLinks(source)}</MarkdownRenderer>;
   if (!marked.hasFormula) return withoutFormulas;
+  const isComing = (
+    <>
+      {withoutFormulas}
+      <span hidden data-formula-comes />
+    </>
+  );
   return (
-    <Suspense fallback={withoutFormulas}>
+    <Suspense fallback={isComing}>
       <FormulaMarkdown components={components}>{withLinks(marked.source)}</FormulaMarkdown>
     </Suspense>
   );

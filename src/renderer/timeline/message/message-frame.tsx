@@ -25,7 +25,7 @@ interface MessageFrameProps {
 /** Puts a message on its side, and lets one that has just been sent pop in. */
 export function MessageFrame({ message, isStreaming, isAlwaysLeft, children }: MessageFrameProps) {
   const [popIn] = useState(() => decideUserMessagePopIn(message));
-  const element = useReadWhenWhole(isStreaming);
+  const element = useReadWhenWhole<HTMLElement>(isStreaming);
   const position = useAppSetting("userMessagePosition");
   const speakerId = useId();
   const isOnRight = message.role === "user" && position === "right" && !isAlwaysLeft;

@@ -3,27 +3,44 @@ import { useEffect, useRef, type RefObject } from "react";
 import { sayAloud } from "../../lib/say-aloud";
 import { spokenTextOf } from "../../lib/spoken-text";
 
-/** Then the stored message has taken the place of the one that was written. */
-const SETTLED_MS = 200;
+/** The stored message takes the place of the one that was written, on a busy machine after seconds. */
+const LOOK_EACH_MS = 200;
+const MOST_LOOKS = 50;
 /** Nobody can stop in what is read this way, nor go back. */
 const MOST_READ = 400;
 
-/** Who listens hears a reply once, when it is whole. For the element of the message. */
-export function useReadWhenWhole(isStreaming = false): RefObject<HTMLElement | null> {
-  const message = useRef<HTMLElement>(null);
+/** What has been read of a reply, which both it and its conversation report. */
+const read = new WeakMap<Element, string>();
+
+/**
+ * Who listens hears a reply once, when it is whole. For the element of the reply; and for one at the end of the
+ * conversation, as a reply can be whole before it is first drawn.
+ */
+export function useReadWhenWhole<Place extends HTMLElement>(isWritten = false): RefObject<Place | null> {
+  const element = useRef<Place>(null);
   useEffect(() => {
-    const conversation = message.current?.closest("[role=feed]");
-    if (!isStreaming || !conversation) return;
-    return () => void setTimeout(() => readLastReplyIn(conversation), SETTLED_MS);
-  }, [isStreaming]);
-  return message;
+    const conversation = element.current?.closest("[role=feed]");
+    if (!isWritten || !conversation) return;
+    read.delete(element.current!);
+    const place = messagesIn(conversation).indexOf(element.current!);
+    return () => readWhenDrawn(conversation, place);
+  }, [isWritten]);
+  return element;
 }
 
-function readLastReplyIn(conversation: Element): void {
-  const replies = [...conversation.querySelectorAll("[data-message-role=assistant]")];
-  const isWritten = replies.some(({ ariaBusy }) => ariaBusy === "true");
-  if (isWritten || !conversation.checkVisibility()) return;
-  const written = [...(replies.at(-1)?.querySelectorAll(".riziro-reading") ?? [])].at(-1);
-  const text = written ? spokenTextOf(written) : "";
-  sayAloud(shortened(text, MOST_READ, `…… 回复共 ${text.length} 字，按 Page Up 从头阅读`));
+const messagesIn = (conversation: Element) => [...conversation.querySelectorAll("[data-message-role]")];
+
+/** The place is -1 for the last one. */
+function readWhenDrawn(conversation: Element, place: number, looks = 0): void {
+  setTimeout(() => {
+    if (!conversation.checkVisibility()) return;
+    const reply = messagesIn(conversation).at(place);
+    const isWhole = reply?.matches("[data-message-role=assistant]:not([aria-busy=true])");
+    const written = isWhole && [...reply!.querySelectorAll(".riziro-reading")].at(-1);
+    const text = written && !written.querySelector("[data-formula-comes]") ? spokenTextOf(written) : "";
+    if (!text && looks < MOST_LOOKS) return readWhenDrawn(conversation, place, looks + 1);
+    if (!text || read.get(reply!) === text) return;
+    read.set(reply!, text);
+    sayAloud(shortened(text, MOST_READ, `…… 回复共 ${text.length} 字，按 Page Up 从头阅读`));
+  }, LOOK_EACH_MS);
 }

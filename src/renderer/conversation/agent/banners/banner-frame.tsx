@@ -22,8 +22,10 @@ const findBanner = () => document.querySelector<HTMLElement>("[data-request-bann
  * Who listens must hear what Enter would choose, so the focus goes to the answer on which the arrows stand. On the banner
  * itself a screen reader would also keep the keys: it takes them for its own wherever nothing can be chosen.
  */
-const enter = (banner: HTMLElement | null) =>
-  (banner?.querySelector<HTMLElement>("[data-choice=current], [data-choice][tabindex='0']") ?? banner)?.focus();
+const enter = (banner: HTMLElement | null) => (banner && (mainChoiceOf(banner) ?? banner))?.focus();
+
+const mainChoiceOf = (banner: Element) =>
+  banner.querySelector<HTMLElement>("[data-choice=current], [data-choice][tabindex='0']");
 
 /** Answers whether there is one. */
 export function focusBanner(): boolean {
@@ -162,11 +164,14 @@ export function BannerBody({ className = "", ...props }: ComponentProps<"div">) 
   const tell = useEffectEvent(() => {
     const body = document.getElementById(bodyId)!;
     // Who answers one question after another hears each with its answers.
-    const hasKeys = body.closest("[data-request-banner]")!.contains(document.activeElement);
+    const banner = body.closest("[data-request-banner]")!;
+    const hasKeys = banner.contains(document.activeElement);
     if (hasKeys || !body.checkVisibility()) return;
     const text = body.innerText.replace(/\s+/g, " ").trim();
     const said = shortened(text, MOST_SAID, `……（共 ${text.length} 字）`);
-    sayAloud(`${title}：${said.replace(/。$/, "")}。按 Esc 后回答：${hint} · Tab 到其他按钮`, "assertive");
+    const isLast = [...banner.querySelectorAll("button")].at(-1) === mainChoiceOf(banner);
+    const others = `${isLast ? "Shift+Tab" : "Tab"} 到其他按钮`;
+    sayAloud(`${title}：${said.replace(/。$/, "")}。按 Esc 后回答：${hint} · ${others}`, "assertive");
   });
   useEffect(() => tell(), []);
   return (

@@ -1,7 +1,8 @@
 import { draftInWords } from "@riziro/shared/quotes";
 import { useStore } from "jotai";
 import { CornerUpLeft, GripVertical, ListEnd, Paperclip, SendHorizontal, Trash2 } from "lucide-react";
-import type { KeyboardEvent } from "react";
+import { useEffect, type KeyboardEvent } from "react";
+import { sayAloud } from "../../../lib/say-aloud";
 import { mentionNameOf } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { useRowDrag } from "../../../ui/row-drag";
@@ -20,6 +21,9 @@ interface QueuedMessageListProps {
   onMove(movedId: string, targetId: string, placement: Placement): void;
 }
 
+/** From one message to the next the list also looks held back for a moment. */
+const HELD_BACK_MS = 1_000;
+
 /** What waits for the running turn to end, the next one first. */
 export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMessageListProps) {
   const store = useStore();
@@ -27,6 +31,12 @@ export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMe
   const drag = useRowDrag("application/x-riziro-queued-message", (movedId, { id, position }) =>
     on.onMove(movedId, id, position),
   );
+  const isHeldBack = paused && items.length > 0;
+  useEffect(() => {
+    if (!isHeldBack) return;
+    const timer = setTimeout(() => sayAloud("排队的消息已暂停，直接发送消息即恢复"), HELD_BACK_MS);
+    return () => clearTimeout(timer);
+  }, [isHeldBack]);
   if (items.length === 0) return null;
 
   function moveByKey(event: KeyboardEvent, place: number): void {
@@ -56,45 +66,49 @@ export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMe
         )}
       </header>
       <ol className="max-h-[20vh] overflow-y-auto">
-        {items.map(({ id, text, attachments }, place) => (
-          <li
-            key={id}
-            {...drag.handleOf(id)}
-            {...drag.targetOf(id)}
-            onMouseDown={(event) => event.stopPropagation()}
-            className={`relative flex items-center gap-1 rounded-md border-y-2 border-transparent px-1 text-control ${place === 0 ? "bg-hover" : "text-muted-foreground"} ${id === drag.draggedId ? "opacity-45" : ""}`}
-          >
-            {drag.lineAt(id)}
-            <span
-              role="button"
-              tabIndex={0}
-              aria-label="调整顺序（↑↓）"
-              onKeyDown={(event) => moveByKey(event, place)}
-              className="flex h-7 w-5 shrink-0 cursor-grab items-center justify-center rounded-sm text-muted-foreground -outline-offset-2"
+        {items.map(({ id, text, attachments }, place) => {
+          const words =
+            draftInWords(text, (mention) => mentionNameOf(store, mention)) ||
+            attachments.map(({ filename }) => filename).join("、");
+          return (
+            <li
+              key={id}
+              {...drag.handleOf(id)}
+              {...drag.targetOf(id)}
+              onMouseDown={(event) => event.stopPropagation()}
+              className={`relative flex items-center gap-1 rounded-md border-y-2 border-transparent px-1 text-control ${place === 0 ? "bg-hover" : "text-muted-foreground"} ${id === drag.draggedId ? "opacity-45" : ""}`}
             >
-              <GripVertical aria-hidden className="size-3.5" />
-            </span>
-            <p className="my-1 line-clamp-2 min-w-0 flex-1 wrap-anywhere">
-              {draftInWords(text, (mention) => mentionNameOf(store, mention)) ||
-                attachments.map(({ filename }) => filename).join("、")}
-            </p>
-            {attachments.length > 0 && (
-              <span className="flex shrink-0 items-center gap-0.5 px-1 text-caption text-muted-foreground tabular-nums">
-                <Paperclip aria-label="附件" className="size-3.5" />
-                {attachments.length}
-              </span>
-            )}
-            <IconButton
-              size="small"
-              label="立即发送"
-              icon={<SendHorizontal />}
-              disabled={!canSendNow}
-              onClick={() => on.onSendNow(id)}
-            />
-            <IconButton size="small" label="撤回到输入框" icon={<CornerUpLeft />} onClick={() => on.onRecall(id)} />
-            <IconButton size="small" label="删除" tone="danger" icon={<Trash2 />} onClick={() => on.onRemove(id)} />
-          </li>
-        ))}
+              {drag.lineAt(id)}
+              <div role="group" aria-label={words} className="contents">
+                <span
+                  role="button"
+                  tabIndex={0}
+                  aria-label="调整顺序（↑↓）"
+                  onKeyDown={(event) => moveByKey(event, place)}
+                  className="flex h-7 w-5 shrink-0 cursor-grab items-center justify-center rounded-sm text-muted-foreground -outline-offset-2"
+                >
+                  <GripVertical aria-hidden className="size-3.5" />
+                </span>
+                <p className="my-1 line-clamp-2 min-w-0 flex-1 wrap-anywhere">{words}</p>
+                {attachments.length > 0 && (
+                  <span className="flex shrink-0 items-center gap-0.5 px-1 text-caption text-muted-foreground tabular-nums">
+                    <Paperclip aria-label="附件" className="size-3.5" />
+                    {attachments.length}
+                  </span>
+                )}
+                <IconButton
+                  size="small"
+                  label="立即发送"
+                  icon={<SendHorizontal />}
+                  disabled={!canSendNow}
+                  onClick={() => on.onSendNow(id)}
+                />
+                <IconButton size="small" label="撤回到输入框" icon={<CornerUpLeft />} onClick={() => on.onRecall(id)} />
+                <IconButton size="small" label="删除" tone="danger" icon={<Trash2 />} onClick={() => on.onRemove(id)} />
+              </div>
+            </li>
+          );
+        })}
       </ol>
     </section>
   );

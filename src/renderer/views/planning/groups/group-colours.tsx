@@ -17,7 +17,7 @@ export function GroupColours({ value, onChange }: { value: string | null; onChan
   return (
     <Field label="颜色">
       {(marks) => (
-        <div role="group" {...marks} onKeyDown={moveFocus} className="flex flex-wrap gap-2">
+        <div role="toolbar" {...marks} onKeyDown={moveFocus} className="flex flex-wrap gap-2">
           {colours.map((colour) => (
             <button
               key={colour.value}

@@ -87,7 +87,13 @@ function ShownImage({ address, name, onBroken }: { address: string; name: string
           onClick={() => zoomTo(undefined)}
         />
       </PreviewTools>
-      <div ref={frame} tabIndex={0} className="flex h-full overflow-auto p-4 -outline-offset-2">
+      <div
+        ref={frame}
+        tabIndex={0}
+        role="group"
+        aria-label="图片"
+        className="flex h-full overflow-auto p-4 -outline-offset-2"
+      >
         <img
           src={address}
           alt={name}

@@ -42,7 +42,7 @@ function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
   return (
     <div className="relative h-full">
       {/* Documents are paper: their colours were chosen for white. */}
-      <div className="h-full overflow-auto bg-muted select-text" tabIndex={0}>
+      <div className="h-full overflow-auto bg-muted select-text" tabIndex={0} role="group" aria-label="正文">
         <div ref={place} className="light-sample min-h-full bg-transparent" hidden={failure !== undefined} />
       </div>
       {!outcome && (

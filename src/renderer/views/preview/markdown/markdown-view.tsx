@@ -139,7 +139,13 @@ function ReadDocument({ text, readingPlace, hasContents }: ReadDocumentProps) {
             <DocumentToc containerRef={scroller} contentKey={body.slice(0, 100)} enabled onOpenChange={setIsTocOpen} />
           </div>
         )}
-        <ScrollRegion ref={scroller} tabIndex={0} className="min-w-0 flex-1 -outline-offset-2">
+        <ScrollRegion
+          ref={scroller}
+          tabIndex={0}
+          role="group"
+          aria-label="正文"
+          className="min-w-0 flex-1 -outline-offset-2"
+        >
           {text.trim() ? (
             <MarkdownArticle text={text} />
           ) : (

@@ -14,7 +14,13 @@ export function PlainContent({ source }: { source: string }) {
     return () => ending.abort();
   }, [source]);
   return (
-    <div hidden={!isRead} className="min-h-0 flex-1 overflow-auto bg-muted select-text" tabIndex={0}>
+    <div
+      hidden={!isRead}
+      className="min-h-0 flex-1 overflow-auto bg-muted select-text"
+      tabIndex={0}
+      role="group"
+      aria-label="正文"
+    >
       <p className="px-4 pt-3 text-caption text-muted-foreground">以下是从文件中读出的内容，没有原来的排版。</p>
       <div ref={place} className="light-sample bg-transparent" />
     </div>

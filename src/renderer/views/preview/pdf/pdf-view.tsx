@@ -67,7 +67,13 @@ function PdfPages({ filePath, access, revision }: PreviewViewProps) {
           <PdfTools reader={reader} state={state} outline={outline} />
         </PreviewTools>
       )}
-      <div ref={frame} className="absolute isolate inset-0 overflow-auto py-3 outline-none select-text" tabIndex={0}>
+      <div
+        ref={frame}
+        className="absolute isolate inset-0 overflow-auto py-3 outline-none select-text"
+        tabIndex={0}
+        role="group"
+        aria-label="正文"
+      >
         <div className="pdfViewer" />
       </div>
       {failure ? (

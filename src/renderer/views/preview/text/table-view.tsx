@@ -70,7 +70,13 @@ export function Table({ text, separator }: { text: string; separator: string }) 
     overscan: 4,
   });
   return (
-    <div ref={frame} tabIndex={0} className="h-full overflow-auto text-control -outline-offset-2 select-text">
+    <div
+      ref={frame}
+      tabIndex={0}
+      role="group"
+      aria-label="正文"
+      className="h-full overflow-auto text-control -outline-offset-2 select-text"
+    >
       <div
         role="table"
         aria-rowcount={table.rowCount}
