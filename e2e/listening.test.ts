@@ -100,7 +100,7 @@ test("who hears the screen is told of a session that waits, comes to it, and alw
   await page.keyboard.type("小结");
   await page.getByRole("option", { name: "小结" }).waitFor();
   await page.keyboard.press("Enter");
-  await expect.poll(focused).toMatch(/^article 回复 公式 a\^2 和 小结 清理好了。/);
+  await expect.poll(focused).toMatch(/^article 回复：公式 a\^2 和 小结 清理好了。/);
   await page.getByRole("article").last().getByRole("button", { name: "复制" }).last().press("Enter");
   await expect.poll(told).toContain("已复制");
   await page.keyboard.press("PageUp");

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { sayAloud } from "../lib/say-aloud";
 import { useOnLeaving } from "../lib/use-on-leaving";
 import { TextField } from "./text-field";
 
@@ -21,6 +22,7 @@ export function NumberField({ value, least = 0, most, unit, onChange, ...label }
     setTyped(undefined);
     const next = Math.min(most, Math.max(least, Number(typed)));
     if (typed !== "" && next !== value) onChange(next);
+    if (typed !== "" && next !== Number(typed)) sayAloud(`已改为 ${next}${unit}`);
   }
   useOnLeaving(commit);
 

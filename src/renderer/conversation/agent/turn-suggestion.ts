@@ -2,6 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState, type KeyboardEvent } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
+import { sayAloud } from "../../lib/say-aloud";
 import { agentStateOf } from "../../state/agents";
 import { useAppSetting } from "../../state/settings/app-settings";
 import type { DraftAtom } from "../composer/draft";
@@ -34,6 +35,12 @@ export function useTurnSuggestion(sessionId: string, draft: DraftAtom, canSend: 
     };
   }, [sessionId, isWanted, historyEpoch]);
 
+  const placeholder = suggestion && `${suggestion}（Tab 采用）`;
+  useEffect(() => {
+    // Whoever is in the field would take it with the key that leads out.
+    if (placeholder && document.activeElement?.matches("[data-riziro-navigation-home]")) sayAloud(placeholder);
+  }, [placeholder]);
+
   function onKeyDown(event: KeyboardEvent): void {
     const field = event.target as Element;
     const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
@@ -46,5 +53,5 @@ export function useTurnSuggestion(sessionId: string, draft: DraftAtom, canSend: 
     desktopAPI.clearTurnSuggestion(sessionId).catch(() => {});
   }
 
-  return { placeholder: suggestion && `${suggestion}（Tab 采用）`, onKeyDown };
+  return { placeholder, onKeyDown };
 }

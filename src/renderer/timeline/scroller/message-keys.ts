@@ -10,9 +10,14 @@ const isAt = (target: HTMLElement, message: HTMLElement) =>
   target === message ||
   (message.contains(target) && target.matches(":focus-visible:not(input, textarea, [contenteditable])"));
 
-/** Who listens hears how it begins, and so whether it is the one that they look for. */
+/**
+ * Who listens hears how it begins, and so whether it is the one that they look for. That stands in its name: readers say a
+ * description that is new a second time.
+ */
 export function focusMessage(message: HTMLElement, options?: FocusOptions & { focusVisible?: boolean }): void {
-  message.ariaDescription = spokenTextOf(message).slice(0, MOST_SAID);
+  const speaker = message.dataset.messageRole === "user" ? "你" : "回复";
+  const heading = message.querySelector(":scope > h2");
+  if (heading) heading.ariaLabel = `${speaker}：${spokenTextOf(message).slice(0, MOST_SAID)}`;
   // Only for as long as it has the focus: a click into a message leaves the keys to the conversation.
   message.tabIndex = -1;
   message.focus({ preventScroll: true, ...options });

@@ -2,7 +2,8 @@ import type { ChannelModel } from "@riziro/shared/messages";
 import { isOneMillionContextModel } from "@riziro/shared/models";
 import { useAtomValue } from "jotai";
 import { Plus, RefreshCw, X } from "lucide-react";
-import { memo, useCallback, useState } from "react";
+import { memo, useCallback, useEffect, useEffectEvent, useState } from "react";
+import { sayAloud } from "../../../lib/say-aloud";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
@@ -32,6 +33,12 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
     `${id}\n${name}`.toLowerCase().includes(query.trim().toLowerCase()),
   );
   const enabledCount = models.filter(({ enabled }) => enabled).length;
+  const countText = `已启用 ${enabledCount} 个，共 ${models.length} 个`;
+  const tellCount = useEffectEvent(() => sayAloud(countText));
+  const hasFetched = result?.success && models.length > 0;
+  useEffect(() => {
+    if (hasFetched) tellCount();
+  }, [hasFetched, result]);
   const nextStep = result?.hasNoList
     ? "这个地址没有提供模型列表：地址无误的话，请在下方输入要用的模型 ID"
     : "还没有模型：从供应商获取，或手动添加";
@@ -51,7 +58,7 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
   return (
     <SettingGroup
       title="模型"
-      description={models.length > 0 ? `已启用 ${enabledCount} 个，共 ${models.length} 个` : nextStep}
+      description={models.length > 0 ? countText : nextStep}
       actions={
         <>
           {isRunning && (

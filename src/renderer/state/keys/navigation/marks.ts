@@ -16,9 +16,15 @@ const findIn = (place: ParentNode, ...selectors: string[]) => {
   return undefined;
 };
 
-/** Where the user writes, else where the open tab shows its content. */
+/** Where the user writes, else where the open tab, or what lies over the tabs, shows its content. */
 export const findHome = () =>
-  find("[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "[role=tabpanel]");
+  find(
+    "[data-riziro-navigation-home]",
+    "[data-riziro-navigation-region=conversation]",
+    "[role=tabpanel]",
+    "main :is(input, textarea)",
+    "main section",
+  );
 /** Of the strip above the place that has the focus. */
 export const findActiveTab = (from: Element | null) =>
   (from?.closest("[data-work-surface=right]") && find("[data-tab-surface=right] [aria-pressed=true]")) ||
