@@ -38,7 +38,8 @@ export function useTurnSuggestion(sessionId: string, draft: DraftAtom, canSend: 
   const placeholder = suggestion && `${suggestion}（Tab 采用）`;
   useEffect(() => {
     // Whoever is in the field would take it with the key that leads out.
-    if (placeholder && document.activeElement?.matches("[data-riziro-navigation-home]")) sayAloud(placeholder);
+    if (placeholder && document.activeElement?.matches("[data-riziro-navigation-home]"))
+      sayAloud(`建议：${placeholder}`);
   }, [placeholder]);
 
   function onKeyDown(event: KeyboardEvent): void {

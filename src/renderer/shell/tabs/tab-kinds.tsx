@@ -35,8 +35,14 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
   preview: {
     Icon: ({ tab }) => <FileTypeIcon name={tab.filePath ?? tab.title} />,
     View: ({ tab }) => (
-      // A click into a text gives the keyboard to it.
-      <div tabIndex={-1} data-riziro-navigation-region="work" className="h-full focus-visible:-outline-offset-2">
+      // A click into a text gives the keyboard to it. Who listens hears which file has opened.
+      <div
+        tabIndex={-1}
+        role="group"
+        aria-label={tab.title}
+        data-riziro-navigation-region="work"
+        className="h-full focus-visible:-outline-offset-2"
+      >
         <Suspense fallback={<OpeningNotice />}>
           <PreviewTab tab={tab} />
         </Suspense>

@@ -2,7 +2,6 @@ import { getPreviewCapability } from "@riziro/shared/preview";
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { nameOf } from "../../lib/paths";
 import { useHostData } from "../../lib/use-host-data";
 import { sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
 import { useFilesVersion } from "../../state/files/files-version";
@@ -71,7 +70,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
         </PreviewTools>
       )}
       <FileMenuArea filePath={filePath} access={access} sessionId={sessionId}>
-        <Findable isActive={isActive} name={nameOf(filePath)}>
+        <Findable isActive={isActive}>
           <Suspense fallback={<OpeningNotice />}>
             {previewOnly ? content : <DiffView state={state} access={access} version={version} content={content} />}
           </Suspense>

@@ -5,7 +5,7 @@ import { drawnContent } from "./drawn-content";
 import { PreviewFindBar } from "./preview-find-bar";
 
 /** Content with a find bar over it. `isActive`: the key for it means this content, wherever the focus is. */
-export function Findable({ isActive, name, children }: { isActive: boolean; name: string; children: ReactNode }) {
+export function Findable({ isActive, children }: { isActive: boolean; children: ReactNode }) {
   const [offered, setOffered] = useState<PreviewFinder | null>(null);
   const [drawn, setDrawn] = useState<PreviewFinder | null>(null);
   const [isOpen, setIsOpen] = useState(false);
@@ -28,8 +28,8 @@ export function Findable({ isActive, name, children }: { isActive: boolean; name
       className="relative h-full"
     >
       <PreviewFinderPlace value={setOffered}>
-        {/* A click gives it the focus, and with it the keys. Who listens hears which file has opened. */}
-        <div ref={setContent} tabIndex={-1} role="group" aria-label={name} className="h-full outline-none">
+        {/* A click gives it the focus, and with it the keys. */}
+        <div ref={setContent} tabIndex={-1} className="h-full outline-none">
           {children}
         </div>
       </PreviewFinderPlace>
