@@ -79,10 +79,10 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
     label: "PPT 交付",
     hint: "制作演示文稿前规划每页主视觉，完成后审计成品",
     tools: [
-      capabilityTool("plan_ppt_visuals", "规划逐页视觉", "为每一页确定真实图片、图表、图解或数据大字"),
+      capabilityTool("plan_ppt_visuals", "规划 PPT 视觉", "为每一页确定真实图片、图表、图解或数据大字"),
       capabilityTool(
         "audit_ppt_delivery",
-        "审计 PPT 成品",
+        "审计 PPT 交付",
         "清点成品每页的图片、图表和文字，指出计划里有而页面上没有的主图",
       ),
     ],
