@@ -2,15 +2,14 @@ import type { Api, Model, Usage } from "@earendil-works/pi-ai";
 import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
 import { modelName, resolveModelAlias } from "@riziro/shared/models";
 import { loadCatalog } from "../library/load";
-import { catalogProvidersOf } from "./catalog";
+import { catalogProvidersOf, oncePerModel } from "./catalog";
+
+type Price = (usage: SDKTokenUsage) => number;
 
 const RUN_HERE = ["ollama", "local"];
 
 /** By the public prices in the library's catalog. Undefined where it has none for the model, on whichever runtime it is used. */
-export async function findPrice(
-  provider: string,
-  modelId: string,
-): Promise<((usage: SDKTokenUsage) => number) | undefined> {
+export const findPrice = oncePerModel(async (provider, modelId): Promise<Price | undefined> => {
   if (RUN_HERE.includes(provider)) return () => 0;
   const { getBuiltinModels, getBuiltinProviders, calculateCost } = await loadCatalog();
   const names = [modelName(modelId), resolveModelAlias(modelId)];
@@ -25,7 +24,7 @@ export async function findPrice(
   // Some sell it at a discount, and some dearly.
   const usual = all[Math.floor(all.length / 2)];
   return usual && ((usage) => calculateCost(usual, libraryUsageOf(usage)).total);
-}
+});
 
 const libraryUsageOf = (usage: SDKTokenUsage): Usage => ({
   input: usage.input_tokens ?? 0,

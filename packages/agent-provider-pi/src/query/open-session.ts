@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { AgentSession, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
+import type { AgentSession, ModelRuntime, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { firstRetryMs } from "@riziro/agent-core/errors";
 import type { PiLibrary } from "../library/load";
@@ -38,6 +38,7 @@ export async function openSession(
     allowModelNetwork: false,
     refreshOnCreate: false,
   });
+  forgetOtherProviders(modelRuntime);
   // The same in every turn: the library hands signed thinking back only to the provider that it came from.
   const provider = `riziro-${request.credentials.provider}-${request.sessionId}`;
   // Never with the key: here the library would run one that begins with "!" as a command.
@@ -113,6 +114,16 @@ export async function openSession(
     return reason ? { block: true, reason } : beforeToolCall?.(call, signal);
   };
   return session;
+}
+
+/**
+ * The library knows forty providers with thousands of models. With each session it would list them several times over, and look
+ * through the person's environment and files for logins to them, though none of them is ever asked.
+ */
+function forgetOtherProviders(modelRuntime: ModelRuntime): void {
+  (modelRuntime["defaultBuiltins"] as Map<string, unknown>).clear();
+  (modelRuntime["builtins"] as Map<string, unknown>).clear();
+  modelRuntime["rebuildProviders"]();
 }
 
 /** The library's own loader would run whatever lies in the folder's .pi/extensions. */

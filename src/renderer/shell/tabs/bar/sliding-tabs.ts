@@ -14,10 +14,12 @@ export function useSlidingTabs(strip: RefObject<HTMLElement | null>, order: read
       const places = new Map(tabs.map((tab) => [tab.dataset.tabId!, tab.offsetLeft]));
       before.current = { width: strip.current!.clientWidth, places };
     }
-    // The order is the same, perhaps with more behind it. Asked for their places here, the page would lay all out at once.
+    // The order is the same, perhaps with more behind it. Asked for their places here, the page would lay all out at once;
+    // the observer tells when a frame is laid out.
     if (previous && [...previous.places.keys()].every((id, place) => tabs[place]?.dataset.tabId === id)) {
-      const frame = requestAnimationFrame(note);
-      return () => cancelAnimationFrame(frame);
+      const frames = new ResizeObserver(note);
+      frames.observe(strip.current!);
+      return () => frames.disconnect();
     }
     note();
     // In a strip of another width every tab has moved, and nobody moved it.
