@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect } from "vitest";
 import { commitFiles, gitIn, writeFiles } from "../tools/sample-repository";
 import { reply, turnHasEnded } from "./frame/agent";
-import { send } from "./frame/chat";
+import { composerOf, send } from "./frame/chat";
 import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
@@ -44,6 +44,8 @@ test("the file panel follows the project, and takes a change back after asking",
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "notes.txt" }).click();
   await page.getByText("新的一行").last().waitFor();
+  // Files and what is read of them leave the conversation enough room to work in.
+  expect((await composerOf(page).boundingBox())!.width).toBeGreaterThan(550);
   // Who listens hears which lines have gone and which have come.
   expect(await page.locator(".preview-diff").ariaSnapshot()).toMatch(/删除：\s*旧的一行[^]*新增：\s*新的一行/);
   await panel.getByRole("button", { name: "notes.txt" }).hover();

@@ -1,4 +1,4 @@
-import { atom } from "jotai";
+import { atom, type Getter } from "jotai";
 import { remembered } from "../../lib/remembered";
 import { browserSessionStatesAtom } from "../browser/browser-states";
 import type { Store } from "../core-target/core-target-atoms";
@@ -64,14 +64,20 @@ export const widestWorkAtom = atom((get) => {
   return Math.max(narrowestWork, get(roomWidthAtom) - (isPairBeside ? 2 * narrowestPane : narrowestConversation));
 });
 
+/** How wide the session's files are where they stand between conversation and work. */
+export const filesBetweenAtom = atom(0);
+
 /** Until somebody has chosen a width, conversation and work share the room. */
+function workWidthIn(get: Getter, room: number): number {
+  const wanted = get(chosenWidthAtom) ?? Math.round(room * 0.48);
+  return Math.max(narrowestWork, Math.min(wanted, get(widestWorkAtom)));
+}
 export const rightSurfaceWidthAtom = atom(
-  (get) => {
-    const wanted = get(chosenWidthAtom) ?? Math.round(get(roomWidthAtom) * 0.48);
-    return Math.max(narrowestWork, Math.min(wanted, get(widestWorkAtom)));
-  },
+  (get) => workWidthIn(get, get(roomWidthAtom) - get(filesBetweenAtom)),
   (_, set, width: number) => set(chosenWidthAtom, width),
 );
+/** Whether files may stand between must not depend on whether they do. */
+export const workWidthWithoutFilesAtom = atom((get) => workWidthIn(get, get(roomWidthAtom)));
 
 /** Where two panes have no room, the tabs of a pair stand alone, and are a pair again in a wider window. */
 export const shownSplitGroupsAtom = atom((get) => {

@@ -4,9 +4,9 @@ import { remembered } from "../../../lib/remembered";
 import {
   narrowestConversation,
   rightSurfaceShownAtom,
-  rightSurfaceWidthAtom,
   roomWidthAtom,
   shownSplitAtom,
+  workWidthWithoutFilesAtom,
 } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { agentFileChangesIn } from "./changes/agent-file-changes";
@@ -22,7 +22,7 @@ export type FileView = (typeof FILE_VIEWS)[number];
  */
 export const filePanelPlaceAtom = atom((get): "beside" | "over" | "among-tabs" => {
   const hasWork = get(rightSurfaceShownAtom);
-  const main = get(roomWidthAtom) - (hasWork ? get(rightSurfaceWidthAtom) : 0);
+  const main = get(roomWidthAtom) - (hasWork ? get(workWidthWithoutFilesAtom) : 0);
   const conversation = get(shownSplitAtom) ? main / 2 : main;
   if (conversation >= narrowestConversation + usualWidth) return "beside";
   return hasWork ? "among-tabs" : "over";

@@ -1,6 +1,7 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { lazy, Suspense, useEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { FileDropZone } from "../../../attachments/file-drop-zone";
+import { filesBetweenAtom } from "../../../state";
 import { WidthHandle } from "../../../ui/width-handle";
 import { takeFiles } from "../mentions/drop-mentions";
 import { filePanelOpenAtom, filePanelPlaceAtom, filePanelWidthAtom, openOverAtom, PANEL_WIDTHS } from "./panel-state";
@@ -24,6 +25,11 @@ function SideArea({ sessionId, isOver }: { sessionId: string; isOver: boolean })
   const [width, setWidth] = useAtom(filePanelWidthAtom);
   const setIsOpenOver = useSetAtom(openOverAtom);
   const area = useRef<HTMLDivElement>(null);
+  const setFilesBetween = useSetAtom(filesBetweenAtom);
+  useLayoutEffect(() => {
+    setFilesBetween(isOver ? 0 : width);
+    return () => setFilesBetween(0);
+  }, [isOver, width, setFilesBetween]);
   useEffect(() => {
     if (!isOver) return;
     // Whoever goes on with the conversation wants to see it. Menus of the panel lie outside the page's root.
