@@ -1,7 +1,10 @@
-import { useCallback, useEffect, useMemo } from "react";
+import { atom, useAtomValue } from "jotai";
+import { use, useCallback, useEffect, useMemo } from "react";
+import { PictureSessionContext } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { splitDisplayPath } from "../../../lib/display-path";
 import { useHostData } from "../../../lib/use-host-data";
+import { agentStateOf } from "../../../state/agents";
 import { useFilesVersion } from "../../../state/files/files-version";
 import { Button } from "../../../ui/button";
 import { FilePathChip } from "../../files/file-path-chip";
@@ -11,6 +14,7 @@ import type { TurnItem } from "../model/timeline-items";
 import type { TurnStep } from "../model/turn-steps";
 
 const shownAtFirst = 12;
+const never = atom(false);
 
 /** Deleting is a change too, and a rewind brings back. Commands do that, and their changes come with full paths. */
 function useGonePaths(paths: readonly string[]): readonly string[] {
@@ -23,7 +27,10 @@ function useGonePaths(paths: readonly string[]): readonly string[] {
   }, [asked]);
   const { value, reload } = useHostData("本轮改动的文件", load);
   const version = useFilesVersion();
-  useEffect(() => void (version > 0 && reload()), [version, reload]);
+  // An agent at work changes files all the time, and each turn of a long session would ask after its own.
+  const sessionId = use(PictureSessionContext);
+  const isBusy = useAtomValue(sessionId ? agentStateOf(sessionId).isBusy : never);
+  useEffect(() => void (version > 0 && !isBusy && reload()), [version, isBusy, reload]);
   return value ?? [];
 }
 
