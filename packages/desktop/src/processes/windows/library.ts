@@ -3,6 +3,8 @@ import type * as Koffi from "koffi";
 
 type Call = (...values: unknown[]) => number;
 
+const load = (library: string) => (createRequire(import.meta.url)("koffi") as typeof Koffi).load(library);
+
 /** Functions of a library of Windows, by their declarations in C. Loaded when one is first called. */
 export function systemFunctions<Name extends string>(
   library: string,
@@ -12,10 +14,18 @@ export function systemFunctions<Name extends string>(
   const functions = {} as Record<Name, Call>;
   for (const name of Object.keys(declarations) as Name[]) {
     functions[name] = (...values) => {
-      loaded ??= (createRequire(import.meta.url)("koffi") as typeof Koffi).load(library);
+      loaded ??= load(library);
       functions[name] = loaded.func(declarations[name]);
       return functions[name](...values);
     };
   }
   return functions;
+}
+
+/** Calls one that returns only when somebody has answered, without holding up this process. */
+export function callAndWait(library: string, declaration: string, ...values: unknown[]): Promise<number> {
+  const call = load(library).func(declaration);
+  return new Promise((resolve, reject) => {
+    call.async(...values, (error: Error | null, result: number) => (error ? reject(error) : resolve(result)));
+  });
 }

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { Dialogs, FileFilter } from "../../runtime";
 import { messageButtons } from "../message-buttons";
+import { showPlainMessage } from "./plain-message";
 import { runPowershell } from "./powershell";
 
 // The first window of a program that was started without a console stays invisible, so that one is an empty owner.
@@ -101,7 +102,9 @@ export const windowsDialogs: Dialogs = {
     const text = options.text.slice(0, longestText);
     const buttons = messageButtons(options);
     try {
-      return await runPowershell<number>(messageScript, { title, text, icon: icons[kind], ...buttons });
+      return await runPowershell<number>(messageScript, { title, text, icon: icons[kind], ...buttons }).catch(() =>
+        showPlainMessage({ kind, title, text }, buttons),
+      );
     } catch {
       process.stderr.write(`${title}\n${options.text}\n`);
       return options.unshownButton ?? buttons.cancelButton;

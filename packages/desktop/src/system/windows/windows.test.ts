@@ -6,6 +6,12 @@ import { dataProtection } from "./data-protection";
 import { filterText, windowsDialogs } from "./dialogs";
 import { registryValues } from "./launcher";
 import { commandLine } from "./run-key";
+import { callAndWait } from "../../processes/windows/library";
+
+vi.mock(import("../../processes/windows/library"), async (original) => ({
+  ...(await original()),
+  callAndWait: vi.fn<typeof callAndWait>(),
+}));
 
 describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", () => {
   const programs = useFakePrograms();
@@ -30,6 +36,17 @@ describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", 
       "Bypass",
       "-EncodedCommand",
     ]);
+  });
+
+  test("where PowerShell is forbidden, the system's own box asks, and says what its buttons mean", async () => {
+    programs.install("powershell", "process.exit(1)");
+    vi.mocked(callAndWait).mockResolvedValueOnce(2);
+    const question = { kind: "warning", title: "标题", text: "还有工作", defaultButton: 1 } as const;
+    expect(await windowsDialogs.showMessage({ ...question, buttons: ["中断并退出", "继续工作"] })).toBe(1);
+    const words = "还有工作\n\n确定：中断并退出\n取消：继续工作";
+    expect(vi.mocked(callAndWait).mock.lastCall).toEqual(expect.arrayContaining([words, "标题"]));
+    vi.mocked(callAndWait).mockRejectedValueOnce(new Error("no screen"));
+    expect(await windowsDialogs.showMessage({ ...question, buttons: ["退出", "留下"], unshownButton: 0 })).toBe(0);
   });
 
   test("the master key lies on the disk only as the system encrypted it", async () => {

@@ -33,6 +33,8 @@ export async function askToStop(
     text: `${deed}${named}。已经完成的部分会保留。${standby.length > 0 ? `\n\n${afterQuit(standby)}` : ""}`,
     buttons: [...buttons],
     defaultButton: 1,
+    // Who wants to leave must be able to.
+    unshownButton: end === "restart" ? 1 : 0,
   });
   return answer === 0;
 }
@@ -58,6 +60,7 @@ export async function askToQuit(
     title: "退出 Riziro？",
     text: afterQuit(standby),
     buttons: ["退出", "退出，以后不再提醒", "继续运行"],
+    unshownButton: 0,
   });
   if (answer === 1) dismiss();
   return answer !== 2;
