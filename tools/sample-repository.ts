@@ -1,7 +1,6 @@
 /** Repositories for tests and measurements, made without anything of the configuration of whoever runs them. */
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { devNull } from "node:os";
 import { dirname, join } from "node:path";
 
 const settings = [
@@ -14,7 +13,7 @@ const settings = [
 export const gitIn = (cwd: string, ...args: string[]): string =>
   execFileSync("git", [...settings.flatMap((setting) => ["-c", setting]), ...args], {
     cwd,
-    env: { PATH: process.env.PATH, HOME: cwd, GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: "1" },
+    env: { PATH: process.env.PATH, HOME: cwd, GIT_CONFIG_GLOBAL: "/dev/null", GIT_CONFIG_NOSYSTEM: "1" },
     encoding: "utf8",
     stdio: "pipe",
     maxBuffer: Infinity,

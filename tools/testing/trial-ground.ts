@@ -20,6 +20,6 @@ export const trialGround = (root: string, ownership = nobodyElse): Ground => ({
 export function groundBesideCore(root: string): Ground {
   const own = `${root}-of-desktop`;
   rmSync(own, { force: true });
-  symlinkSync(root, own);
+  symlinkSync(root, own, "junction");
   return trialGround(own, createRootOwnership(own));
 }

@@ -9,3 +9,12 @@ const isWine = process.platform === "win32" && existsSync("C:\\windows\\system32
 export const knowsLinks = !isWine;
 /** Ports are listed, without whoever listens there. */
 export const tellsWhoListens = !isWine;
+/** Its program ends at its start. */
+export const runsClaude = !isWine;
+/** The git there has none of the commands that are scripts, such as `submodule`. */
+export const hasWholeGit = !isWine;
+/** Its `tar` is missing, which unpacks updates. */
+export const hasTar = !isWine;
+
+/** Every file that is opened costs ten times as much: the first turn of an agent loads some thousands. */
+export const slowness = isWine ? 10 : 1;

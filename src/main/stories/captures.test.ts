@@ -5,7 +5,9 @@ import { writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, beforeAll, test, vi } from "vitest";
+import { needs } from "../../../tools/testing/needs";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { hasWholeGit } from "../../../tools/testing/wine";
 import type { Script } from "../../../tools/model-provider";
 import type { Captures } from "../way-back/captures";
 import { startAgentHost, until } from "./test-agent-host";
@@ -35,6 +37,7 @@ const call = (name: string, input: object): Script => ({
 });
 
 function makeProject(): string {
+  needs(hasWholeGit, "git with its scripts");
   const project = mkdtempSync(join(home, "project-"));
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-c", "protocol.file.allow=always", ...args], {

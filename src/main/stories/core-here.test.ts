@@ -10,7 +10,9 @@ import { startAccountService } from "../../../tools/account-service";
 import { startCore } from "../../../tools/core";
 import { startModelProvider } from "../../../tools/model-provider";
 import { addressesFile } from "../../../tools/testing/addresses-file";
+import { needs } from "../../../tools/testing/needs";
 import { groundBesideCore } from "../../../tools/testing/trial-ground";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { createHost } from "../app";
 import { until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -18,6 +20,7 @@ import { provideHome } from "./test-home";
 const home = provideHome();
 
 async function startHere() {
+  needs(knowsLinks, "link between folders");
   const root = mkdtempSync(join(home, "shared-"));
   const key = createKey();
   const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });

@@ -5,6 +5,7 @@ import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createRootOwnership, layoutOf, placeOf } from "@riziro/storage/root";
 import { expect, test } from "vitest";
 import { groundBesideCore, trialGround } from "../../../tools/testing/trial-ground";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { createHost } from "../app";
 import type { Ground } from "../ground";
 import { until } from "./test-agent-host";
@@ -56,37 +57,40 @@ async function quit({ application }: ReturnType<typeof createMemoryDesktop>): Pr
   await ended;
 }
 
-test("a desktop changes nothing in data that somebody else has, and goes on with it afterwards", async () => {
-  const root = mkdtempSync(join(home, "away-"));
-  const before = await startWhole(trialGround(root));
-  await before.page.call("agent:list-workspaces");
-  await before.page.call("agent:create-session", "会话");
-  await before.page.call("chat:create-conversation", "对话");
-  await before.page.call("planning:create-todo", { title: "交周报", dueAt: Date.now() + 1000 });
-  await quit(before.desktop);
-  const data = dataIn(root);
-  expect(Object.keys(data)).toEqual(
-    expect.arrayContaining(["agent-sessions.json", "conversations.json", "planning.db"]),
-  );
+test.skipIf(!knowsLinks)(
+  "a desktop changes nothing in data that somebody else has, and goes on with it afterwards",
+  async () => {
+    const root = mkdtempSync(join(home, "away-"));
+    const before = await startWhole(trialGround(root));
+    await before.page.call("agent:list-workspaces");
+    await before.page.call("agent:create-session", "会话");
+    await before.page.call("chat:create-conversation", "对话");
+    await before.page.call("planning:create-todo", { title: "交周报", dueAt: Date.now() + 1000 });
+    await quit(before.desktop);
+    const data = dataIn(root);
+    expect(Object.keys(data)).toEqual(
+      expect.arrayContaining(["agent-sessions.json", "conversations.json", "planning.db"]),
+    );
 
-  const core = haveData(root);
-  const { desktop, page, done } = await startWhole(groundBesideCore(root));
-  desktop.presence.travels();
-  desktop.presence.happens("resumed");
-  await expect(page.call("chat:create-conversation")).rejects.toThrow();
-  const reminders = () => page.received("planning:reminder-due").length;
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect([dataIn(root), reminders()]).toEqual([data, 0]);
+    const core = haveData(root);
+    const { desktop, page, done } = await startWhole(groundBesideCore(root));
+    desktop.presence.travels();
+    desktop.presence.happens("resumed");
+    await expect(page.call("chat:create-conversation")).rejects.toThrow();
+    const reminders = () => page.received("planning:reminder-due").length;
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    expect([dataIn(root), reminders()]).toEqual([data, 0]);
 
-  // It ends, and this desktop goes on with the data.
-  core.end();
-  await until(() => done.includes("startPlanningReminderScheduler"));
-  await until(() => reminders() === 1);
-  expect(await page.call("chat:list-conversations")).toMatchObject([{ title: "对话" }]);
-  await quit(desktop);
-});
+    // It ends, and this desktop goes on with the data.
+    core.end();
+    await until(() => done.includes("startPlanningReminderScheduler"));
+    await until(() => reminders() === 1);
+    expect(await page.call("chat:list-conversations")).toMatchObject([{ title: "对话" }]);
+    await quit(desktop);
+  },
+);
 
-test("data that comes back while a desktop quits is not begun with", async () => {
+test.skipIf(!knowsLinks)("data that comes back while a desktop quits is not begun with", async () => {
   const root = mkdtempSync(join(home, "away-"));
   const core = haveData(root);
   const ground = groundBesideCore(root);

@@ -14,6 +14,8 @@ import { startCore } from "../../../tools/core";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { groundBesideCore, trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
+import { needs } from "../../../tools/testing/needs";
+import { runsClaude, slowness } from "../../../tools/testing/wine";
 import { createHost } from "../app";
 import { buildShadowThread } from "../way-back/captures/test-thread";
 import { createRuns, type Runs } from "../agents/runs";
@@ -92,6 +94,7 @@ export interface AgentHostOptions {
 }
 
 export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOptions = {}) {
+  needs(runtime !== "claude" || runsClaude, "Claude");
   const { parent = tmpdir(), model = MODEL, answer, hasKeychain } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
@@ -214,7 +217,7 @@ function freeze(root: string, copy: string): void {
 }
 
 export const until = <Value>(condition: () => Value | Promise<Value>) =>
-  vi.waitUntil(condition, { timeout: 100_000, interval: 20 });
+  vi.waitUntil(condition, { timeout: 100_000 * slowness, interval: 20 });
 
 /** Takes a session back to one of its messages, or to its beginning, with the files that it has changed since. */
 export async function rewind({ page }: Pick<AgentHost, "page">, sessionId: string, messageUuid?: string) {

@@ -18,6 +18,7 @@ import { createSkins } from ".";
 import { wallpaperFile } from "./agent-skin";
 import { createSkinInstaller } from "./install";
 import { createSkinLibrary } from "./library";
+import { knowsLinks } from "../../../../tools/testing/wine";
 
 const PNG = Buffer.from("89504e470d0a1a0a", "hex");
 const manifest = (changes: object = {}) =>
@@ -115,7 +116,7 @@ test("a skin is back whose replacement was cut off by the end of the process", a
   expect(readdirSync(userDirectory)).toEqual(["ocean"]);
 });
 
-test("links are refused, in a folder and in an archive", async () => {
+test.skipIf(!knowsLinks)("links are refused, in a folder and in an archive", async () => {
   const source = put("linked", ocean);
   symlinkSync("/etc/passwd", join(source, "assets/link.png"));
   const refusal = { status: "error", message: "皮肤包不允许包含符号链接" };

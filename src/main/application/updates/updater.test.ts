@@ -19,6 +19,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { publicKeyOf, writeFeed } from "../../../../tools/release/feed";
 import { startUpdateServer } from "../../../../tools/release/serve";
 import { createUpdater } from "./updater";
+import { needs } from "../../../../tools/testing/needs";
+import { hasTar } from "../../../../tools/testing/wine";
 
 const PLATFORM = "linux-x64";
 const newKey = () => generateKeyPairSync("ed25519").privateKey.export({ type: "pkcs8", format: "pem" }).toString();
@@ -45,6 +47,7 @@ async function start(
   signedWith = key,
   options: { stallMs?: number } = {},
 ) {
+  needs(hasTar, "program that unpacks updates");
   const folder = mkdtempSync(join(tmpdir(), "riziro-updates-"));
   const feed = join(folder, "feed");
   const write = (path: string, text: string | Buffer) => {

@@ -18,6 +18,17 @@ import type { SessionFolders } from "../../workplace/sessions";
 import { createCaptures, type TurnRestoreResult } from ".";
 import { buildShadowThread } from "./test-thread";
 
+const ODD = process.platform === "win32" ? "odd 名" : 'odd "\n\\名';
+
+/** The same on every system. */
+const inShell = (command: string, { cwd }: { cwd: string }) =>
+  execSync(command, {
+    cwd,
+    env: { PATH: process.env["PATH"], SystemRoot: process.env["SystemRoot"] },
+    shell: "bash",
+    encoding: "utf8",
+  });
+
 const parent = realpathSync(mkdtempSync(join(tmpdir(), "riziro-captures-")));
 const threadProgram = await buildShadowThread(parent);
 afterAll(() => removeFolder(parent));
@@ -98,11 +109,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
       write: (path: string, content: string, meanwhile?: () => unknown) =>
         call("Write", { file_path: path }, () => (write(path, content), meanwhile?.())),
       run: (command: string, meanwhile?: () => unknown) =>
-        call(
-          "Bash",
-          { command },
-          () => (execSync(command, { cwd: project, env: { PATH: process.env["PATH"] } }), meanwhile?.()),
-        ),
+        call("Bash", { command }, () => (inShell(command, { cwd: project }), meanwhile?.())),
       /** Resolves with the way to end it. */
       async start(command: string) {
         const { promise, resolve } = Promise.withResolvers<void>();
@@ -146,7 +153,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
     },
     /** Resolves when what this file holds now is safe. */
     async hasSaved(path: string) {
-      const id = execSync(`git hash-object '${path}'`, { cwd: project, encoding: "utf8" }).trim();
+      const id = inShell(`git hash-object '${path}'`, { cwd: project }).trim();
       const { repoDir } = shadowPathsOf(layout.shadowGitDir, workspace.id);
       await vi.waitUntil(() => existsSync(join(repoDir, "objects", id.slice(0, 2), id.slice(2))));
     },
@@ -170,15 +177,15 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
 }
 
 test("what the person has done since is never overwritten, and a second time changes nothing", async () => {
-  const bench = setUp({ clash: text(), binary: "\0a", gone: "old", again: "old", 'odd "\n\\名': "old", "d/x": "old" });
+  const bench = setUp({ clash: text(), binary: "\0a", gone: "old", again: "old", [ODD]: "old", "d/x": "old" });
   await bench.turn(async (agent) => {
-    const written = { clash: text(3), binary: "\0b", gone: "new", made: "new", 'odd "\n\\名': "new", "d/x": "new" };
+    const written = { clash: text(3), binary: "\0b", gone: "new", made: "new", [ODD]: "new", "d/x": "new" };
     for (const [path, content] of Object.entries(written)) await agent.write(path, content);
     await agent.run("rm again");
   });
   const mine = { clash: text(3, 4), binary: "\0c", again: "mine", made: "mine", "../outside/x": "new" };
   for (const [path, content] of Object.entries(mine)) bench.write(path, content);
-  execSync("rm -r gone d; ln -s ../outside d", { cwd: bench.project });
+  inShell("rm -r gone d; ln -s ../outside d", { cwd: bench.project });
 
   const outcomes = {
     clash: "keep-current conflict-kept-current",
@@ -188,8 +195,8 @@ test("what the person has done since is never overwritten, and a second time cha
     made: "keep-current edited-after-turn",
     "d/x": "skip unsafe-path",
   };
-  expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "restore restored-verbatim" });
-  expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "skip already-restored" });
+  expect(await bench.takeBack()).toEqual({ ...outcomes, [ODD]: "restore restored-verbatim" });
+  expect(await bench.takeBack()).toEqual({ ...outcomes, [ODD]: "skip already-restored" });
   expect(Object.keys(mine).map(bench.read)).toEqual(Object.values(mine));
 });
 
@@ -288,23 +295,26 @@ test("the only copy of a moved file is never removed", async () => {
   });
 });
 
-test("names of any encoding come back, and of a repository that cannot it is said", async () => {
-  const bench = setUp({ "docs/a": "a", "docs/lib/b": "b" });
-  const name = "$(printf '\\316\\304\\261\\276')";
-  execSync(`mkdir docs/${name}; echo x > docs/${name}/${name}.txt; git init -q docs/lib`, { cwd: bench.project });
-  const list = () => execSync("find . | sort | od -c", { cwd: bench.project, encoding: "utf8" });
-  const before = list();
-  await bench.turn((agent) => agent.run("rm -r docs && mkdir new && cd new && git init -q --bare"));
-  expect(await bench.takeBack()).toMatchObject({
-    "docs/a": "restore restored-verbatim",
-    "docs/lib/b": "restore restored-verbatim",
-    "docs/\udcce\udcc4\udcb1\udcbe/\udcce\udcc4\udcb1\udcbe.txt": "restore restored-verbatim",
-    "docs/lib/.git": "skip capture-skipped",
-    new: "skip capture-skipped",
-  });
-  execSync("rm -r new; git init -q docs/lib", { cwd: bench.project });
-  expect(list()).toBe(before);
-});
+test.runIf(process.platform === "linux")(
+  "names of any encoding come back, and of a repository that cannot it is said",
+  async () => {
+    const bench = setUp({ "docs/a": "a", "docs/lib/b": "b" });
+    const name = "$(printf '\\316\\304\\261\\276')";
+    inShell(`mkdir docs/${name}; echo x > docs/${name}/${name}.txt; git init -q docs/lib`, { cwd: bench.project });
+    const list = () => inShell("find . | sort | od -c", { cwd: bench.project });
+    const before = list();
+    await bench.turn((agent) => agent.run("rm -r docs && mkdir new && cd new && git init -q --bare"));
+    expect(await bench.takeBack()).toMatchObject({
+      "docs/a": "restore restored-verbatim",
+      "docs/lib/b": "restore restored-verbatim",
+      "docs/\udcce\udcc4\udcb1\udcbe/\udcce\udcc4\udcb1\udcbe.txt": "restore restored-verbatim",
+      "docs/lib/.git": "skip capture-skipped",
+      new: "skip capture-skipped",
+    });
+    inShell("rm -r new; git init -q docs/lib", { cwd: bench.project });
+    expect(list()).toBe(before);
+  },
+);
 
 test("a file comes back where a folder was put, unless the person has something in it", async () => {
   const bench = setUp({ tool: "tool", used: "used", "d/x": "x", one: "1" });
@@ -331,7 +341,7 @@ test("a file comes back where a folder was put, unless the person has something 
 test("a turn follows a project that was moved, and leaves alone the folder that was left for a copy", async () => {
   const bench = setUp({ file: "old" });
   await bench.turn((agent) => agent.write("file", "new"));
-  execSync("cp -r . ../copy", { cwd: bench.project });
+  inShell("cp -r . ../copy", { cwd: bench.project });
   bench.bound.rootPath = join(bench.project, "../copy");
   expect([await bench.takeBack(), bench.read("file")]).toEqual([{ file: "skip missing-root" }, "new"]);
   rmSync(bench.project, { recursive: true });
@@ -442,7 +452,7 @@ test("without a capture nothing is written, and no file is said to be safe", asy
   const bench = setUp({ file: "old" });
   await bench.turn((agent) => agent.write("file", "new"));
   const [{ turnId }] = (await bench.captures().attributionsOf("s")) as unknown as [{ turnId: string }];
-  execSync("rm capture-journal.json; mkdir capture-journal.json", { cwd: join(bench.layout.shadowGitDir, "w") });
+  inShell("rm capture-journal.json; mkdir capture-journal.json", { cwd: join(bench.layout.shadowGitDir, "w") });
   const result = await bench.captures().restoreTurns({ sessionId: "s", turnIds: [turnId] });
   expect(result).toEqual({ ok: false, error: expect.stringMatching(/^保护快照失败，拒绝写盘：/) as string });
   expect(bench.read("file")).toBe("new");
@@ -455,7 +465,7 @@ test("what a call names is safe before it runs, however long the first capture t
   const git = slowGit();
   git.hold();
   const bench = setUp({ letter: "old", "docs/a": "a", film1: "", film2: "", film3: "" }, git.path);
-  execSync("truncate -s 45M film1 film2; truncate -s 46M film3; echo old >> film3", { cwd: bench.project });
+  inShell("truncate -s 45M film1 film2; truncate -s 46M film3; echo old >> film3", { cwd: bench.project });
   await bench.turn(async (agent) => {
     await agent.write("letter", "new");
     await agent.write("letter", "newer");

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { currentRevision, inspectFile, swapFile } from "./file-port";
+import { knowsLinks } from "../../../../tools/testing/wine";
 
 const rootPath = mkdtempSync(join(tmpdir(), "riziro-port-"));
 afterAll(() => rmSync(rootPath, { recursive: true }));
@@ -17,8 +18,12 @@ test.for([
   ["a//b", "INVALID_RELATIVE_PATH"],
   ["/etc/passwd", "INVALID_RELATIVE_PATH"],
   ["sub/.Git/config", "PROTECTED_PATH"],
-  ["link/deep/x", "UNSAFE_PARENT"],
-  ["link", "UNSAFE_FILE"],
+  ...(knowsLinks
+    ? ([
+        ["link/deep/x", "UNSAFE_PARENT"],
+        ["link", "UNSAFE_FILE"],
+      ] as const)
+    : []),
   ["folder", "UNSAFE_FILE"],
   ["twin", "UNSAFE_FILE"],
 ] as const)("'%s' is refused with %s", async ([relativePath, code]) => {
@@ -27,7 +32,9 @@ test.for([
 
 test("bytes and modes come back exactly, and only over the expected revision", async () => {
   const place = { rootPath, relativePath: ".context/gone/run.bin" };
-  const file = { content: Buffer.from([0, 0xff, 0xfe, 13, 10]), mode: 0o777 };
+  // Windows knows no right to run a file.
+  const mode = process.platform === "win32" ? 0o666 : 0o777;
+  const file = { content: Buffer.from([0, 0xff, 0xfe, 13, 10]), mode };
   await swapFile(place, file, "absent");
   await expect(swapFile(place, undefined, "absent")).rejects.toMatchObject({ code: "CAS_MISMATCH" });
   expect(await inspectFile(place)).toEqual(file);

@@ -9,6 +9,8 @@ import type { RetryStatus } from "@riziro/shared/messages";
 import { onTestFinished } from "vitest";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { readQuestion, startModelProvider } from "../../../../../tools/model-provider";
+import { needs } from "../../../../../tools/testing/needs";
+import { runsClaude } from "../../../../../tools/testing/wine";
 import { createClaudeAdapter } from "./adapter";
 
 export const KEY = "key-of-the-channel";
@@ -16,6 +18,7 @@ export const SESSION = "session";
 
 /** The real library and its program, against the scripted provider, in a home of their own. */
 export async function startClaude() {
+  needs(runsClaude, "Claude");
   const home = realpathSync(mkdtempSync(join(tmpdir(), "riziro-claude-")));
   const cwd = join(home, "work");
   mkdirSync(cwd);

@@ -28,7 +28,7 @@ test("only a request with the token of this start reaches a route, until the hos
   channel = await startDebugChannel({ configDir, routes: { "POST /send": fail } });
 
   const { port, token, pid } = JSON.parse(await readFile(tokenPath, "utf8")) as Record<string, unknown>;
-  expect((await stat(tokenPath)).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect((await stat(tokenPath)).mode & 0o777).toBe(0o600);
   expect(token).toMatch(/^[0-9a-f]{48}$/);
   expect(pid).toBe(process.pid);
 

@@ -5,6 +5,7 @@ import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { registerScratchPadHandlers } from "./handlers";
 import { createScratchPad } from "./scratch-pad";
+import { knowsLinks } from "../../../../../tools/testing/wine";
 
 let root: string;
 let path: string;
@@ -94,7 +95,7 @@ test("the text is exported to where a person chose, and nowhere else", async () 
   await expect(page.call("scratch-pad:export", "# 标题", impossible!)).rejects.toThrow("已经有同名的文件");
 });
 
-test("a pad that is a link stays one", async () => {
+test.skipIf(!knowsLinks)("a pad that is a link stays one", async () => {
   const target = join(root, "notes.md");
   writeFileSync(target, "旧", { mode: 0o644 });
   symlinkSync("notes.md", path);

@@ -48,7 +48,7 @@ test("requests take the proxy that was typed; its password is stored encrypted a
     manualUrl: `http://me@${proxy.address}`,
     hasPassword: true,
   });
-  expect(statSync(path).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect(statSync(path).mode & 0o777).toBe(0o600);
 
   await desktop.page.call("proxy:update-settings", settings); // as it was shown
   expect((await fetchModels()).success).toBe(true);
@@ -162,7 +162,7 @@ test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
   expect("address" in result ? result.address : result.message).toBe(found);
 });
 
-test("on Linux the environment names it", async () => {
+test.runIf(process.platform === "linux")("on Linux the environment names it", async () => {
   await save({ mode: "system" });
   expect(await desktop.page.call("proxy:detect-system")).toEqual({ success: false, message: "系统未配置代理环境变量" });
   expect((await fetchModels(provider.url)).success).toBe(true);
