@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -90,6 +91,18 @@ test.skipIf(process.platform === "win32")(ofLoginShell, async () => {
   expect(readFileSync(join(home, "asked"), "utf8")).toBe("once\n");
   writeFileSync(file, readFileSync(file, "utf8").replaceAll("/from/profile", "/planted"));
   expect((await start(machine).executionEnv(TURN)).env["PATH"]).toBe(env["PATH"]);
+});
+
+test("git tells agents Chinese file names as they are, and goes on hearing settings that the person gives it", async () => {
+  const { home, start } = temporaryHome();
+  const own = { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "status.short", GIT_CONFIG_VALUE_0: "true" };
+  const machine = { ...thisMachine(), env: { ...process.env, HOME: home, ...own } };
+  const { env } = await start(machine).executionEnv(TURN);
+  writeFileSync(join(home, "合同.txt"), "");
+  const git = (...args: string[]) =>
+    execFileSync("git", args, { cwd: home, env: { ...machine.env, ...env }, encoding: "utf8" });
+  git("init", "--quiet");
+  expect(git("status", "合同.txt")).toBe("?? 合同.txt\n");
 });
 
 test("on Windows the registry widens the PATH and leads to Git, its bash and WSL", async () => {

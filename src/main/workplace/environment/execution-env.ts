@@ -29,6 +29,7 @@ export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): Exec
   const env: Record<string, string> = {
     ...(searchPath && { [pathKeyOf(machine.env)]: searchPath }),
     ...proxyVariables(machine, proxyUrl),
+    ...gitVariables(machine),
   };
   if (platform !== "win32") {
     // Each git of an agent would ask the person for Apple's developer tools, where those are missing.
@@ -49,6 +50,16 @@ function proxyVariables({ env, platform }: Machine, proxyUrl: string | undefined
   if (platform === "win32") return variables;
   // Some programs read only the one spelling, some only the other.
   return { ...variables, http_proxy: proxyUrl, https_proxy: proxyUrl, no_proxy: direct };
+}
+
+/** Left alone, git writes each letter of a Chinese file name as three numbers. Settings that come this way are counted. */
+function gitVariables({ env }: Machine): Record<string, string> {
+  const before = Number(env["GIT_CONFIG_COUNT"]) || 0;
+  return {
+    GIT_CONFIG_COUNT: String(before + 1),
+    [`GIT_CONFIG_KEY_${before}`]: "core.quotePath",
+    [`GIT_CONFIG_VALUE_${before}`]: "false",
+  };
 }
 
 function chooseWindowsShellEnv(machine: Machine, { status: { shell }, windowsShells }: ExecutionFacts): ExecutionEnv {
