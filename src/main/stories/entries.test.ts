@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { endMoment } from "@riziro/storage/files";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -29,6 +30,7 @@ afterEach(async () => {
 
 function rewrite(path: string, change: (text: string) => string): void {
   writeFileSync(path, change(readFileSync(path, "utf8")));
+  endMoment();
 }
 
 async function runHeadless(source: string, triggerId?: string) {
