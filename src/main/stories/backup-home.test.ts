@@ -1,11 +1,12 @@
 /** All that a person has in a used Riziro is there on another computer, and comes only once. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { exported, imported, opened } from "./carry";
 import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -167,7 +168,7 @@ test.each(["pi", "claude"] as const)(
 
     const next = await start();
     const { projectsFolder } = await opened(next, path, "correct horse");
-    onTestFinished(() => rmSync(projectsFolder!, { recursive: true }));
+    onTestFinished(() => removeFolder(projectsFolder!));
     const outcome = await imported(next, path, "correct horse");
     expect(outcome.warnings).toEqual([expect.stringContaining("需要你确认后再启用: 资料库")]);
     const moved = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === workspace.id)!;
@@ -193,8 +194,9 @@ test.each(["pi", "claude"] as const)(
     const asked = old.provider.requests.slice(before).map(({ body }) => JSON.stringify(body));
     const body = asked.find((one) => one.includes("是哪个词"))!;
     expect(body).toContain("蓝鲸");
-    expect(body).toContain(`${root}/报告.md`);
-    expect(body).not.toContain(cwd);
+    const inJson = (path: string) => JSON.stringify(path).slice(1, -1);
+    expect(body).toContain(`${inJson(root)}/报告.md`);
+    expect(body).not.toContain(inJson(cwd));
     expect(existsSync(join(root, ".riziro/sessions", sessionId, "messages.jsonl"))).toBe(true);
     writeFileSync(join(root, "报告.md"), "三");
     await imported(next, path, "correct horse");
@@ -203,52 +205,55 @@ test.each(["pi", "claude"] as const)(
   },
 );
 
-test("a project comes back whole, whatever its names are and however little is in its repository", async () => {
-  const old = await startAgentHost("pi", { project: true });
-  onTestFinished(old.end);
-  const { cwd, workspace, sessionId, layout } = old;
-  const git = (folder: string, ...args: string[]) =>
-    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd: folder, encoding: "utf8" });
-  const names = ["README.md", "Readme.md", "\u00e9.txt", "e\u0301.txt", "a:b", "_a_b", "Ordner:1/x", "ordner:1/x"];
-  for (const name of names) {
-    mkdirSync(dirname(join(cwd, name)), { recursive: true });
-    writeFileSync(join(cwd, name), name);
-  }
-  mkdirSync(join(cwd, "待办"));
-  // As old archives name files.
-  const gbk = (folder: string) => Buffer.concat([Buffer.from(`${folder}/`), Buffer.from([0xb1, 0xa8, 0xb8, 0xe6])]);
-  writeFileSync(gbk(cwd), "报告");
-  git(cwd, "init", "-q");
-  git(cwd, "add", ...names);
-  git(cwd, "commit", "-qm", "第一稿");
-  git(cwd, "gc", "-q");
-  expect(
-    readdirSync(join(cwd, ".git/refs"), { recursive: true, withFileTypes: true }).some((one) => one.isFile()),
-  ).toBe(false);
-  // What tools print names no text of ours, and a file that cannot be read costs only itself.
-  await old.turn(`FROM node@sha256:${"a".repeat(64)}`);
-  const skill = join(cwd, ".riziro/skills/weekly");
-  mkdirSync(skill, { recursive: true });
-  for (const name of ["SKILL.md", "credentials-guide.md", "credentials.json"]) writeFileSync(join(skill, name), "x");
-  mkdirSync(layout.recommendationsPath);
-  const { path, result } = await exported(old, "mine.riziro-backup");
-  const warnings = [
-    expect.stringContaining("weekly/credentials.json"),
-    expect.stringContaining("「主动建议」的文件无法读取"),
-  ];
-  expect(result).toMatchObject({ success: true, warnings });
+test.runIf(process.platform === "linux")(
+  "a project comes back whole, whatever its names are and however little is in its repository",
+  async () => {
+    const old = await startAgentHost("pi", { project: true });
+    onTestFinished(old.end);
+    const { cwd, workspace, sessionId, layout } = old;
+    const git = (folder: string, ...args: string[]) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd: folder, encoding: "utf8" });
+    const names = ["README.md", "Readme.md", "\u00e9.txt", "e\u0301.txt", "a:b", "_a_b", "Ordner:1/x", "ordner:1/x"];
+    for (const name of names) {
+      mkdirSync(dirname(join(cwd, name)), { recursive: true });
+      writeFileSync(join(cwd, name), name);
+    }
+    mkdirSync(join(cwd, "待办"));
+    // As old archives name files.
+    const gbk = (folder: string) => Buffer.concat([Buffer.from(`${folder}/`), Buffer.from([0xb1, 0xa8, 0xb8, 0xe6])]);
+    writeFileSync(gbk(cwd), "报告");
+    git(cwd, "init", "-q");
+    git(cwd, "add", ...names);
+    git(cwd, "commit", "-qm", "第一稿");
+    git(cwd, "gc", "-q");
+    expect(
+      readdirSync(join(cwd, ".git/refs"), { recursive: true, withFileTypes: true }).some((one) => one.isFile()),
+    ).toBe(false);
+    // What tools print names no text of ours, and a file that cannot be read costs only itself.
+    await old.turn(`FROM node@sha256:${"a".repeat(64)}`);
+    const skill = join(cwd, ".riziro/skills/weekly");
+    mkdirSync(skill, { recursive: true });
+    for (const name of ["SKILL.md", "credentials-guide.md", "credentials.json"]) writeFileSync(join(skill, name), "x");
+    mkdirSync(layout.recommendationsPath);
+    const { path, result } = await exported(old, "mine.riziro-backup");
+    const warnings = [
+      expect.stringContaining("weekly/credentials.json"),
+      expect.stringContaining("「主动建议」的文件无法读取"),
+    ];
+    expect(result).toMatchObject({ success: true, warnings });
 
-  const next = await start();
-  const { projectsFolder } = await opened(next, path);
-  onTestFinished(() => rmSync(projectsFolder!, { recursive: true }));
-  expect((await imported(next, path)).warnings).toEqual([expect.stringContaining("需要你确认后再启用: weekly")]);
-  const root = join(projectsFolder!, workspace.name);
-  expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
-  expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
-  expect(readFileSync(gbk(root), "utf8")).toBe("报告");
-  expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
-  expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(sessionId);
-});
+    const next = await start();
+    const { projectsFolder } = await opened(next, path);
+    onTestFinished(() => removeFolder(projectsFolder!));
+    expect((await imported(next, path)).warnings).toEqual([expect.stringContaining("需要你确认后再启用: weekly")]);
+    const root = join(projectsFolder!, workspace.name);
+    expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
+    expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
+    expect(readFileSync(gbk(root), "utf8")).toBe("报告");
+    expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
+    expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(sessionId);
+  },
+);
 
 test("a project that travels by Git has its conversations, and takes them along to the clone", async () => {
   const old = await startAgentHost("pi", { project: true });
@@ -261,7 +266,7 @@ test("a project that travels by Git has its conversations, and takes them along 
   const { warnings } = await imported(next, path, "correct horse");
   expect(warnings).toEqual([expect.stringContaining("重新定位")]);
   const project = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === old.workspace.id)!;
-  onTestFinished(() => rmSync(dirname(project.rootPath!), { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(dirname(project.rootPath!)));
   expect(readdirSync(project.rootPath!)).toEqual([".riziro"]);
 
   const clone = join(next.layout.configDir, "../clone");

@@ -1,8 +1,8 @@
 /** What one computer has packed is there on another one, and a package of somebody else's takes nothing over. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { execFileSync } from "node:child_process";
 import { createZipWriter, openArchiveFile } from "@riziro/storage/archives";
+import { strFromU8, unzipSync } from "fflate";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { openPackageFile } from "../application/backup/export/package-file";
 import { createExportProgress } from "../application/backup/export/progress";
@@ -28,13 +28,26 @@ async function packageOf(entries: Record<string, unknown>, path: string): Promis
   return path;
 }
 
+/** Windows takes no colon in a name. */
+const meeting = process.platform === "win32" ? "会议.txt" : "会议 10:30.txt";
+
+function contentsOf(path: string) {
+  const entries = unzipSync(readFileSync(path));
+  return {
+    names: Object.keys(entries).join("\n"),
+    all: Object.values(entries)
+      .map((bytes) => strFromU8(bytes))
+      .join("\n"),
+  };
+}
+
 test.each(["pi", "claude"] as const)("work with %s goes on on another computer", async (runtime) => {
   const old = await start(runtime);
   await old.turn("记住这个词：蓝鲸");
   writeFileSync(join(old.cwd, "报告.md"), "# 结论");
   const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");
   mkdirSync(files, { recursive: true });
-  writeFileSync(join(files, "会议 10:30.txt"), "议程");
+  writeFileSync(join(files, meeting), "议程");
   writeFileSync(join(files, "run.sh"), "#!/bin/sh\n", { mode: 0o755 });
   await old.page.call("planning:create-todo", { title: "写周报" });
   const side = await old.page.call("agent:create-workspace", "客户 A");
@@ -56,7 +69,7 @@ test.each(["pi", "claude"] as const)("work with %s goes on on another computer",
   const cwd = join(next.layout.agentWorkspacesDir, "default", "sessions", old.sessionId);
   expect(readFileSync(join(cwd, "报告.md"), "utf8")).toBe("# 结论");
   const here = join(next.layout.agentWorkspacesDir, "default", "workspace-files");
-  expect(readdirSync(here).sort()).toEqual(["run.sh", "会议 10:30.txt"]);
+  expect(readdirSync(here).sort()).toEqual(["run.sh", meeting]);
   expect(await next.page.call("planning:list-todos")).toMatchObject([{ title: "写周报" }]);
   const workspaces = await next.page.call("agent:list-workspaces");
   expect(workspaces).toContainEqual(expect.objectContaining({ id: side.id, name: "客户 A" }));
@@ -123,11 +136,9 @@ test("a package for others holds no key, and what it brings rests until it is wa
 
   const workspaceSelections = [{ workspaceId: old.workspace.id }];
   const { path } = await exported(old, "ours.riziro-share", { mode: "share", workspaceSelections });
-  const names = execFileSync("unzip", ["-Z1", path], { encoding: "utf8" });
-  execFileSync("unzip", ["-t", path]);
+  const { names, all } = contentsOf(path);
   expect(names).not.toMatch(/^(auth|personal)\//m);
   expect(names).not.toContain(`workspaces/${other.slug}/`);
-  const all = execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 });
   for (const secret of [
     "global_user_memory",
     "sk-args",
@@ -237,11 +248,11 @@ test("what only looks the same stays apart, and what is no good keeps nothing el
   putSkill(old, "旧电脑的");
   putSkill(next, "这里的");
   const server = { enabled: true, type: "stdio", command: "true", env: { API_KEY: "sk-env" } } as const;
-  const foreign = { ...server, externalStatePaths: ["C:\\data"] };
+  const foreign = { ...server, externalStatePaths: [process.platform === "win32" ? "/srv/data" : "C:\\data"] };
   writeFileSync(folder(old, "mcp.json"), JSON.stringify({ servers: { 异地: foreign, 资料库: server } }));
   await old.page.call("agent:save-global-mcp", { name: "notes", entry: server, workspaceIds: [] }, "create");
   const { path } = await exported(old, "open.riziro-backup");
-  expect(execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 })).not.toContain("sk-env");
+  expect(contentsOf(path).all).not.toContain("sk-env");
 
   const { tempDir, manifest, workspaces } = await opened(next, path);
   expect(workspaces!.find(({ workspaceName }) => workspaceName === "财务")).toMatchObject({ existsLocally: false });
