@@ -5,10 +5,10 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
-import { diskReason, parseJson } from "@riziro/shared";
+import { diskReason, isRecord, parseJson } from "@riziro/shared";
 import type { DraftChange, DraftKind } from "@riziro/shared/messages";
 
 /** What is asked first is done first. */
@@ -65,6 +65,7 @@ export function createDraftStore(root: string): DraftStore {
   }
 
   function begin(path: string, change: DraftChange): Promise<void> {
+    if (change[1] === null && newest.has(path)) dropUnfinished(path);
     newest.set(path, change);
     return queue.run(path, () => write(path, change));
   }
@@ -90,9 +91,10 @@ export function createDraftStore(root: string): DraftStore {
     writeAtOnce(kind, changes) {
       for (const change of changes) {
         const path = pathOf(kind, change[0]);
-        newest.delete(path);
+        const isOvertaking = newest.delete(path);
         if (change[1] === null) rmSync(path, { force: true });
         else atomicWriteFileSync(path, JSON.stringify(change));
+        if (isOvertaking) dropUnfinished(path);
       }
     },
     exchange(kind, key, before, after) {
@@ -118,6 +120,14 @@ export function createDraftStore(root: string): DraftStore {
 /** Keys are ids and paths, also such as no file could be named after. */
 const fileNameOf = (key: string) => createHash("sha256").update(key).digest("hex").slice(0, 32) + FILE_ENDING;
 
+/** What was sent, deleted or replaced while it was still being written must not come back after a sudden end. */
+function dropUnfinished(path: string): void {
+  const folder = dirname(path);
+  for (const name of namesIn(folder)) {
+    if (name.startsWith(`${basename(path)}.`) && name.endsWith(".tmp")) rmSync(join(folder, name), { force: true });
+  }
+}
+
 /** On a slow disk a sudden end can overtake the last step of writing. What was written by then is whole, or is none. */
 function recoverDrafts(folder: string): void {
   for (const name of namesIn(folder)) {
@@ -129,13 +139,28 @@ function recoverDrafts(folder: string): void {
       const key: unknown = Array.isArray(draft) && draft[0];
       const path = join(folder, name.slice(0, name.indexOf(FILE_ENDING)) + FILE_ENDING);
       const isNewest = !existsSync(path) || statSync(path).mtimeMs < statSync(unfinished).mtimeMs;
-      if (typeof key === "string" && path === join(folder, fileNameOf(key)) && isNewest)
-        atomicWriteFileSync(path, text);
+      const isWhole = typeof key === "string" && path === join(folder, fileNameOf(key));
+      if (isWhole && isNewest && !takesMessageOut(path, draft)) atomicWriteFileSync(path, text);
       rmSync(unfinished);
     } catch (error) {
       console.warn("[草稿] 没能接上没有写完的一份:", diskReason(error));
     }
   }
+}
+
+/**
+ * Whether a message leaves its queue with this. Who takes one out sends it only after the last step of writing: it was not
+ * sent, and still waits.
+ */
+function takesMessageOut(path: string, draft: unknown): boolean {
+  const waiting = existsSync(path) ? waitingIn(parseJson(readFileSync(path, "utf8"))) : [];
+  const left = new Set(waitingIn(draft));
+  return waiting.some((id) => !left.has(id));
+}
+
+function waitingIn(draft: unknown): unknown[] {
+  const queue: unknown = Array.isArray(draft) && draft[1];
+  return isRecord(queue) && Array.isArray(queue.messages) ? queue.messages.filter(isRecord).map(({ id }) => id) : [];
 }
 
 /** One that the disk does not give takes no other with it, and may be read another time. */

@@ -70,6 +70,26 @@ test("a text whose writing a sudden end has overtaken is there, and no half of o
   expect(readdirSync(folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
 });
 
+test("a sudden end brings back nothing that was sent meanwhile, and loses no message that nobody has sent", async () => {
+  const [page] = await start();
+  const folder = join(root, "chat");
+  const text = "已经发送".repeat(10_000);
+  const writing = page.call("drafts:write", "chat", [["a", text]], 1);
+  await vi.waitFor(() => expect(readdirSync(folder).some((name) => name.endsWith(".tmp"))).toBe(true), { interval: 0 });
+  page.callSync("drafts:write-sync", "chat", [["a", null]]);
+  expect(readdirSync(folder)).toEqual([]);
+  await writing;
+
+  const queue = { messages: [{ id: "一" }, { id: "二" }] };
+  await page.call("drafts:exchange", "waiting-messages", "s", null, queue);
+  const queues = join(root, "waiting-messages");
+  const [file] = readdirSync(queues);
+  utimesSync(join(queues, file!), 1, 1);
+  writeFileSync(join(queues, `${file}.1.tmp`), JSON.stringify(["s", { messages: [{ id: "二" }] }]));
+  const [later] = await start();
+  expect(await later.call("drafts:read", "waiting-messages", "s")).toEqual(queue);
+});
+
 test("a damaged draft is kept beside the others, and takes none of them with it", async () => {
   const [page] = await start();
   await page.call("drafts:write", "agent", [["a", "一"]], 1);
