@@ -33,8 +33,15 @@ export async function loadEncoder(): Promise<EncodeLike> {
   return (before, text) => {
     const encoding = encodingOfText(before) ?? "utf-8";
     const hasMark = new TextDecoder(encoding, { ignoreBOM: true }).decode(before.subarray(0, 4)).startsWith(MARK);
-    return iconv.encode(text, encoding, { addBOM: hasMark });
+    const isOfWindows = encoding === "gb18030" && text.includes("€") && isGbk(before) && isGbk(text);
+    return iconv.encode(text, isOfWindows ? "gbk" : encoding, { addBOM: hasMark });
   };
+  /** They differ in the euro sign, and programs that know one have no sign in the other's place. */
+  function isGbk(content: Uint8Array | string): boolean {
+    const text = typeof content === "string" ? content : iconv.decode(content, "gb18030");
+    const bytes = iconv.encode(text, "gbk");
+    return typeof content === "string" ? iconv.decode(bytes, "gbk") === text : bytes.equals(content);
+  }
 }
 
 /** The bytes of a text that takes the place of `before`. Most files are plain UTF-8, and need no tables. */
