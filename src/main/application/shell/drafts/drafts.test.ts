@@ -72,10 +72,11 @@ test("a text whose writing a sudden end has overtaken is there, and no half of o
 
 test("a sudden end brings back nothing that was sent meanwhile, and loses no message that nobody has sent", async () => {
   const [page] = await start();
+  await page.call("drafts:write", "chat", [["a", "发"]], 1);
   const folder = join(root, "chat");
-  const text = "已经发送".repeat(10_000);
-  const writing = page.call("drafts:write", "chat", [["a", text]], 1);
-  await vi.waitFor(() => expect(readdirSync(folder).some((name) => name.endsWith(".tmp"))).toBe(true), { interval: 0 });
+  const [draft] = readdirSync(folder);
+  const writing = page.call("drafts:write", "chat", [["a", "发送"]], 2);
+  writeFileSync(join(folder, `${draft}.1.tmp`), JSON.stringify(["a", "发送"]));
   page.callSync("drafts:write-sync", "chat", [["a", null]]);
   expect(readdirSync(folder)).toEqual([]);
   await writing;
