@@ -1,4 +1,4 @@
-import { isUtf8 } from "node:buffer";
+import { isAscii, isUtf8 } from "node:buffer";
 import { constants, createReadStream } from "node:fs";
 import { access, open, readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -104,14 +104,24 @@ function translatingFrom(encoding: TextEncoding) {
 
 const SAMPLE_BYTES = 1024 * 1024;
 
-/** Undefined for what is no text. */
+/** By the first part that has more than ASCII, which all encodings share. Undefined for what is no text. */
 async function encodingOfFile(path: string): Promise<TextEncoding | undefined> {
   const handle = await open(path);
-  const { buffer, bytesRead } = await handle.read(Buffer.alloc(SAMPLE_BYTES)).finally(() => handle.close());
-  const sample = buffer.subarray(0, bytesRead);
-  if (sample.toString("latin1", 0, 5) === "%PDF-") return undefined;
-  // A sample that ends within a character would look faulty.
-  return encodingOfText(bytesRead < SAMPLE_BYTES ? sample : sample.subarray(0, sample.lastIndexOf("\n") + 1));
+  const buffer = Buffer.alloc(SAMPLE_BYTES);
+  try {
+    for (let start = 0; ;) {
+      const { bytesRead } = await handle.read(buffer, 0, SAMPLE_BYTES, start);
+      const isEnd = bytesRead < SAMPLE_BYTES;
+      // A sample that ends within a character would look faulty.
+      const sample = buffer.subarray(0, isEnd ? bytesRead : buffer.lastIndexOf("\n") + 1 || bytesRead);
+      const encoding = sample.toString("latin1", 0, 5) === "%PDF-" ? undefined : encodingOfText(sample);
+      if (!encoding && start === 0) return undefined;
+      if (isEnd || !isAscii(sample)) return encoding ?? "utf-8";
+      start += sample.length;
+    }
+  } finally {
+    await handle.close();
+  }
 }
 
 function encodingNoteOn({ content: [first] }: PiToolResult, encoding?: TextEncoding): PiToolResult["content"] {

@@ -129,6 +129,14 @@ describe("files", () => {
     expect(iconv.decode(readFileSync(file), "gbk")).toBe("已付清");
   });
 
+  it("in GBK are known as such also where that shows late", async () => {
+    const bench = await openBench();
+    const lines = "2026-03-01 12:00:00 started\n".repeat(50_000);
+    writeFileSync(path.join(bench.cwd, "a.log"), Buffer.concat([Buffer.from(lines), iconv.encode("磁盘已满", "gbk")]));
+    bench.provider.play(call("read", { path: "a.log", offset: 50_001 }));
+    expect(answersIn(await bench.turn("读"))).toEqual([containing("got 磁盘已满")]);
+  });
+
   it("with bytes that no encoding explains are not ruined by an edit", async () => {
     const bench = await openBench();
     const damaged = Buffer.from([0xff, 0xff, 0x41]);
