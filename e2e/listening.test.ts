@@ -132,10 +132,12 @@ test("a reply is read however late the page draws it, and who stops hears that t
 test("what lies behind a dialog goes as a whole for who listens, and comes back", async ({ startAgent }) => {
   const { page } = await startAgent();
   const { focused } = await startScreenReader(page);
+  const inertByItself = await page.locator("[inert]").count();
   await page.keyboard.press("Control+,");
   await expect.poll(focused).toMatch(/^searchbox 搜索设置/);
   expect(await page.locator("#root button:not([inert] *)").count()).toBe(0);
   await page.keyboard.press("Escape");
   await expect.poll(focused).toMatch(/^textbox 消息/);
-  expect(await page.locator("[inert]").count()).toBe(0);
+  expect(inertByItself).toBeGreaterThan(0);
+  expect(await page.locator("[inert]").count()).toBe(inertByItself);
 });

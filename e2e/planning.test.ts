@@ -24,6 +24,11 @@ test("an event is dragged into the week and changed in two windows; a task works
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "继续填写" }).click();
   await page.getByRole("alertdialog").waitFor({ state: "detached" });
+  // Presses beside a form and beside its question leave the keys where they were.
+  for (const state of ["attached", "detached"] as const) {
+    await page.mouse.click(5, 400);
+    await page.getByRole("alertdialog").waitFor({ state });
+  }
   await page.keyboard.press("Enter");
   await page.getByText("10:00–11:00", { exact: true }).waitFor();
 
