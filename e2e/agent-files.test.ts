@@ -46,6 +46,13 @@ test("the file panel follows the project, and takes a change back after asking",
   await page.getByText("新的一行").last().waitFor();
   // Files and what is read of them leave the conversation enough room to work in.
   expect((await composerOf(page).boundingBox())!.width).toBeGreaterThan(550);
+  const edge = page.getByRole("separator", { name: "文件面板宽度" });
+  const { x, y } = (await edge.boundingBox())!;
+  await page.mouse.move(x + 4, y + 300);
+  await page.mouse.down();
+  await page.mouse.move(x + 4 - 60, y + 300, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(async () => Math.round((await edge.boundingBox())!.x - x)).toBe(-60);
   // Who listens hears which lines have gone and which have come.
   expect(await page.locator(".preview-diff").ariaSnapshot()).toMatch(/删除：\s*旧的一行[^]*新增：\s*新的一行/);
   await panel.getByRole("button", { name: "notes.txt" }).hover();

@@ -64,7 +64,7 @@ export const widestWorkAtom = atom((get) => {
   return Math.max(narrowestWork, get(roomWidthAtom) - (isPairBeside ? 2 * narrowestPane : narrowestConversation));
 });
 
-/** How wide the session's files are where they stand between conversation and work. */
+/** How much room the files of the shown sessions take between conversation and work. */
 export const filesBetweenAtom = atom(0);
 
 /** Until somebody has chosen a width, conversation and work share the room. */

@@ -1,5 +1,14 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
+import {
+  lazy,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from "react";
 import { FileDropZone } from "../../../attachments/file-drop-zone";
 import { filesBetweenAtom } from "../../../state";
 import { WidthHandle } from "../../../ui/width-handle";
@@ -26,10 +35,12 @@ function SideArea({ sessionId, isOver }: { sessionId: string; isOver: boolean })
   const setIsOpenOver = useSetAtom(openOverAtom);
   const area = useRef<HTMLDivElement>(null);
   const setFilesBetween = useSetAtom(filesBetweenAtom);
+  // As wide as it opened: were the work beside it to change with each step, the edge would not stay under the pointer.
+  const [between] = useState(isOver ? 0 : width);
   useLayoutEffect(() => {
-    setFilesBetween(isOver ? 0 : width);
-    return () => setFilesBetween(0);
-  }, [isOver, width, setFilesBetween]);
+    setFilesBetween((all) => all + between);
+    return () => setFilesBetween((all) => all - between);
+  }, [between, setFilesBetween]);
   useEffect(() => {
     if (!isOver) return;
     // Whoever goes on with the conversation wants to see it. Menus of the panel lie outside the page's root.
