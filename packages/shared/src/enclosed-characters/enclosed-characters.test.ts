@@ -16,3 +16,8 @@ test.each([
   const page = field("PAGE") + run("<w:t>甲</w:t>");
   expect(withEnclosedCharacters(page + xml + page)).toBe(page + run(`<w:t>${letter}</w:t>`) + page);
 });
+
+test("a field that goes on for megabytes hinders nobody from reading the others", () => {
+  const long = `<w:r><w:fldChar w:fldCharType="begin"/></w:r>${"<w:r><w:t>目录</w:t></w:r>".repeat(600_000)}`;
+  expect(withEnclosedCharacters(long + field("eq \\o\\ac(○,1)")).slice(long.length)).toContain("①");
+});
