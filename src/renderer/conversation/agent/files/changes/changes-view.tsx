@@ -29,12 +29,11 @@ export function ChangesView() {
   return (
     <>
       <WorktreeSelector key={listing} selected={worktree} onSelect={setWorktree} />
-      <ChangeLists key={worktree?.path} worktreePath={worktree?.path} />
-      <div className="flex justify-center pb-2 text-muted-foreground">
-        <Button size="small" kind="quiet" icon={<FolderGit2 />} onClick={() => setIsChoosing(true)}>
-          其他仓库的 worktree…
-        </Button>
-      </div>
+      <ChangeLists
+        key={worktree?.path}
+        worktreePath={worktree?.path}
+        onChooseRepositories={() => setIsChoosing(true)}
+      />
       <RepositoriesDialog
         workspaceSlug={workspaceSlug}
         isOpen={isChoosing}
@@ -49,7 +48,12 @@ export function ChangesView() {
   );
 }
 
-function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
+interface ChangeListsProps {
+  worktreePath: string | undefined;
+  onChooseRepositories(): void;
+}
+
+function ChangeLists({ worktreePath, onChooseRepositories }: ChangeListsProps) {
   const places = usePlaces();
   const { sessionId, cwd, version } = places;
   const openPreview = useOpenFilePreview();
@@ -130,6 +134,14 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
             isGitRepo ? "所有文件都与最近一次提交一致。" : "这里不是 Git 仓库。Agent 新建或编辑的文件会列在这里。"
           }
         />
+      )}
+      {/* Who works without Git has no use for it. */}
+      {isGitRepo && (
+        <div className="flex justify-center pb-2 text-muted-foreground">
+          <Button size="small" kind="quiet" icon={<FolderGit2 />} onClick={onChooseRepositories}>
+            其他仓库的 worktree…
+          </Button>
+        </div>
       )}
     </>
   );
