@@ -51,6 +51,11 @@ test("a setting is found by its name on the screen, and brought into view", asyn
   // Folded, and in a card that waits for the host.
   await search.fill("常用词");
   await expect.poll(() => revealed.filter({ hasText: "常用词" }).isVisible()).toBe(true);
+  // A choice among several, too.
+  await search.fill("深色");
+  await page.getByRole("option", { name: "外观" }).filter({ hasText: "深色" }).waitFor();
+  await search.press("Enter");
+  await expect.poll(() => focused(page)).toBe("深色");
 });
 
 test("a channel with unsaved changes is not left without a word", async ({ startRiziro }) => {

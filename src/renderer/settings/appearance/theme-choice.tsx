@@ -31,6 +31,7 @@ export function ThemeChoice() {
           <button
             key={value}
             type="button"
+            data-setting
             aria-pressed={value === mode}
             tabIndex={value === entrance.value ? 0 : -1}
             onClick={() => choose.run(value)}

@@ -6,7 +6,7 @@ import { Dialog } from "../../ui/dialog";
 import { IconButton } from "../../ui/icon-button";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { Select } from "../../ui/select";
-import { focusableIn } from "../../lib/focusable";
+import { firstFocusableOf } from "../../lib/focusable";
 import { useLeaveGuard } from "./leave-guard";
 import { revealSetting } from "./setting-search";
 import { SettingsNavigation } from "./settings-navigation";
@@ -41,7 +41,7 @@ export function SettingsDialog() {
     const isEntering = entered.current !== entries;
     entered.current = entries;
     if (isEntering) content.current!.focus();
-    return revealSetting(content.current, query, (row) => isEntering && focusableIn(row)[0]?.focus());
+    return revealSetting(content.current, query, (row) => isEntering && firstFocusableOf(row)?.focus());
   }, [active.value, query, entries]);
 
   const close = () => leave(() => setIsOpen(false));
