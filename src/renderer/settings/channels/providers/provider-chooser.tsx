@@ -44,6 +44,9 @@ export function ProviderChooser({ isWanted, query: wanted = "", onChoose }: Prov
   return (
     <div className="flex flex-col gap-4">
       <SearchField label="搜索供应商" value={query} onChange={setQuery} onKeyDown={onSearchKey} autoFocus={isWanted} />
+      <p role="status" className="sr-only">
+        {query.trim() && !isUnknown && `${found.length} 个供应商`}
+      </p>
       {isUnknown && (
         <p role="status" className="text-control wrap-anywhere text-muted-foreground">
           没有找到「{query.trim()}」。支持 OpenAI 或 Anthropic 协议的服务都可以这样添加：
