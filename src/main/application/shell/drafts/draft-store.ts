@@ -123,8 +123,13 @@ const fileNameOf = (key: string) => createHash("sha256").update(key).digest("hex
 /** What was sent, deleted or replaced while it was still being written must not come back after a sudden end. */
 function dropUnfinished(path: string): void {
   const folder = dirname(path);
-  for (const name of namesIn(folder)) {
-    if (name.startsWith(`${basename(path)}.`) && name.endsWith(".tmp")) rmSync(join(folder, name), { force: true });
+  try {
+    for (const name of namesIn(folder)) {
+      if (name.startsWith(`${basename(path)}.`) && name.endsWith(".tmp")) rmSync(join(folder, name), { force: true });
+    }
+  } catch (error) {
+    // What was to be written is written all the same.
+    console.warn("[草稿] 暂时无法清理没有写完的一份:", diskReason(error));
   }
 }
 
