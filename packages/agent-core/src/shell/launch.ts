@@ -14,6 +14,8 @@ export interface Launch {
 const ANY_CASE = new Set(["path", "http_proxy", "https_proxy", "all_proxy", "no_proxy"]);
 /** A Windows value of these would mislead Linux. */
 const OF_THE_SYSTEM = /^(path|home|shell|tmp|temp|tmpdir|wslenv)$/i;
+/** They are counted, ours with the person's own, and git refuses to work when one is missing. */
+const SETTING_OF_GIT = /^GIT_CONFIG_(?:KEY|VALUE)_\d+$/;
 
 export function mergeCommandEnv(base: Variables, overrides: Variables): Record<string, string> {
   const withValue = (variables: Variables) =>
@@ -46,7 +48,8 @@ export function launchOf(command: string, cwd: string, execution: ExecutionEnv, 
   const args = ["-c", script];
   if (execution.shellKind !== "wsl") return { program: execution.shellPath ?? "bash", args, env, ...input };
   // WSL lets through only the variables that WSLENV names.
-  const passed = Object.keys(execution.env).filter((name) => /^\w+$/.test(name) && !OF_THE_SYSTEM.test(name));
+  const wanted = [...Object.keys(execution.env), ...Object.keys(env).filter((name) => SETTING_OF_GIT.test(name))];
+  const passed = [...new Set(wanted)].filter((name) => /^\w+$/.test(name) && !OF_THE_SYSTEM.test(name));
   const distribution = execution.wslDistro ? ["--distribution", execution.wslDistro] : [];
   return {
     program: execution.wslCommand ?? "wsl.exe",

@@ -14,10 +14,11 @@ it("replaces a proxy or path under either spelling, and nothing else", () => {
 
 it("hands a command to WSL as one argument, with the variables that make sense there", () => {
   const execution = { shellKind: "wsl", wslDistro: "Ubuntu", env: { Path: "C:\\", HTTPS_PROXY: "p" } } as const;
-  expect(launchOf("echo '$A'", "C:\\工作", execution, { WSLENV: "X/p" })).toMatchObject({
+  const host = { WSLENV: "X/p", OTHER: "a", GIT_CONFIG_KEY_0: "user.name" };
+  expect(launchOf("echo '$A'", "C:\\工作", execution, host)).toMatchObject({
     program: "wsl.exe",
     args: ["--distribution", "Ubuntu", "--cd", "C:\\工作", "--exec", "bash", "-c", "echo '$A'"],
-    env: { WSLENV: "X/p:HTTPS_PROXY" },
+    env: { WSLENV: "X/p:HTTPS_PROXY:GIT_CONFIG_KEY_0" },
   });
 });
 

@@ -58,8 +58,8 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
     if (timedOut && !text) throw new Error(TOO_LONG);
     if (!text && exitCode !== 0 && exitCode !== 1) throw new Error(Buffer.concat(complaints).toString().trim());
     const { content, truncated } = pi.truncateHead(text, { maxLines: Math.max(1, limit), maxBytes: MOST_BYTES });
-    const notice = truncated ? "\n\n[There are more results. Narrow the search or raise the limit.]" : "";
-    return textResult(text ? content + notice + (timedOut ? `\n\n[${TOO_LONG}]` : "") : nothingFound);
+    const notice = truncated ? MORE : "";
+    return textResult(text ? content + notice + (timedOut ? TOO_LONG_NOTE : "") : nothingFound);
   }
 
   const grep: PiTool = {
@@ -82,9 +82,17 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
       const linesPerMatch = around > 0 ? 2 * around + 2 : 1;
       const given = { within, limit: limit * linesPerMatch, signal, nothingFound: NO_MATCHES };
       const result = await search({ ...given, options });
+      const found = textOf(result);
+      const isCutShort = [MORE, TOO_LONG_NOTE].some((notice) => found.endsWith(notice));
+      if (!/\P{ASCII}/u.test(pattern) || isCutShort) return result;
       // Texts and tables of Chinese business software hold these words in other bytes.
-      const mayBeElsewhere = /\P{ASCII}/u.test(pattern) && textOf(result) === NO_MATCHES;
-      return mayBeElsewhere ? search({ ...given, options: [...options, "--encoding=gb18030"] }) : result;
+      const inGbk = [...options, "--encoding=gb18030", "--no-context-separator"];
+      const others = await search({ ...given, options: inGbk }).then(textOf, (error: unknown) => {
+        if (found === NO_MATCHES) throw error;
+        return NO_MATCHES;
+      });
+      if (others === NO_MATCHES) return result;
+      return textResult(found === NO_MATCHES ? others : withOtherFiles(found, others));
     },
   };
 
@@ -102,9 +110,19 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
   return [grep, find];
 }
 
+const TOO_LONG_NOTE = `\n\n[${TOO_LONG}]`;
 const NO_MATCHES = "No matches found";
+const MORE = "\n\n[There are more results. Narrow the search or raise the limit.]";
 
 const textOf = ({ content: [first] }: PiToolResult) => (first?.type === "text" ? first.text : "");
+
+/** A file that was read rightly the first time would come a second time as rubbish. */
+function withOtherFiles(found: string, others: string): string {
+  const files = new Set(found.split("\n").flatMap((line) => /^(.+?):\d+:/.exec(line)?.[1] ?? []));
+  const isKnown = (line: string) =>
+    [...files].some((file) => line.startsWith(file) && /^[:-]\d+[:-]/.test(line.slice(file.length)));
+  return [found, ...others.split("\n").filter((line) => !isKnown(line))].join("\n");
+}
 
 async function beginsAsText(file: string): Promise<boolean> {
   const handle = await open(file);

@@ -115,6 +115,7 @@ describe("files", () => {
     const bench = await openBench();
     const file = path.join(bench.cwd, "纪要.txt");
     writeFileSync(file, iconv.encode("回款完成 82%\r\n", "gbk"));
+    writeFileSync(path.join(bench.cwd, "新的.txt"), "回款");
     bench.provider.play(
       call("read", { path: file }),
       call("edit", { path: file, edits: [{ oldText: "完成 82%", newText: "完成 91%" }] }),
@@ -122,7 +123,7 @@ describe("files", () => {
     );
     const [read, , found] = answersIn(await bench.turn("改"));
     expect(read).toContain("回款完成 82%");
-    expect(found).toContain("纪要.txt:1:回款完成 91%");
+    expect(found).toBe("got 新的.txt:1:回款\n纪要.txt:1:回款完成 91%");
     expect(iconv.decode(readFileSync(file), "gbk")).toBe("回款完成 91%\r\n");
     bench.provider.play(call("write", { path: file, content: "已付清" }));
     await bench.turn("写");

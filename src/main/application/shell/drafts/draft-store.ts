@@ -123,13 +123,25 @@ const fileNameOf = (key: string) => createHash("sha256").update(key).digest("hex
 /** What was sent, deleted or replaced while it was still being written must not come back after a sudden end. */
 function dropUnfinished(path: string): void {
   const folder = dirname(path);
-  for (const name of namesIn(folder)) {
-    if (name.startsWith(`${basename(path)}.`) && name.endsWith(".tmp")) rmSync(join(folder, name), { force: true });
+  try {
+    for (const name of namesIn(folder)) {
+      if (name.startsWith(`${basename(path)}.`) && name.endsWith(".tmp")) rmSync(join(folder, name), { force: true });
+    }
+  } catch (error) {
+    // What was to be written is written all the same.
+    console.warn("[草稿] 暂时无法清理没有写完的一份:", diskReason(error));
   }
 }
 
-/** On a slow disk a sudden end can overtake the last step of writing. What was written by then is whole, or is none. */
+/** What has happened in the folder so much later was done by another start. */
+const SLOWEST_WRITING_MS = 60_000;
+
+/**
+ * On a slow disk a sudden end can overtake the last step of writing. What was written by then is whole, or is none. Versions
+ * that did not look for it have left some that were sent long ago.
+ */
 function recoverDrafts(folder: string): void {
+  const lastChange = statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   for (const name of namesIn(folder)) {
     if (!name.endsWith(".tmp")) continue;
     const unfinished = join(folder, name);
@@ -138,7 +150,9 @@ function recoverDrafts(folder: string): void {
       const draft = parseJson(text);
       const key: unknown = Array.isArray(draft) && draft[0];
       const path = join(folder, name.slice(0, name.indexOf(FILE_ENDING)) + FILE_ENDING);
-      const isNewest = !existsSync(path) || statSync(path).mtimeMs < statSync(unfinished).mtimeMs;
+      const writtenAt = statSync(unfinished).mtimeMs;
+      const isLast = lastChange - writtenAt < SLOWEST_WRITING_MS;
+      const isNewest = isLast && (!existsSync(path) || statSync(path).mtimeMs < writtenAt);
       const isWhole = typeof key === "string" && path === join(folder, fileNameOf(key));
       if (isWhole && isNewest && !takesMessageOut(path, draft)) atomicWriteFileSync(path, text);
       rmSync(unfinished);

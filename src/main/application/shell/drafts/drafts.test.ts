@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -89,6 +89,20 @@ test("a sudden end brings back nothing that was sent meanwhile, and loses no mes
   writeFileSync(join(queues, `${file}.1.tmp`), JSON.stringify(["s", { messages: [{ id: "二" }] }]));
   const [later] = await start();
   expect(await later.call("drafts:read", "waiting-messages", "s")).toEqual(queue);
+});
+
+test("what an end long ago has left behind does not come back: since then it may have been sent", async () => {
+  const [page] = await start();
+  await page.call("drafts:write", "chat", [["a", "很久以前"]], 1);
+  const folder = join(root, "chat");
+  const [draft] = readdirSync(folder);
+  const left = join(folder, `${draft}.1.tmp`);
+  copyFileSync(join(folder, draft!), left);
+  utimesSync(left, 1, 1);
+  await page.call("drafts:write", "chat", [["a", null]], 2);
+  const [later] = await start();
+  expect(await later.call("drafts:read", "chat", "a")).toBeNull();
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test("a damaged draft is kept beside the others, and takes none of them with it", async () => {
