@@ -323,13 +323,15 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
   expect(await page.call("git:get-diff-contents", fileOf("b.txt"))).toMatchObject({ omitted: "encoding" });
 
   // As git for Windows writes them to the disk.
-  commitFiles(project, { "c.txt": "一\n二\n", "d.txt": "一\n二\n" });
+  commitFiles(project, { "c.txt": "一\n二\n", "d.txt": "一\n二\n", "图.png": "\0" });
   writeFiles(project, { "c.txt": "一\r\n三\r\n", "d.txt": "一\r\n二\r\n" });
   expect(await page.call("git:get-diff-contents", fileOf("c.txt"))).toEqual({
     oldContent: "一\n二\n",
     newContent: "一\n三\n",
   });
   expect(await page.call("git:get-diff-contents", fileOf("d.txt"))).toMatchObject({ omitted: "line-ends" });
+  rmSync(join(project, "图.png"));
+  expect(await page.call("git:get-diff-contents", fileOf("图.png"))).toMatchObject({ omitted: "binary", isGone: true });
   expect(await changes()).toContain("project:c.txt modified +1 -1");
 
   const download = join(folder, "home/下载/表.csv");

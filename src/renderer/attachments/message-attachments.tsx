@@ -76,7 +76,7 @@ function StoredFile({ path, name, label, problem }: StoredFileProps) {
         action: { label: "另存为…", onClick: () => void saveHere(filePath, {}) },
       });
     }
-    openPreview(conversationOfFile(path), { filePath, readOnly: true });
+    openPreview(conversationOfFile(path), { filePath, readOnly: true, isCopy: true });
   });
   return (
     <Tooltip text={problem ? `${name}\n模型没有读到它的内容：${problem}` : `${name}\n单击预览`}>

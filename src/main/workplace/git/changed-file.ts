@@ -12,7 +12,10 @@ export interface RepositoryFile {
   path: string;
 }
 
-type Content = { text: string; encoding?: TextEncoding; omitted?: DiffContents["omitted"] };
+interface Content extends Pick<DiffContents, "omitted" | "isGone"> {
+  text: string;
+  encoding?: TextEncoding;
+}
 
 const MAX_TEXT_BYTES = 2 * 1024 * 1024;
 const TOO_LARGE: Content = { text: "", omitted: "too-large" };
@@ -37,7 +40,7 @@ export async function presentContent({ root, path }: RepositoryFile): Promise<Co
   const file = join(root, path);
   const found = await entryAt(file);
   if (found?.isSymbolicLink()) return { text: await readlink(file) };
-  if (!found?.isFile()) return { text: "" };
+  if (!found?.isFile()) return { text: "", isGone: true };
   if (found.size <= MAX_TEXT_BYTES) return contentOf(await readFile(file));
   console.warn("[git-diff-service] 文件超过大小上限，跳过读取:", file, found.size);
   return TOO_LARGE;
@@ -74,7 +77,8 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     const now = await presentContent(file);
     const [oldContent, newContent] = [withPlainLineEnds(before.text), withPlainLineEnds(now.text)];
     const omitted = before.omitted ?? now.omitted ?? sameWords(before, now, oldContent === newContent);
-    return omitted ? { oldContent: "", newContent: "", omitted } : { oldContent, newContent };
+    if (!omitted) return { oldContent, newContent };
+    return { oldContent: "", newContent: "", omitted, ...(now.isGone && { isGone: true }) };
   }
 
   /** Git clears its way without a word: a folder in the file's place, or a file in the place of one of its folders. */

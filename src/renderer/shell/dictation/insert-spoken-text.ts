@@ -1,11 +1,11 @@
 import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
-import { focusHome, isEditable } from "../../state/keys";
+import { focusHomeOfTab, isEditable } from "../../state/keys";
 
 /** Writes where the caret is, as if it had been typed: in the composer, the notes, a terminal, a page of the browser. */
 export async function insertSpokenText(text: string): Promise<void> {
   // In a page of the browser the person sees that no field has the caret: the words must not turn up elsewhere.
-  if (!isEditable(document.activeElement) && !document.activeElement?.closest("[data-web-view]")) focusHome();
+  if (!isEditable(document.activeElement) && !document.activeElement?.closest("[data-web-view]")) focusHomeOfTab();
   if (pasteIntoTerminal(text)) return;
   if (isEditable(document.activeElement) && document.execCommand("insertText", false, text)) return;
   try {

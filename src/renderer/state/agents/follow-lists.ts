@@ -16,9 +16,10 @@ import {
   agentListStatusAtom,
   agentSessionsAtom,
   agentSessionsByIdAtom,
-  forgetLaterSessions,
+  forgetWaitingSessions,
   hideSession,
   showSessionsTogether,
+  showWaitingSessions,
 } from "./session-list";
 import { agentWorkspacesAtom, chosenWorkspaceIdAtom } from "./workspaces";
 
@@ -38,7 +39,7 @@ export function followAgentLists(store: Store): () => void {
     const next = store.get(coreTargetStateAtom);
     if (isSameCore(served, next) && endReading) return;
     endReading?.();
-    forgetLaterSessions();
+    forgetWaitingSessions();
     // What a Core had stays on the screen until it is back.
     if (coreKey(served) !== coreKey(next)) {
       const lists = { sessions: store.get(agentSessionsAtom), workspaces: store.get(agentWorkspacesAtom) };
@@ -68,7 +69,7 @@ export function followAgentLists(store: Store): () => void {
 
   const releases = [
     desktopAPI.onAgentStreamEvent(({ payload }) => applyChange(store, payload)),
-    forgetLaterSessions,
+    forgetWaitingSessions,
     store.sub(coreTargetStateAtom, followCore),
     store.sub(agentSessionsAtom, followInTabs),
     store.sub(agentListStatusAtom, followInTabs),
@@ -107,6 +108,7 @@ function readLists(store: Store): (() => void) | undefined {
       return () => releases.forEach((release) => release());
     },
     take({ workspaces, sessions }) {
+      showWaitingSessions(store);
       const held = store.get(agentSessionsByIdAtom);
       const newer = (session: AgentSessionRecord) => {
         const known = held.get(session.id);
@@ -115,7 +117,6 @@ function readLists(store: Store): (() => void) | undefined {
         return known && (lead > 0 || (lead === 0 && tidied(known) === tidied(session))) ? known : session;
       };
       store.set(agentWorkspacesAtom, workspaces);
-      forgetLaterSessions();
       store.set(agentSessionsAtom, sessions.map(newer));
       store.set(agentListStatusAtom, "ready");
     },

@@ -7,8 +7,8 @@ import { followRuns } from "./follow-runs";
 import { refreshHistory } from "./history";
 import { markStopping } from "./run-commands";
 import { tellOfHiddenRequests } from "./run-notices";
-import { tabsAtom } from "../tabs/tab-atoms";
-import { agentSessionsAtom } from "./session-list";
+import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
+import { agentSessionsAtom, showAgentSession, showSessionsTogether } from "./session-list";
 import { agentStateOf } from "./session-state";
 
 const host = vi.hoisted(() => ({
@@ -16,6 +16,7 @@ const host = vi.hoisted(() => ({
   log: [] as SDKMessage[],
   startIndex: 0,
   waiting: [] as { sessionId: string }[],
+  read: [] as string[],
   replay: () => {},
   push: (() => {}) as Parameters<DesktopApi["onAgentStreamEvent"]>[0],
   invalidate: (() => {}) as Parameters<DesktopApi["onAgentSessionActivityInvalidated"]>[0],
@@ -26,6 +27,7 @@ vi.mock("../../lib/desktop-api", () => ({
     onAgentSessionReleased: () => () => {},
     showDesktopNotification: async () => {},
     withdrawDesktopNotifications: async () => {},
+    clearAgentCompletionState: async (id: string) => (host.read.push(id), { id, revision: 3 }),
     onAgentSessionActivityInvalidated: (hear: typeof host.invalidate) => ((host.invalidate = hear), () => {}),
     getPendingRequests: async () => ({ permissions: [], askUsers: host.waiting, exitPlans: [] }),
     getAgentSessionActivity: async () => host.isActive,
@@ -139,4 +141,24 @@ test("what a session without a tab asks stays in sight until it is answered or t
   store.set(tabsAtom, [{ id: "s", type: "agent", sessionId: "s", title: "" }]);
   expect(notices()).toEqual([]);
   endNotices();
+});
+
+test("changes of sessions that show together are known at once to whoever needs them", async () => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  store.set(tabsAtom, [{ id: "s", type: "agent", sessionId: "s", title: "" }]);
+  store.set(activeTabIdAtom, "s");
+  const session = (revision: number, more = {}) => ({ id: "s", title: "", revision, ...more }) as AgentSessionRecord;
+  showSessionsTogether(store, session(1));
+  showSessionsTogether(store, session(2, { completedButUnconfirmed: true }));
+  // Its end reads a session that is looked at.
+  push({ kind: "run_complete", completion: { sessionId: "s", startedAt: 1 } });
+  expect(host.read).toEqual(["s"]);
+  await vi.advanceTimersByTimeAsync(100);
+
+  showSessionsTogether(store, session(4));
+  showSessionsTogether(store, session(6));
+  // An answer that has been overtaken.
+  showAgentSession(store, session(5));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(store.get(agentSessionsAtom)).toMatchObject([{ revision: 6 }]);
 });

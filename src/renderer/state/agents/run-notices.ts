@@ -11,7 +11,7 @@ import { tabsAtom } from "../tabs/tab-atoms";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { childrenAtomOf, isAtWork } from "./children";
 import { describeRunFailure } from "./run-end";
-import { agentSessionsByIdAtom } from "./session-list";
+import { agentSessionsByIdAtom, showWaitingSessions } from "./session-list";
 import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export function tellOfEnd(store: Store, end: RunCompletion): void {
@@ -22,6 +22,7 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
   // A child reports to its parent, and that tells the person when all is done.
   const isForParent = session?.sourceDelegationId && session.parentSessionId && end.initiator !== "user";
   if (!session || isForParent) return;
+  showWaitingSessions(store);
   const { title } = session;
   const failure = describeRunFailure(end);
   const isSuccess = !failure && !end.stoppedByUser;

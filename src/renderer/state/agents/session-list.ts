@@ -29,18 +29,18 @@ export const sendWhenShown = (store: Store, message: PendingAgentMessage): void 
 
 /** Shows a session as the host has just given it, unless a newer one is shown already. */
 export function showAgentSession(store: Store, session: AgentSessionRecord): void {
-  later.delete(session.id);
+  showWaitingSessions(store);
   store.set(agentSessionsAtom, (list) => upsertAgentSessionMeta(list, session));
 }
 
 export function hideSession(store: Store, sessionId: string): void {
-  later.delete(sessionId);
+  showWaitingSessions(store);
   store.set(agentSessionsAtom, (list) => list.filter(({ id }) => id !== sessionId));
 }
 
 const restMs = 50;
 /** By id, what is shown after the rest. */
-const later = new Map<string, AgentSessionRecord>();
+const waiting = new Map<string, AgentSessionRecord>();
 let rest: number | undefined;
 
 /**
@@ -48,19 +48,22 @@ let rest: number | undefined;
  * draw the lists and all tabs anew: the first shows at once, and those that follow it closely show together.
  */
 export function showSessionsTogether(store: Store, session: AgentSessionRecord): void {
-  later.set(session.id, session);
-  if (rest === undefined) showLater();
+  waiting.set(session.id, session);
+  if (rest === undefined) showThenRest();
 
-  function showLater(): void {
-    rest = later.size > 0 ? window.setTimeout(showLater, restMs) : undefined;
-    if (later.size === 0) return;
-    const sessions = [...later.values()];
-    later.clear();
-    store.set(agentSessionsAtom, (list) =>
-      sessions.reduce<readonly AgentSessionRecord[]>(upsertAgentSessionMeta, list),
-    );
+  function showThenRest(): void {
+    rest = waiting.size > 0 ? window.setTimeout(showThenRest, restMs) : undefined;
+    showWaitingSessions(store);
   }
 }
 
-/** All sessions are read anew. */
-export const forgetLaterSessions = (): void => later.clear();
+/** For who decides something by the list, and cannot wait. */
+export function showWaitingSessions(store: Store): void {
+  if (waiting.size === 0) return;
+  const sessions = [...waiting.values()];
+  waiting.clear();
+  store.set(agentSessionsAtom, (list) => sessions.reduce<readonly AgentSessionRecord[]>(upsertAgentSessionMeta, list));
+}
+
+/** They belong to another Core. */
+export const forgetWaitingSessions = (): void => waiting.clear();

@@ -8,10 +8,17 @@ import type { Store } from "../core-target/core-target-atoms";
 import { appSettingsAtom } from "../settings/app-settings";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { isMainWindowAtom } from "../window/window-atoms";
-import { agentListStatusAtom, agentSessionsAtom, agentSessionsByIdAtom, showAgentSession } from "./session-list";
+import {
+  agentListStatusAtom,
+  agentSessionsAtom,
+  agentSessionsByIdAtom,
+  showAgentSession,
+  showWaitingSessions,
+} from "./session-list";
 import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export async function setUnread(store: Store, sessionId: string, isUnread: boolean): Promise<void> {
+  showWaitingSessions(store);
   const session = store.get(agentSessionsByIdAtom).get(sessionId);
   if (!session || Boolean(session.completedButUnconfirmed) === isUnread) return;
   const change = isUnread ? desktopAPI.setAgentCompletionState : desktopAPI.clearAgentCompletionState;

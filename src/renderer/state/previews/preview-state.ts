@@ -19,7 +19,7 @@ export interface FilePreviewState {
   /** Set when an agent opened the file and waits until the viewer shows this very revision ("sha256:…"). */
   readonly previewRequestId?: string;
   readonly previewRevision?: string;
-  /** Of a file on a Core, as an agent has shown it. */
+  /** Of a chat's file, or of one on a Core as an agent has shown it. */
   readonly isCopy?: true;
 }
 

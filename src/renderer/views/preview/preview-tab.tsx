@@ -45,9 +45,9 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   return (
     <PreviewToolsPlace value={toolsPlace}>
       <div className="flex h-full flex-col">
-        {/* What may not be changed is a copy, which has no place of its own. */}
-        <Header name={nameOf(filePath)} path={state.readOnly ? nameOf(filePath) : state.filePath}>
-          {state.readOnly ? <span className="flex-1" /> : <PathButton path={state.filePath} />}
+        {/* A copy has no place of its own. */}
+        <Header name={nameOf(filePath)} path={state.isCopy ? nameOf(filePath) : state.filePath}>
+          {state.isCopy ? <span className="flex-1" /> : <PathButton path={state.filePath} />}
           <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
           <DefaultAppOpenButton filePath={fullPath} access={access} variant="icon" />
           <FilePlaceButton path={fullPath} access={access} />

@@ -30,6 +30,8 @@ export interface DiffContents {
   newContent: string;
   /** Why both are empty. "encoding" and "line-ends": the same words in other bytes. */
   omitted?: "binary" | "too-large" | "encoding" | "line-ends";
+  /** Of an omitted one: it has been deleted. */
+  isGone?: true;
 }
 
 export interface GitWorktree {

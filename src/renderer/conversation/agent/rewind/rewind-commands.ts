@@ -107,9 +107,7 @@ export const confirmRewind = (store: Store, sessionId: string) =>
       const agreed = { ...(await planIncluded(sessionId, shown)), error: undefined };
       if (agreed.isRenewed) return agreed;
       const result = await execute(store, sessionId, agreed);
-      if (!saysItAll(agreed, result)) return { ...agreed, result };
-      focusHome();
-      return null;
+      return saysItAll(agreed, result) ? null : { ...agreed, result };
     } catch (error) {
       if (!hasCode(error, "CONFLICT", "PLAN_STALE", "CAPABILITY_UNAVAILABLE")) throw error;
       return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown)), isRenewed: true };

@@ -53,7 +53,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
       isOpen
       onClose={close}
       // The button that opened it has mostly gone with its message.
-      onClosed={() => result && focusHome()}
+      onClosed={() => (result || work === "rewinding") && focusHome()}
       title={!result ? intent.title : result.status === "committed" ? doneTitle : "回退未完成"}
       description={summary ?? intent.description}
       onOpenAutoFocus={(event) => {

@@ -16,15 +16,10 @@ const findIn = (place: ParentNode, ...selectors: string[]) => {
   return undefined;
 };
 
-/** Where the user writes, else where the open tab, or what lies over the tabs, shows its content. */
-export const findHome = () =>
-  find(
-    "[data-riziro-navigation-home]",
-    "[data-riziro-navigation-region=conversation]",
-    "[role=tabpanel]",
-    "main :is(input, textarea)",
-    "main section",
-  );
+/** Where the user writes, else where the open tab shows its content. */
+const homeOfTab = ["[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "[role=tabpanel]"];
+/** The same, or where what lies over the tabs begins. */
+export const findHome = () => find(...homeOfTab, "main :is(input, textarea)", "main section");
 /** Of the strip above the place that has the focus. */
 export const findActiveTab = (from: Element | null) =>
   (from?.closest("[data-work-surface=right]") && find("[data-tab-surface=right] [aria-pressed=true]")) ||
@@ -76,6 +71,8 @@ export function focusInto(name: string, entrances: readonly string[]): boolean {
 }
 
 export const focusHome = () => focusOn(findHome());
+/** For who goes on to write there: over the tabs the first field may hold anything. */
+export const focusHomeOfTab = () => focusOn(find(...homeOfTab));
 
 /** Gives the keyboard to what a tab shows. */
 export function focusTabView(tabId: string): boolean {

@@ -59,7 +59,8 @@ export function DiffView({ state, access, version, content }: DiffViewProps) {
     if (isLoading) return <OpeningNotice />;
     return <StatusNotice message={failure ?? "读不到这个文件的改动"} onRetry={reload} />;
   }
-  const { oldContent, newContent, omitted } = contents;
+  const { oldContent, newContent, omitted, isGone } = contents;
+  if (omitted && isGone) return <EmptyState title="文件已删除" description="它原来的内容无法在这里显示。" />;
   if (omitted === "binary" && previewViews[getPreviewCapability(fullPath).human]) {
     return (
       <div className="flex h-full flex-col">
