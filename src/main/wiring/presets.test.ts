@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
+import { endMoment } from "@riziro/storage/files";
 import { expect, test } from "vitest";
 import { fileAt, startTestSessions } from "./test-sessions";
 
@@ -84,6 +85,7 @@ test("a session runs under its preset: with its mode, until the person chooses o
   expect(policyOf(id).preset.id).toBe("careful");
   await expect(rebind(2)).rejects.toThrow("预设不存在或已在当前工作区禁用: code");
   rmSync(at("presets", "careful.json"));
+  endMoment();
   expect(() => policyOf(id)).toThrow("AGENT_PRESET_REQUIRED");
   expect(await newSession()).toMatchObject({ presetId: null });
 });

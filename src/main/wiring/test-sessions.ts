@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { endMoment } from "@riziro/storage/files";
 import { layoutOf } from "@riziro/storage/root";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { onTestFinished, vi } from "vitest";
@@ -62,10 +63,12 @@ export async function startTestSessions(root = temporaryRoot()) {
   };
 }
 
+/** As by another program, which never writes in the middle of what the host does. */
 export function fileAt(path: string, content: string | Buffer | object = ""): string {
   mkdirSync(dirname(path), { recursive: true });
   const isWritten = typeof content === "string" || Buffer.isBuffer(content);
   writeFileSync(path, isWritten ? content : JSON.stringify(content));
+  endMoment();
   return path;
 }
 
