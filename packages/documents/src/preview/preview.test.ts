@@ -149,6 +149,6 @@ test("of what is odd the words are shown, and what cannot be read says why", asy
     failure: "文档已损坏或有密码保护，无法解析",
   });
   await expect(shown("torn.epub", "x")).rejects.toThrow("文档已损坏");
-  await expect(shown("torn.ppt", Buffer.from("d0cf11e0a1b11ae1", "hex"))).rejects.toThrow();
+  await expect(shown("torn.ppt", Buffer.from("d0cf11e0a1b11ae1".padEnd(600, "0"), "hex"))).rejects.toThrow();
   await expect(shown("a.ofdx", "x")).rejects.toThrow("这种文件还不能预览");
 });
