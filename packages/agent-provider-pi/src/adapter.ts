@@ -14,7 +14,7 @@ import { conductQuery } from "./query/conduct";
 import { createTranscripts } from "./query/transcript";
 import { transcriptForm } from "./query/transcript-form";
 import { abortError, createTurnLoop, type TurnLoop } from "./query/turn-loop";
-import type { ExtractText } from "./tools/file-tools";
+import type { ExtractText } from "@riziro/agent-core/texts";
 
 interface RunningQuery {
   loop: TurnLoop;

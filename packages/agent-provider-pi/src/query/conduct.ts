@@ -10,7 +10,7 @@ import { answerOf, asFailure, toResultMessage } from "../messages/convert";
 import { createConnection } from "../model/connection";
 import { describeModel } from "../model/describe-model";
 import { assembleTools } from "../tools/assemble";
-import type { ExtractText } from "../tools/file-tools";
+import type { ExtractText } from "@riziro/agent-core/texts";
 import { piToolDisplayName } from "../tools/vocabulary";
 import type { ManualCompactionGuard } from "./compaction-guard";
 import { createEventMapping } from "./event-mapping";

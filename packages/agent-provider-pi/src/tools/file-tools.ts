@@ -1,25 +1,29 @@
-import { isAscii, isUtf8 } from "node:buffer";
-import { constants, createReadStream } from "node:fs";
-import { access, open, readdir, readFile, stat } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { EditToolInput } from "@earendil-works/pi-coding-agent";
-import { notLegible, observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
-import { decodeText, encodeAsBefore, isLegible } from "@riziro/desktop/text-encoding";
-import { messageOf } from "@riziro/shared";
-import { encodingOfText, isBinaryText, type TextEncoding } from "@riziro/shared/text-encoding";
+import { observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
+import {
+  decodedText,
+  DOCUMENT_NOTE,
+  editTextFile,
+  encodingNote,
+  encodingOfFile,
+  extractWords,
+  textIn,
+  type ExtractText,
+} from "@riziro/agent-core/texts";
+import { encodeAsBefore } from "@riziro/desktop/text-encoding";
+import { isBinaryText, type TextEncoding } from "@riziro/shared/text-encoding";
 import { structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
-import { applyEdits } from "./exact-edits";
 
 interface Place {
   pi: PiLibrary;
   cwd: string;
   versions: FileVersions;
 }
-
-/** The words of a document. What it throws is a sentence for people. */
-export type ExtractText = (path: string) => Promise<string>;
 
 /** Comparing two texts that have little in common takes long, and the host would wait for it. */
 const MOST_CHANGED_LINES = 1_000;
@@ -36,9 +40,7 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
       : fromLibrary(pi.createReadToolDefinition(cwd, { operations: translatingFrom(encoding) }));
 
   async function documentTool(path: string): Promise<PiTool> {
-    const text = await extractText(path).catch((error: unknown) => {
-      throw new Error(`${BINARY}（${messageOf(error)}）: ${path}`);
-    });
+    const text = await extractWords(extractText, path);
     const operations = { access, readFile: async () => Buffer.from(text) };
     return fromLibrary(pi.createReadToolDefinition(cwd, { operations }));
   }
@@ -62,8 +64,12 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
         versions.record(pathOf(input), { ...seen, complete: !isDocument && offset <= 1 && !isCutShort(result) });
       // The details would hold the text a second time.
       const content = result.content.map(withVisibleZeros);
-      const notes = isDocument ? [DOCUMENT_NOTE] : encodingNoteOn(result, encoding);
-      return { ...result, content: [...content, ...notes], details: undefined };
+      const note = isDocument ? DOCUMENT_NOTE : encodingNoteOn(result, encoding);
+      return {
+        ...result,
+        content: [...content, ...(note ? [{ type: "text" as const, text: note }] : [])],
+        details: undefined,
+      };
     },
   };
 }
@@ -71,13 +77,6 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
 /** The library goes through a file to its end, to say how many lines it has. */
 const LARGEST_READ_BYTES = 2 ** 30;
 const TOO_LARGE = "这个文件超过 1 GB，不能这样读取。用 Grep 查找，或用命令（head、tail、sed -n）读取需要的部分";
-
-const BINARY = "这个文件读不出文字，请用相应的 Skill、命令或脚本";
-
-const DOCUMENT_NOTE = {
-  type: "text" as const,
-  text: "[以上是文档里的文字，不含版式。修改用相应的 Skill，不要用 edit 和 write。]",
-};
 
 /** The library decodes whatever it is given, and a Word document would fill the context with rubbish. */
 const isBinary = ({ content: [first] }: PiToolResult): boolean =>
@@ -90,10 +89,7 @@ const withVisibleZeros = (part: PiToolResult["content"][number]) =>
 /** Tables from Chinese business software are seldom UTF-8, and the library knows nothing else. */
 function translatingFrom(encoding: TextEncoding) {
   async function* translated(path: string) {
-    const decoder = new TextDecoder(encoding);
-    for await (const piece of createReadStream(path))
-      yield Buffer.from(decoder.decode(piece as Buffer, { stream: true }));
-    yield Buffer.from(decoder.decode());
+    for await (const piece of decodedText(path, encoding)) yield Buffer.from(piece);
   }
   return {
     access: (path: string) => access(path, constants.R_OK),
@@ -102,35 +98,8 @@ function translatingFrom(encoding: TextEncoding) {
   };
 }
 
-const SAMPLE_BYTES = 1024 * 1024;
-
-/** By the first part that has more than ASCII, which all encodings share. Undefined for what is no text. */
-async function encodingOfFile(path: string): Promise<TextEncoding | undefined> {
-  const handle = await open(path);
-  const buffer = Buffer.alloc(SAMPLE_BYTES);
-  try {
-    for (let start = 0; ;) {
-      const { bytesRead } = await handle.read(buffer, 0, SAMPLE_BYTES, start);
-      const isEnd = bytesRead < SAMPLE_BYTES;
-      // A sample that ends within a character would look faulty.
-      const sample = buffer.subarray(0, isEnd ? bytesRead : buffer.lastIndexOf("\n") + 1 || bytesRead);
-      const encoding = sample.toString("latin1", 0, 5) === "%PDF-" ? undefined : encodingOfText(sample);
-      if (!encoding && start === 0) return undefined;
-      if (isEnd || !isAscii(sample)) return encoding ?? "utf-8";
-      start += sample.length;
-    }
-  } finally {
-    await handle.close();
-  }
-}
-
-function encodingNoteOn({ content: [first] }: PiToolResult, encoding?: TextEncoding): PiToolResult["content"] {
-  if (first?.type !== "text" || !encoding) return [];
-  if (first.text.includes("\ufffd")) return [{ type: "text", text: "[有些字节不属于任何文字编码，显示为 \ufffd。]" }];
-  if (encoding === "utf-8") return [];
-  const name = encoding.toUpperCase();
-  return [{ type: "text", text: `[文件的编码是 ${name}。edit 和 write 会保持它，命令和脚本要指明它。]` }];
-}
+const encodingNoteOn = ({ content: [first] }: PiToolResult, encoding?: TextEncoding) =>
+  first?.type === "text" && encoding ? encodingNote(first.text, encoding, "edit 和 write") : undefined;
 
 /** Screenshots have names that nobody types as they are. */
 const asTyped = (name: string) => name.normalize("NFC").replaceAll("\u202f", " ").replaceAll("\u2019", "'");
@@ -163,13 +132,8 @@ export function createEditTool({ pi, cwd, versions }: Place): PiTool {
       const { path, edits } = input as EditToolInput;
       return pi.withFileMutationQueue(path, async () => {
         signal?.throwIfAborted();
-        const bytes = await readFile(path);
-        if (!isLegible(bytes)) throw new Error(notLegible(path));
         const wasKnown = versions.check(path, await observeFile(path)).ok;
-        const before = textIn(bytes);
-        const after = applyEdits(before, edits);
-        signal?.throwIfAborted();
-        await overwriteFile(path, await encodeAsBefore(bytes, after));
+        const { before, after } = await editTextFile(path, edits, signal);
         // Who knew the whole file before their own edit knows it after it.
         if (wasKnown) await recordAsKnown(versions, path);
         const structuredPatch = before.length > LONGEST_COMPARED_BYTES ? [] : changesBetween(before, after);
@@ -211,9 +175,6 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
     },
   };
 }
-
-/** Valid UTF-8 may hold the sign that stands for what could not be decoded. */
-const textIn = (bytes: Buffer): string => (isUtf8(bytes) ? bytes.toString() : (decodeText(bytes)?.text ?? ""));
 
 async function recordAsKnown(versions: FileVersions, path: string): Promise<void> {
   const now = await observeFile(path);

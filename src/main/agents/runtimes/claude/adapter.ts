@@ -1,6 +1,7 @@
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import { loadLibrary } from "./library";
 import { startQuery, type ClaudePorts, type ClaudeQuery } from "./query";
+import { textGuidance } from "./texts";
 import { transcriptForm } from "./transcript-form";
 
 /** A program for each query. It gets no channel's key: it speaks with its provider through a relay that adds it. */
@@ -8,7 +9,7 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
   const queries = new Map<string, ClaudeQuery>();
 
   return {
-    guidance: { editArguments: "file_path + old_string/new_string" },
+    guidance: { editArguments: "file_path + old_string/new_string", tools: textGuidance },
     transcriptForm,
     // What fails here fails again in the turn, where somebody hears of it.
     warmUp: () => void loadLibrary().catch(() => {}),

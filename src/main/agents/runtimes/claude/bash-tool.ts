@@ -12,19 +12,15 @@ import {
   type AgentQueryRequest,
   type AgentTool,
 } from "@riziro/agent-core/contract";
-import type { ProcessScope } from "@riziro/agent-core/processes";
-import { createOutputTail, createShell } from "@riziro/agent-core/shell";
-import { sentKey } from "@riziro/shared/providers";
+import { createOutputTail, type Shell } from "@riziro/agent-core/shell";
 import * as z from "zod";
 
 const USUAL_MS = 120_000;
 const LONGEST_MS = 600_000;
 /** In any script this stays below what the library takes of one result. */
-const MOST_READ_CHARACTERS = 16_000;
+export const MOST_READ_CHARACTERS = 16_000;
 
-export function createBashTool(request: AgentQueryRequest, scope: ProcessScope): AgentTool {
-  const { cwd, executionEnv, credentials, commands, stateDirectories } = request;
-  const shell = createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) });
+export function createBashTool({ cwd, commands, stateDirectories }: AgentQueryRequest, shell: Shell): AgentTool {
   return defineAgentTool({
     server: "shell",
     name: "Bash",

@@ -37,6 +37,7 @@ export function queryOptions(
   request: AgentQueryRequest,
   relay: KeyRelay,
   stopped: AbortSignal,
+  makeLegible: HookCallback,
 ): Options {
   const tools = toolOptions(library, request, stopped);
   const { systemPrompt } = request.promptsFor(tools.names);
@@ -61,13 +62,13 @@ export function queryOptions(
     verbatimPrompts: request.prompt.trim() !== "/compact",
     ...tools.options,
     ...skillOptions(request),
-    ...permissionOptions(request, stopped),
+    ...permissionOptions(request, stopped, makeLegible),
     ...reasoning,
   };
 }
 
 /** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
-function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Options {
+function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal, makeLegible: HookCallback): Options {
   const { canUseTool, cwd, takeInstructions, allowance } = request;
   const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
   const instruct: HookCallback = async ({ agent_id }) => {
@@ -80,7 +81,10 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Op
     permissionMode: "default",
     hooks: {
       PreToolUse: [{ hooks: [ask], onFailure: "block" }],
-      PostToolUse: [{ matcher: "WebSearch", hooks: [refuseInventedSearch] }],
+      PostToolUse: [
+        { matcher: "WebSearch", hooks: [refuseInventedSearch] },
+        { matcher: "Read|Grep", hooks: [makeLegible] },
+      ],
       PostToolBatch: [{ hooks: [instruct] }],
     },
     async canUseTool(name, input, { toolUseID, signal, agentID }) {

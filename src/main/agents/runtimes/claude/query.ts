@@ -5,7 +5,10 @@ import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/cor
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { FailedEnd } from "@riziro/agent-core/run-limits";
+import { createShell } from "@riziro/agent-core/shell";
+import type { ExtractText } from "@riziro/agent-core/texts";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { sentKey } from "@riziro/shared/providers";
 import { createBashTool } from "./bash-tool";
 import { withWholeSize } from "./compaction-size";
 import { contextWindowOf } from "./environment";
@@ -16,9 +19,11 @@ import { createMessageReader } from "./messages";
 import { queryOptions } from "./options";
 import { createProgram, knownProgram } from "./program";
 import { dropIncompleteRecord, heardAmong } from "./record";
+import { createTextTools, legibleResults } from "./texts";
 
 export interface ClaudePorts {
   productVersion: string;
+  extractText: ExtractText;
 }
 
 /** One turn in a program of its own. */
@@ -40,14 +45,17 @@ const READY_MS = 60_000;
 /** How long the program may take to bring its own record of the session to an orderly end. */
 const ORDERLY_END_MS = 2_000;
 
-export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudePorts): ClaudeQuery {
+export function startQuery(asked: AgentQueryRequest, { productVersion, extractText }: ClaudePorts): ClaudeQuery {
   const input = new PassThrough({ objectMode: true });
   const output = new PassThrough({ objectMode: true });
   const scope = asked.processes.openScope();
   /** What the program was told when it last asked whether to go on. */
   let limit: FailedEnd | undefined;
   const allowance = { ...asked.allowance, reachedLimit: () => (limit = asked.allowance.reachedLimit()) };
-  const request = { ...asked, allowance, tools: [createBashTool(asked, scope), ...asked.tools] };
+  const { executionEnv, credentials } = asked;
+  const shell = createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) });
+  const tools = [createBashTool(asked, shell), ...createTextTools(extractText), ...asked.tools];
+  const request = { ...asked, allowance, tools };
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
@@ -97,7 +105,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
       lastWords: program.lastWords,
       limit: () => limit,
     });
-    const options = queryOptions(library, request, relay, stop.signal);
+    const options = queryOptions(library, request, relay, stop.signal, legibleResults(request, { shell, extractText }));
     const { prompt, outputFormat } = request;
     const first = options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt;
     void send(first, "next", request.onPromptHeard);

@@ -24,7 +24,13 @@ export async function startClaude() {
   mkdirSync(cwd);
   const provider = await startModelProvider({ key: KEY });
   const processes = createProcessGuard();
-  const adapter = createClaudeAdapter({ productVersion: "1.2.3" });
+  const adapter = createClaudeAdapter({
+    productVersion: "1.2.3",
+    async extractText(file) {
+      if (!/\.(docx|pdf)$/.test(file)) throw new Error("不是文档");
+      return "甲方\n乙方\n金额";
+    },
+  });
   onTestFinished(async () => {
     await Promise.all([processes.end(), provider.close()]);
     await removeFolder(home);

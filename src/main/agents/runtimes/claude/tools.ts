@@ -40,11 +40,15 @@ export const hostToolName = (name: string, { tools }: Pick<AgentQueryRequest, "t
   [...planTools, ...tools].find((tool) => fullToolName(tool) === name || (tool.knownAs && tool.name === name))
     ?.knownAs ?? name;
 
-/** The library resolves a file's path before it asks, but a search's only afterwards. What runs must be what was judged. */
+/**
+ * The library resolves the path of its own Read and Edit before it asks, but a search's only afterwards, and ours never.
+ * What runs must be what was judged.
+ */
 export function withPlainPath(name: string, input: ToolInput, cwd: string): ToolInput {
-  const { path } = input;
-  if ((name !== "Grep" && name !== "Glob") || typeof path !== "string") return input;
-  return { ...input, path: resolve(cwd, path.trim().replace(/^~(?=$|[\\/])/, homedir)) };
+  const field = name === "Grep" || name === "Glob" ? "path" : "file_path";
+  const path = input[field];
+  if (typeof path !== "string") return input;
+  return { ...input, [field]: resolve(cwd, path.trim().replace(/^~(?=$|[\\/])/, homedir)) };
 }
 
 /** A search passes over the keys of a project's servers, and so nobody has to be asked about it. */
@@ -79,7 +83,8 @@ export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, 
     return [name, createToolServer(library, name, tools, stopped)] as const;
   });
   const isFromLibrary = (name: string) =>
-    !own.some(({ knownAs }) => knownAs === name) && (name !== "WebSearch" || searchesItself(request));
+    !own.some((tool) => tool.knownAs === name && tool.name === name) &&
+    (name !== "WebSearch" || searchesItself(request));
   const options = {
     tools: [...LIBRARY_TOOLS.filter(isFromLibrary), ...(request.skills?.slugs.length ? ["Skill"] : [])].filter(
       isOffered,

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { watchLimits } from "@riziro/agent-core/run-limits";
 import type { SDKSystemMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
+import iconv from "iconv-lite";
 import { expect, onTestFinished, test, vi } from "vitest";
 import * as z from "zod";
 import type { Script } from "../../../../../tools/model-provider";
@@ -238,6 +239,46 @@ test("a search finds what it looks for, but not the keys of the project's server
   expect(await finds({})).toEqual(["src/mcp.json", "src/a.ts"]);
   expect(await finds({ glob: "*.json" })).toEqual(["src/mcp.json"]);
   expect(await finds({ glob: "*.{json,ts}", path: cwd })).toEqual(["src/mcp.json", "src/a.ts"]);
+});
+
+test("old Chinese texts are read, searched and edited as what they say, and of documents the words are read", async () => {
+  const { cwd, provider, turn, lastSent, lastQuestion } = await startClaude();
+  const [file_path, pdf, docx] = ["纪要.txt", "合同.pdf", "报价.docx"].map((name) => join(cwd, name)) as [
+    string,
+    string,
+    string,
+  ];
+  writeFileSync(file_path, iconv.encode("金额\r\n回款完成 82%\r\n", "gbk"));
+  writeFileSync(join(cwd, "新的.txt"), "回款");
+  writeFileSync(pdf, "%PDF-1.7\n");
+  writeFileSync(docx, "PK\x03\x04\0\0");
+  provider.play(
+    calls("Read", { file_path, offset: 2, limit: 1 }),
+    calls("Grep", { pattern: "回款", output_mode: "content" }),
+    calls("Grep", { pattern: "回款" }),
+    calls("Read", { file_path: pdf }),
+    calls("mcp__texts__ReadDocument", { file_path: "报价.docx", offset: 2 }),
+    calls("Write", { file_path, content: "" }),
+    calls("mcp__texts__EditEncoded", { file_path, old_string: "82", new_string: "91" }),
+    says("好"),
+  );
+  const { asked, blocks } = await turn();
+  expect(lastQuestion().results).toEqual([
+    "2\t回款完成 82%",
+    "新的.txt:1:回款\n纪要.txt:2:回款完成 82%",
+    "Found 2 files\n新的.txt\n纪要.txt",
+    expect.stringContaining("2\t乙方"),
+    expect.stringMatching(/"乙方\\n金额\\n/),
+    expect.stringContaining("not valid UTF-8"),
+    expect.stringContaining("updated"),
+  ]);
+  expect(lastSent()).toContain("文件的编码是 GB18030。mcp__texts__EditEncoded 会保持它");
+  expect(iconv.decode(readFileSync(file_path), "gbk")).toBe("金额\r\n回款完成 91%\r\n");
+  // For the host they are the library's own.
+  const names = ["Read", "Grep", "Grep", "Read", "Read", "Write", "Edit"];
+  expect(asked.map(([name]) => name)).toEqual(names);
+  expect(asked[4]![1]).toMatchObject({ file_path: docx });
+  expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
 });
 
 test("a session whose record is gone or unreadable is a lost session", async () => {

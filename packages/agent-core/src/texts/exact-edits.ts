@@ -1,5 +1,5 @@
 /** Replaces what an agent has quoted, and nothing else. A quotation that only looks like the text is no match. */
-interface ExactEdit {
+export interface ExactEdit {
   oldText: string;
   newText: string;
 }

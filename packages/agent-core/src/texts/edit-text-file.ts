@@ -1,0 +1,19 @@
+import { isUtf8 } from "node:buffer";
+import { readFile } from "node:fs/promises";
+import { decodeText, encodeAsBefore, isLegible } from "@riziro/desktop/text-encoding";
+import { notLegible, overwriteFile } from "../shell";
+import { applyEdits, type ExactEdit } from "./exact-edits";
+
+/** The file keeps its encoding; one that nobody can decode as a whole is left as it is. */
+export async function editTextFile(path: string, edits: readonly ExactEdit[], signal?: AbortSignal) {
+  const bytes = await readFile(path);
+  if (!isLegible(bytes)) throw new Error(notLegible(path));
+  const before = textIn(bytes);
+  const after = applyEdits(before, edits);
+  signal?.throwIfAborted();
+  await overwriteFile(path, await encodeAsBefore(bytes, after));
+  return { before, after };
+}
+
+/** Valid UTF-8 may hold the sign that stands for what could not be decoded. */
+export const textIn = (bytes: Buffer): string => (isUtf8(bytes) ? bytes.toString() : (decodeText(bytes)?.text ?? ""));
