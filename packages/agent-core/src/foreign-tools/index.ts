@@ -1,6 +1,9 @@
 /** What tools that are not ours may put into a conversation. More would push the person's own words out of the model's window. */
 import type { ToolContent } from "../contract";
 
+export { callableName } from "./callable-name";
+export { withCallableParameters } from "./callable-parameters";
+
 /** In characters: the descriptions of all tools of one server or plugin, or one answer. */
 const MOST_TOLD = 100_000;
 

@@ -3,11 +3,12 @@
  * works: what counts of that is in the prompt.
  */
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import { withCallableParameters } from "@riziro/agent-core/foreign-tools";
 import { createPiAdapter, type PiPorts } from "@riziro/agent-provider-pi";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { createClaudeAdapter } from "./claude/adapter";
 
 export const createRuntimes = (ports: PiPorts): Record<AgentRuntime, AgentRuntimeAdapter> => ({
-  claude: createClaudeAdapter(ports),
-  pi: createPiAdapter(ports),
+  claude: withCallableParameters(createClaudeAdapter(ports)),
+  pi: withCallableParameters(createPiAdapter(ports)),
 });

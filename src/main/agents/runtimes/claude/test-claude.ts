@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentQueryRequest, ToolInput } from "@riziro/agent-core/contract";
+import { withCallableParameters } from "@riziro/agent-core/foreign-tools";
 import { createProcessGuard } from "@riziro/agent-core/processes";
 import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
@@ -24,13 +25,15 @@ export async function startClaude() {
   mkdirSync(cwd);
   const provider = await startModelProvider({ key: KEY });
   const processes = createProcessGuard();
-  const adapter = createClaudeAdapter({
-    productVersion: "1.2.3",
-    async extractText(file) {
-      if (!/\.(docx|pdf)$/.test(file)) throw new Error("不是文档");
-      return "甲方\n乙方\n金额";
-    },
-  });
+  const adapter = withCallableParameters(
+    createClaudeAdapter({
+      productVersion: "1.2.3",
+      async extractText(file) {
+        if (!/\.(docx|pdf)$/.test(file)) throw new Error("不是文档");
+        return "甲方\n乙方\n金额";
+      },
+    }),
+  );
   onTestFinished(async () => {
     await Promise.all([processes.end(), provider.close()]);
     await removeFolder(home);

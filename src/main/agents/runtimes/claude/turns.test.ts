@@ -2,6 +2,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } 
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
+import { callableName } from "@riziro/agent-core/foreign-tools";
 import { watchLimits } from "@riziro/agent-core/run-limits";
 import type { SDKSystemMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
 import iconv from "iconv-lite";
@@ -279,6 +280,21 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
   expect(asked.map(([name]) => name)).toEqual(names);
   expect(asked[4]![1]).toMatchObject({ file_path: docx });
   expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
+});
+
+test("a parameter whose Chinese name no provider takes has another for the model alone", async () => {
+  const { provider, turn, lastQuestion } = await startClaude();
+  const run = vi.fn<AgentTool["run"]>(async () => ({ content: [{ type: "text", text: "晴" }] }));
+  const parameters = { type: "object", properties: { 城市: { type: "string" }, day: {} }, required: ["城市"] };
+  const foreign = { server: { name: "天气", type: "http" }, parameters };
+  const weather = { server: "sky", name: "weather", description: "天气", input: z.looseObject({}), foreign, run };
+  provider.play(calls("mcp__sky__weather", { [callableName("城市", 64)]: "昆明", day: 1 }), says("晴"));
+  const { asked, blocks } = await turn({ tools: [weather] });
+  expect(lastQuestion().results).toEqual([expect.stringContaining("晴")]);
+  const input = { 城市: "昆明", day: 1 };
+  expect(run).toHaveBeenCalledWith(input, expect.anything());
+  expect(asked).toEqual([["mcp__sky__weather", input]]);
+  expect(blocks[0]).toMatchObject({ input });
 });
 
 test("a session whose record is gone or unreadable is a lost session", async () => {
