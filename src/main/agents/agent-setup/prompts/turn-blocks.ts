@@ -35,14 +35,9 @@ interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd" | "initiator"
   now: Date;
 }
 
-/**
- * A format that is kept stays in the time zone in which it was made, and making one takes longer than all the rest here. So
- * the text is kept for its minute.
- */
-function timeText(time: Date): string {
-  const minute = `${Math.floor(time.getTime() / 60_000)} ${time.getTimezoneOffset()}`;
-  if (lastTime?.minute === minute) return lastTime.text;
-  const text = time.toLocaleString("en-US", {
+/** A format that is kept stays in the time zone in which it was made. */
+const timeText = (time: Date) =>
+  time.toLocaleString("en-US", {
     weekday: "long",
     year: "numeric",
     month: "long",
@@ -51,10 +46,6 @@ function timeText(time: Date): string {
     minute: "2-digit",
     timeZoneName: "short",
   });
-  lastTime = { minute, text };
-  return text;
-}
-let lastTime: { minute: string; text: string } | undefined;
 
 const UNATTENDED = "这一轮可能没有人在场。后果难以撤销又缺少授权的事先不做，完成其余部分，并写清需要谁决定什么。";
 
