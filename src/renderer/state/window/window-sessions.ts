@@ -1,5 +1,6 @@
 import type { WindowBootstrap, WindowTabHandoff } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
+import { createLatestValueQueue } from "../../lib/latest-value-queue";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
@@ -21,22 +22,15 @@ const logFailure = (error: unknown) => console.error("[窗口会话]", error);
  */
 export function joinWindows(store: Store): () => void {
   let hasJoined = false;
-  /** "again": the tabs have changed since. */
-  let reporting: "none" | "now" | "again" = "none";
-
-  async function reportSoon(): Promise<void> {
-    if (reporting !== "none") return void (reporting = "again");
-    do {
-      reporting = "now";
-      await report(store).catch(logFailure);
-    } while ((reporting as string) === "again");
-    reporting = "none";
-  }
+  const reports = createLatestValueQueue(() => report(store));
 
   function follow(): void {
     const bootstrap = store.get(windowBootstrapAtom);
     if (!bootstrap || store.get(sessionRestoreStatusAtom) !== "ready") return;
-    if (hasJoined) return void reportSoon();
+    if (hasJoined) {
+      reports.replace(undefined);
+      return void reports.flush().catch(logFailure);
+    }
     hasJoined = true;
     join(store, bootstrap).catch(logFailure);
   }
