@@ -1,4 +1,4 @@
-import type { ProductToolName, ProductToolServer } from "@riziro/shared/presets";
+import type { ProductToolName, ProductToolServer } from "@riziro/shared/product-tools";
 import * as z from "zod";
 
 export type ToolContent = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };

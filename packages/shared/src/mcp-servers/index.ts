@@ -1,4 +1,4 @@
-import { PRODUCT_TOOL_SERVERS } from "../presets";
+import { PRODUCT_TOOL_SERVERS } from "../product-tools";
 
 /** The system provides it where it is needed, and nobody configures it. */
 export const HIDDEN_MCP_SERVER = "daduv-odiru";

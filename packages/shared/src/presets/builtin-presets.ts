@@ -2,10 +2,9 @@
  * The presets that everybody has. They are read from here and never written. Raise the version with the content:
  * references pin it.
  */
-import { AGENT_PRESET_TOOL_GROUPS, type CapabilityGroupId } from "./capability-tables";
-import type { AgentPreset } from "./preset";
+import { TOOL_GROUP_IDS, type ToolGroupId } from "../product-tools";
+import { SUPPRESSIBLE_PROMPT_SECTIONS, type AgentPreset } from "./preset";
 import { CODE_PROMPT_SECTIONS, MINIMAL_PROMPT_SECTIONS, STANDARD_PROMPT_SECTIONS } from "./prompt-sections";
-import { SUPPRESSIBLE_PROMPT_SECTIONS } from "./capability";
 
 export const BUILTIN_PRESET_STANDARD = "standard";
 const BUILTIN_PRESET_CODE = "code";
@@ -13,7 +12,7 @@ const BUILTIN_PRESET_MINIMAL = "minimal";
 
 const builtin = { isBuiltin: true, scope: "builtin-meta", createdAt: 0, updatedAt: 0 } as const;
 
-const offInCode: readonly CapabilityGroupId[] = ["automation", "browser", "clipboard", "ppt-materials"];
+const offInCode: readonly ToolGroupId[] = ["automation", "browser", "clipboard", "ppt-materials"];
 
 export const BUILTIN_AGENT_PRESETS: readonly Readonly<AgentPreset>[] = [
   {
@@ -45,6 +44,6 @@ export const BUILTIN_AGENT_PRESETS: readonly Readonly<AgentPreset>[] = [
       "本地快速完成模式：关闭全部产品能力组，只保留基础文件、命令与必要交互工具，不使用网页、自动化、记忆或协作能力",
     promptSections: MINIMAL_PROMPT_SECTIONS,
     suppressPromptSections: SUPPRESSIBLE_PROMPT_SECTIONS,
-    disabledToolGroups: AGENT_PRESET_TOOL_GROUPS,
+    disabledToolGroups: TOOL_GROUP_IDS,
   },
 ];

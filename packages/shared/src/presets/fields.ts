@@ -5,12 +5,11 @@
 import { withoutAbsent } from "../fields";
 import { isRecord } from "../foreign-input";
 import { PERMISSION_MODES } from "../permissions";
+import { isPresetToolName, isToolGroupId } from "../product-tools";
 import { EFFORT_LEVELS } from "../reasoning";
 import { BUILTIN_AGENT_PRESETS } from "./builtin-presets";
-import { SUPPRESSIBLE_PROMPT_SECTIONS } from "./capability";
-import { AGENT_PRESET_TOOL_GROUPS, isPresetToolName } from "./capability-tables";
 import type { PresetDraft } from "./merge";
-import type { AgentPreset } from "./preset";
+import { SUPPRESSIBLE_PROMPT_SECTIONS, type AgentPreset } from "./preset";
 
 interface PresetField {
   /** For people: in the editor, and where a change is summed up. */
@@ -67,7 +66,7 @@ export const PRESET_FIELDS: Readonly<Record<PresetFieldName, PresetField>> = {
   disabledToolGroups: {
     label: "停用的工具组",
     description: "禁用的产品内置工具组",
-    faultOf: listOf((name) => (AGENT_PRESET_TOOL_GROUPS as readonly string[]).includes(name), "工具组"),
+    faultOf: listOf(isToolGroupId, "工具组"),
     tidy: unlessEmpty,
   },
   disabledTools: {

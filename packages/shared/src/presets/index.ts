@@ -1,7 +1,4 @@
 export * from "./builtin-presets";
-export * from "./capability";
-export * from "./capability-groups";
-export * from "./capability-tables";
 export * from "./delegation";
 export * from "./fields";
 export { mergePresetWithBase, toPresetDraft, type PresetDraft } from "./merge";

@@ -1,30 +1,27 @@
 import { expect, test } from "vitest";
 import type { PermissionMode } from "../permissions";
 import {
-  AGENT_PRESET_CAPABILITY_GROUPS,
-  AGENT_PRESET_TOOL_GROUPS,
-  AGENT_PRESET_TOOL_NAMES,
   BUILTIN_AGENT_PRESETS,
   buildAgentPresetPolicy,
   isMcpServerAllowed,
   isToolDisabled,
-  labelOfOwnTool,
   type AgentPreset,
   type PresetPolicyOptions,
   type PresetReference,
 } from ".";
+import { labelOfOwnTool, PRESET_TOOLS, TOOL_GROUP_IDS, TOOL_GROUPS } from "../product-tools";
 
 const reference: PresetReference = { presetId: "x", presetScope: "user-global" };
 const policyOf = (preset: Partial<AgentPreset>, options?: PresetPolicyOptions) =>
   buildAgentPresetPolicy({ id: "x", name: "x", description: "", ...preset }, reference, options);
 
 test("every tool belongs to one group, and the built-in presets speak of tools that exist", () => {
-  expect(new Set(AGENT_PRESET_TOOL_NAMES).size).toBe(AGENT_PRESET_TOOL_NAMES.length);
+  expect(new Set(PRESET_TOOLS.map(({ name }) => name)).size).toBe(PRESET_TOOLS.length);
   const [standard, code, minimal] = BUILTIN_AGENT_PRESETS;
   expect(standard?.disabledToolGroups).toBeUndefined();
-  expect(minimal?.disabledToolGroups).toEqual(AGENT_PRESET_TOOL_GROUPS);
+  expect(minimal?.disabledToolGroups).toEqual(TOOL_GROUP_IDS);
   for (const name of code?.disabledTools ?? []) {
-    expect(AGENT_PRESET_CAPABILITY_GROUPS.find(({ id }) => id === "image")?.toolNames).toContain(name);
+    expect(TOOL_GROUPS.find(({ id }) => id === "image")?.tools).toContainEqual(expect.objectContaining({ name }));
   }
 });
 

@@ -1,11 +1,10 @@
 /** What a preset comes to in the circumstances of one run. Prompt, tools and permission check all read the policy. */
 import { withoutAbsent } from "../fields";
 import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "../permissions";
+import { isToolGroupId, ownToolName, TOOL_GROUPS, type ToolGroupId } from "../product-tools";
 import type { EffortLevel } from "../reasoning";
-import { AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
-import { AGENT_PRESET_GROUP_PROMPT_SECTIONS, ownToolName } from "./capability-tables";
 import { freezePreset, union } from "./merge";
-import type { AgentPreset, PresetReference, PresetScope } from "./preset";
+import type { AgentPreset, PresetReference, PresetScope, PromptSectionId } from "./preset";
 
 export interface AgentPresetPolicy {
   readonly preset: Readonly<AgentPreset>;
@@ -34,13 +33,20 @@ export interface PresetPolicyOptions {
   pptCapabilityActive?: boolean;
 }
 
+/** These sections only speak of one group's tools, and so go with them. */
+const sectionOfGroup: Partial<Record<ToolGroupId, PromptSectionId>> = {
+  "task-graph": "task-graph",
+  collaboration: "subagents",
+  automation: "automation",
+};
+
 export function buildAgentPresetPolicy(
   preset: AgentPreset,
   reference: PresetReference,
   options: PresetPolicyOptions = {},
 ): AgentPresetPolicy {
   const disabledToolGroups = union(preset.disabledToolGroups, preset.allowSubagents === false ? ["collaboration"] : []);
-  const sectionsOfGroups = disabledToolGroups.flatMap((id) => AGENT_PRESET_GROUP_PROMPT_SECTIONS.get(id) ?? []);
+  const sectionsOfGroups = disabledToolGroups.flatMap((id) => (isToolGroupId(id) && sectionOfGroup[id]) || []);
   const allowSubagents = !disabledToolGroups.includes("collaboration");
   const chosenMode = options.userPermissionMode ?? preset.permissionMode;
   return Object.freeze(
@@ -79,15 +85,12 @@ export function disabledToolNames({
   disabledToolGroups,
   allowSubagents,
 }: AgentPresetPolicy): string[] {
-  const groups = AGENT_PRESET_CAPABILITY_GROUPS.filter(({ id }) => disabledToolGroups.includes(id));
+  const ofGroups = TOOL_GROUPS.flatMap(({ id, tools }) =>
+    disabledToolGroups.includes(id) ? tools.map(({ name }) => name) : [],
+  );
   // Windows has a second shell, and who takes away the one means both.
   const otherShells = disabledTools.includes("Bash") ? ["PowerShell"] : [];
-  return [
-    ...disabledTools,
-    ...otherShells,
-    ...groups.flatMap(({ toolNames }) => toolNames),
-    ...(allowSubagents ? [] : ["Agent"]),
-  ];
+  return [...disabledTools, ...otherShells, ...ofGroups, ...(allowSubagents ? [] : ["Agent"])];
 }
 
 export function isMcpServerAllowed(policy: AgentPresetPolicy, serverName: string): boolean {

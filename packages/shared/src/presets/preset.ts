@@ -14,6 +14,10 @@ export interface PresetReference {
   presetVersion?: string;
 }
 
+/** The built-in sections of the system prompt that a preset may leave out. */
+export const SUPPRESSIBLE_PROMPT_SECTIONS = ["subagents", "memory", "task-graph", "automation"] as const;
+export type PromptSectionId = (typeof SUPPRESSIBLE_PROMPT_SECTIONS)[number];
+
 /** A way of working for an agent: instructions, tools, model and rights. */
 export interface AgentPreset {
   id: string;

@@ -1,6 +1,6 @@
 import { isRecord } from "../foreign-input";
 import { assertSafePathSegment } from "../paths";
-import { AGENT_PRESET_CAPABILITY_GROUP_IDS } from "../presets";
+import { TOOL_GROUP_IDS } from "../product-tools";
 import {
   SKILL_MANIFEST_SCHEMA_VERSION,
   SKILL_MANIFEST_SURFACES,
@@ -58,7 +58,7 @@ const fields: Readonly<Record<string, FieldCheck>> = {
   }),
   triggers: record({ keywords: list(), excludeKeywords: list() }),
   dependencies: record({
-    toolGroups: list(onlyOf(AGENT_PRESET_CAPABILITY_GROUP_IDS, "未知能力组")),
+    toolGroups: list(onlyOf(new Set(TOOL_GROUP_IDS), "未知能力组")),
     tools: list(),
     mcpServers: list(),
     commands: list(),

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { AGENT_PRESET_TOOL_NAMES } from "@riziro/shared/presets";
+import { isPresetToolName } from "@riziro/shared/product-tools";
 import { expect, test } from "vitest";
 import { hashDirectoryContent, parseSkillMdFrontmatter, parseSkillVersion, readSkillManifest } from ".";
 
@@ -12,7 +12,7 @@ test.each(names)("the default Skill %s is complete, and a changed one has a new 
   const { manifest, issues } = readSkillManifest(skill);
   expect(issues).toEqual([]);
   expect(manifest?.slug).toBe(name);
-  for (const tool of manifest?.dependencies?.tools ?? []) expect(AGENT_PRESET_TOOL_NAMES).toContain(tool);
+  for (const tool of manifest?.dependencies?.tools ?? []) expect(isPresetToolName(tool), tool).toBe(true);
   expect(parseSkillMdFrontmatter(skill)).toEqual({
     name: expect.any(String),
     group: expect.any(String),

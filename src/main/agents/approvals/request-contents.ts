@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord, shortened } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
-import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
+import { labelOfOwnTool, readableToolName } from "@riziro/shared/product-tools";
 import { isShell, pathOf, type ToolCall } from "./input-guards";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import type { CallFacts } from "./verdict";

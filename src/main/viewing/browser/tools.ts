@@ -1,6 +1,6 @@
 /** The browser as agents use it, one table for all runtimes. */
 import { defineAgentTool, textOutcome, type AgentTool, type ToolEffect } from "@riziro/agent-core/contract";
-import type { ProductToolName } from "@riziro/shared/presets";
+import type { ProductToolName } from "@riziro/shared/product-tools";
 import * as z from "zod";
 import type { BrowserActions, Target } from "./actions";
 

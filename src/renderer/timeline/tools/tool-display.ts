@@ -5,8 +5,8 @@ import {
   labelOfOwnTool,
   ownToolName,
   readableToolName,
-  type CapabilityGroupId,
-} from "@riziro/shared/presets";
+  type ToolGroupId,
+} from "@riziro/shared/product-tools";
 import {
   Blocks,
   Bot,
@@ -174,7 +174,7 @@ const known = new Map(
   }),
 );
 
-const groupIcons: Readonly<Record<CapabilityGroupId, LucideIcon>> = {
+const groupIcons: Readonly<Record<ToolGroupId, LucideIcon>> = {
   web: Globe,
   browser: Globe,
   preview: Eye,

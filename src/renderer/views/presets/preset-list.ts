@@ -1,12 +1,12 @@
 import { PERMISSION_MODE_LABELS } from "@riziro/shared/permissions";
 import {
-  AGENT_PRESET_BASE_TOOLS,
   presetIdentity,
   presetReferenceTo,
   presetScopeOf,
   type AgentPreset,
   type PresetScope,
 } from "@riziro/shared/presets";
+import { BASE_TOOLS } from "@riziro/shared/product-tools";
 import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
 
 /** In the workspace's list a preset is off only when that was said; one that all workspaces share must be in force. */
@@ -46,7 +46,7 @@ export const rivalOf = (presets: readonly AgentPreset[], preset: AgentPreset): A
 export function marksOf(preset: AgentPreset, presets: readonly AgentPreset[]): string[] {
   const { basePresetReference, basePresetId, disabledTools = [], disabledToolGroups = [] } = preset;
   const baseId = basePresetReference?.presetId ?? basePresetId;
-  const withoutBase = AGENT_PRESET_BASE_TOOLS.filter(({ name }) => disabledTools.includes(name));
+  const withoutBase = BASE_TOOLS.filter(({ name }) => disabledTools.includes(name));
   const offCount = disabledTools.length - withoutBase.length;
   return [
     baseId && `基于 ${presets.find(({ id }) => id === baseId)?.name ?? "已不存在的预设"}`,

@@ -1,12 +1,11 @@
 import { asText, isRecord } from "@riziro/shared";
 import {
-  AGENT_PRESET_TOOL_GROUPS,
   BUILTIN_AGENT_PRESETS,
-  isPresetToolName,
   PRESET_FIELDS,
   SUPPRESSIBLE_PROMPT_SECTIONS,
   type AgentPreset,
 } from "@riziro/shared/presets";
+import { isPresetToolName, isToolGroupId } from "@riziro/shared/product-tools";
 
 export const isBuiltinId = (id: string) => BUILTIN_AGENT_PRESETS.some((preset) => preset.id === id);
 
@@ -28,7 +27,7 @@ export const isPresetId = (id: string) => /^[\w-]{1,128}$/.test(id);
 
 const knownValues = {
   suppressPromptSections: (name: string) => (SUPPRESSIBLE_PROMPT_SECTIONS as readonly string[]).includes(name),
-  disabledToolGroups: (name: string) => (AGENT_PRESET_TOOL_GROUPS as readonly string[]).includes(name),
+  disabledToolGroups: isToolGroupId,
   disabledTools: isPresetToolName,
 };
 

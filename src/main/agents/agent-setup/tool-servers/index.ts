@@ -5,7 +5,8 @@
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { messageOf } from "@riziro/shared";
 import type { RunInitiator } from "@riziro/shared/messages";
-import { isToolDisabled, type AgentPresetPolicy, type CapabilityGroupId } from "@riziro/shared/presets";
+import { isToolDisabled, type AgentPresetPolicy } from "@riziro/shared/presets";
+import { type ToolGroupId } from "@riziro/shared/product-tools";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 
 /**
@@ -44,7 +45,7 @@ const placeOf = ({ name }: ToolServer): number => order.indexOf(name);
 export interface ToolServer {
   name: (typeof order)[number];
   /** By which a preset switches it off. */
-  group?: CapabilityGroupId;
+  group?: ToolGroupId;
   /** It gives none when the turn lacks what they work on. A tool is defined once, for all runtimes. */
   toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
 }

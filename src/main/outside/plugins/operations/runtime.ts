@@ -1,5 +1,5 @@
 /** Which presets, Skills, tools and services the agents of a workspace have, and what one of them is to use next. */
-import { isPresetToolName } from "@riziro/shared/presets";
+import { isPresetToolName } from "@riziro/shared/product-tools";
 import type { RuntimeCapabilityReference, RuntimeCapabilityRequest } from "@riziro/shared/plugins";
 import * as z from "zod";
 import { change, id, references, runtime } from "./inputs";

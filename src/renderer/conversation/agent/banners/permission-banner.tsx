@@ -1,6 +1,6 @@
 import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
-import { readableToolName } from "@riziro/shared/presets";
+import { readableToolName } from "@riziro/shared/product-tools";
 import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";

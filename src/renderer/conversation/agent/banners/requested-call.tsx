@@ -1,6 +1,6 @@
 import type { EveryField } from "@riziro/shared";
 import type { CalendarEventInput, PermissionRequest, TodoInput, TodoUpdate } from "@riziro/shared/messages";
-import { labelOfOwnTool } from "@riziro/shared/presets";
+import { labelOfOwnTool } from "@riziro/shared/product-tools";
 import { Fragment } from "react";
 import { ChangePreview } from "../../../timeline";
 import { useEditLines } from "./use-edit-lines";

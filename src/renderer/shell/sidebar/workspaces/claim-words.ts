@@ -2,12 +2,8 @@
 import { asText, isRecord } from "@riziro/shared";
 import type { ProjectClaim } from "@riziro/shared/messages";
 import { PERMISSION_MODE_LABELS } from "@riziro/shared/permissions";
-import {
-  AGENT_PRESET_CAPABILITY_GROUPS,
-  AGENT_PRESET_TOOLS,
-  BUILTIN_AGENT_PRESETS,
-  PRESET_FIELDS,
-} from "@riziro/shared/presets";
+import { BUILTIN_AGENT_PRESETS, PRESET_FIELDS } from "@riziro/shared/presets";
+import { TOOL_GROUPS, PRESET_TOOLS } from "@riziro/shared/product-tools";
 import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
 
 const labels: Readonly<Record<string, string>> = {
@@ -38,8 +34,8 @@ const words: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   permissionMode: PERMISSION_MODE_LABELS,
   effort: EFFORT_LEVEL_LABELS,
   allowSubagents: { true: "允许", false: "不允许" },
-  disabledToolGroups: Object.fromEntries(AGENT_PRESET_CAPABILITY_GROUPS.map(({ id, label }) => [id, label])),
-  disabledTools: Object.fromEntries(AGENT_PRESET_TOOLS.map(({ name, label }) => [name, label])),
+  disabledToolGroups: Object.fromEntries(TOOL_GROUPS.map(({ id, label }) => [id, label])),
+  disabledTools: Object.fromEntries(PRESET_TOOLS.map(({ name, label }) => [name, label])),
   basePresetId: builtinPresets,
   defaultPresetId: builtinPresets,
 };

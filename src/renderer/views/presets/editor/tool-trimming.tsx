@@ -1,16 +1,11 @@
-import {
-  AGENT_PRESET_BASE_TOOLS,
-  AGENT_PRESET_CAPABILITY_GROUPS,
-  type AgentPreset,
-  type CapabilityGroup,
-  type CapabilityRisk,
-} from "@riziro/shared/presets";
+import { type AgentPreset } from "@riziro/shared/presets";
+import { BASE_TOOLS, TOOL_GROUPS, type ToolGroup, type ToolRisk } from "@riziro/shared/product-tools";
 import { Disclosure } from "../../../ui/disclosure";
 import { Switch } from "../../../ui/switch";
 import { Chip } from "./chip";
 import type { PresetFormValues } from "./form-values";
 
-const riskWords: Record<CapabilityRisk, string> = {
+const riskWords: Record<ToolRisk, string> = {
   read: "只读",
   write: "会写入",
   external: "影响外部或产生费用",
@@ -37,7 +32,7 @@ export function ToolTrimming(props: TrimRowProps) {
         关掉开关，Agent 就用不了对应的工具。读写文件和向你提问始终保留。
       </p>
       <ul className="divide-y divide-border rounded-lg border border-border">
-        {AGENT_PRESET_BASE_TOOLS.map(({ name, label, hint }) => (
+        {BASE_TOOLS.map(({ name, label, hint }) => (
           <li key={name}>
             <TrimHeading
               label={label}
@@ -48,7 +43,7 @@ export function ToolTrimming(props: TrimRowProps) {
             />
           </li>
         ))}
-        {AGENT_PRESET_CAPABILITY_GROUPS.map((group) => (
+        {TOOL_GROUPS.map((group) => (
           <ToolGroupTrimRow key={group.id} group={group} {...props} />
         ))}
       </ul>
@@ -56,13 +51,13 @@ export function ToolTrimming(props: TrimRowProps) {
   );
 }
 
-function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps & { group: CapabilityGroup }) {
-  const { id, label, hint, tools, toolNames } = group;
+function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps & { group: ToolGroup }) {
+  const { id, label, hint, tools } = group;
   const { disabledToolGroups, disabledTools } = values;
   const isOffBelow = inherited.disabledToolGroups?.includes(id) === true;
   const isOff = isOffBelow || disabledToolGroups.includes(id);
   const offBelow = inherited.disabledTools ?? [];
-  const offCount = toolNames.filter((name) => disabledTools.includes(name) || offBelow.includes(name)).length;
+  const offCount = tools.filter(({ name }) => disabledTools.includes(name) || offBelow.includes(name)).length;
   return (
     <li>
       <TrimHeading
@@ -74,7 +69,7 @@ function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps &
       />
       {!isOff && (
         <div className="px-3 pb-2">
-          <Disclosure title={`单工具裁剪（已禁 ${offCount} / ${toolNames.length}）`}>
+          <Disclosure title={`单工具裁剪（已禁 ${offCount} / ${tools.length}）`}>
             <div className="flex flex-wrap gap-1.5 pb-1">
               {tools.map((tool) => (
                 <Chip

@@ -1,5 +1,5 @@
 import type { SkillCard, SkillCardTarget } from "@riziro/shared/messages";
-import { AGENT_PRESET_CAPABILITY_GROUPS } from "@riziro/shared/presets";
+import { TOOL_GROUPS } from "@riziro/shared/product-tools";
 import { useCallback, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
@@ -150,7 +150,7 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
           <fieldset>
             <legend className="mb-1.5 text-control font-medium">需要的能力</legend>
             <div className="grid gap-2 sm:grid-cols-2">
-              {AGENT_PRESET_CAPABILITY_GROUPS.map(({ id, label }) => (
+              {TOOL_GROUPS.map(({ id, label }) => (
                 <Checkbox
                   key={id}
                   label={label}

@@ -1,12 +1,7 @@
 /** What a change of preset gives an agent, and what it takes away. */
 import { PERMISSION_MODE_LABELS, PERMISSION_MODES, type PermissionMode } from "@riziro/shared/permissions";
-import {
-  AGENT_PRESET_CAPABILITY_GROUPS,
-  AGENT_PRESET_TOOLS,
-  buildAgentPresetPolicy,
-  type AgentPreset,
-  type PresetReference,
-} from "@riziro/shared/presets";
+import { buildAgentPresetPolicy, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
+import { TOOL_GROUPS, PRESET_TOOLS } from "@riziro/shared/product-tools";
 
 interface AllowListChange {
   added: string[];
@@ -64,8 +59,8 @@ export function diffPresetCapabilities(
   return { ...diff, elevatesCapabilities: gainsOf(diff).length > 0 };
 }
 
-const groupLabel = (id: string) => AGENT_PRESET_CAPABILITY_GROUPS.find((group) => group.id === id)?.label ?? id;
-const toolLabel = (name: string) => AGENT_PRESET_TOOLS.find((tool) => tool.name === name)?.label ?? name;
+const groupLabel = (id: string) => TOOL_GROUPS.find((group) => group.id === id)?.label ?? id;
+const toolLabel = (name: string) => PRESET_TOOLS.find((tool) => tool.name === name)?.label ?? name;
 
 /** What the agent may do afterwards and may not now, in words for the person who has to agree. */
 export function gainsOf(diff: Omit<PresetCapabilityDiff, "elevatesCapabilities">): string[] {

@@ -1,12 +1,12 @@
 /** The tool server with which an agent manages presets for the person. */
 import { defineAgentTool, jsonOutcome, type AgentTool, type ToolOutcome } from "@riziro/agent-core/contract";
 import {
-  AGENT_PRESET_TOOL_GROUPS,
   BUILTIN_AGENT_PRESETS,
   PRESET_FIELDS,
   PRESET_SCOPES,
   SUPPRESSIBLE_PROMPT_SECTIONS,
 } from "@riziro/shared/presets";
+import { TOOL_GROUP_IDS } from "@riziro/shared/product-tools";
 import * as z from "zod";
 import type { PresetOperation } from "./intents";
 import type { PresetOperations } from "./operations";
@@ -20,7 +20,7 @@ const created = {
   description: z.string().default(""),
   promptSections: texts,
   suppressPromptSections: z.array(z.enum(SUPPRESSIBLE_PROMPT_SECTIONS)).optional(),
-  disabledToolGroups: z.array(z.enum(AGENT_PRESET_TOOL_GROUPS)).optional(),
+  disabledToolGroups: z.array(z.enum(TOOL_GROUP_IDS)).optional(),
   disabledTools: texts,
   effort: z.enum(["low", "medium", "high", "max"]).optional(),
   permissionMode: z.enum(["auto", "bypassPermissions", "plan"]).optional(),

@@ -5,7 +5,7 @@ import { findProgram } from "@riziro/desktop/processes";
 import { describeSkill, type SkillDescriptor } from "@riziro/storage/skills";
 import type { SkillCard } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
-import { isPresetToolName } from "@riziro/shared/presets";
+import { isPresetToolName } from "@riziro/shared/product-tools";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { builtinRulesOf } from "./routing";
 import { combineRoutingRules, readRoutingFile, type SkillRoutingRules } from "./routing-rules";

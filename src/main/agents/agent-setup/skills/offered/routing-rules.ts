@@ -1,7 +1,7 @@
 /** When a Skill is recommended unasked, and what a turn must have for it. */
 import { join } from "node:path";
 import { isRecord } from "@riziro/shared";
-import { AGENT_PRESET_CAPABILITY_GROUP_IDS } from "@riziro/shared/presets";
+import { isToolGroupId } from "@riziro/shared/product-tools";
 import type { SkillRoutingHints } from "@riziro/shared/skills";
 import { errorCode } from "@riziro/storage/files";
 import { readWithin } from "./skill-text";
@@ -20,7 +20,7 @@ export function validateSkillRoutingRules(value: unknown): SkillRoutingRules {
   if (implicit !== undefined && typeof implicit !== "boolean") throw new Error("路由配置 implicit 应为布尔值");
   const rules: SkillRoutingHints = implicit === undefined ? {} : { implicit };
   for (const name of lists) if (value[name] !== undefined) rules[name] = listOf(value[name]);
-  if (rules.requiredToolGroups?.some((id) => !AGENT_PRESET_CAPABILITY_GROUP_IDS.has(id))) throw new Error("未知能力组");
+  if (rules.requiredToolGroups?.some((id) => !isToolGroupId(id))) throw new Error("未知能力组");
   return Object.freeze(rules);
 }
 

@@ -1,8 +1,34 @@
-/** Every group with its tools, in the order and with the words of the preset editor. */
-import { capabilityGroup, capabilityTool } from "./capability";
+/**
+ * "read" looks and changes nothing; "write" adds or changes something that can be put right; "external" acts on the
+ * world outside or costs money; "destructive" ends or deletes something for good.
+ */
+export type ToolRisk = "read" | "write" | "external" | "destructive";
 
-export const AGENT_PRESET_CAPABILITY_GROUPS = [
-  capabilityGroup({
+export interface ProductTool<Name extends string = string> {
+  /** As the model knows it, without the name of the server that offers it. */
+  readonly name: Name;
+  readonly label: string;
+  readonly hint: string;
+  readonly risk: ToolRisk;
+}
+
+export interface ToolGroup {
+  readonly id: string;
+  readonly label: string;
+  readonly hint: string;
+  readonly tools: readonly ProductTool[];
+}
+
+const capabilityTool = <Name extends string>(
+  name: Name,
+  label: string,
+  hint: string,
+  risk: ToolRisk = "read",
+): ProductTool<Name> => ({ name, label, hint, risk });
+
+/** What a preset can switch off, as groups or one by one; in the order and with the words of its editor. */
+export const TOOL_GROUPS = [
+  {
     id: "web",
     label: "网页检索",
     hint: "搜索公开网页并读取指定页面的正文",
@@ -10,8 +36,8 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       capabilityTool("WebSearch", "搜索网页", "按关键词查找时效性信息、官方文档和报错资料，关键词会发送给搜索服务"),
       capabilityTool("WebFetch", "抓取网页", "读取一个公开网址的正文，不能登录，也不能操作页面"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "browser",
     label: "浏览器",
     hint: "在会话自己的浏览器标签页里打开、查看和操作网页",
@@ -41,8 +67,8 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       capabilityTool("BrowserCloseTab", "关闭标签页", "关闭标签页，页面上没有提交的内容会丢失", "destructive"),
       capabilityTool("BrowserPreviewOpen", "预览本地页面", "在浏览器标签页里打开会话文件夹里的文件"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "preview",
     label: "文件预览与可视化",
     hint: "让 Agent 看到文件的实际排版，并在会话里展示图表和交互说明",
@@ -58,8 +84,8 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       ),
       capabilityTool("inspect_visualization", "读取可视化", "读回已发布的可视化内容与对象列表"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "image",
     label: "图片与皮肤",
     hint: "发送本地图片、AI 生图和制作界面皮肤",
@@ -73,8 +99,8 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       ),
       capabilityTool("create_skin", "制作皮肤", "生成并安装一套 Riziro 界面皮肤", "write"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "ppt-materials",
     label: "PPT 交付",
     hint: "制作演示文稿前规划每页主视觉，完成后审计成品",
@@ -86,8 +112,8 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
         "清点成品每页的图片、图表和文字，指出计划里有而页面上没有的主图",
       ),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "memory",
     label: "长期记忆",
     hint: "检索工作区与个人的长期记忆，并沉淀新的稳定信息",
@@ -102,22 +128,20 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
         "write",
       ),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "task-graph",
     label: "任务图",
     hint: "把多步工作记录成有先后关系的任务，并随进展更新",
-    suppressPromptSection: "task-graph",
     tools: [
       capabilityTool("riziro_task_create", "创建任务", "在会话的任务图里新增一步及其依赖", "write"),
       capabilityTool("riziro_task_update", "更新任务", "更新任务的状态、依赖或放弃原因", "write"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "collaboration",
     label: "子会话",
     hint: "把互不相关的工作交给几个子会话同时做，再汇总结果",
-    suppressPromptSection: "subagents",
     tools: [
       capabilityTool("list_available_agent_models", "查看可用模型", "列出当前渠道下子会话可以使用的模型"),
       capabilityTool("delegate_agent", "委派子任务", "启动一个子会话执行任务，会消耗模型用量", "external"),
@@ -130,12 +154,11 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       capabilityTool("stop_delegation", "停止子任务", "中断一个正在运行的子会话", "destructive"),
       capabilityTool("stop_delegations", "批量停止", "中断多个正在运行的子会话", "destructive"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "automation",
     label: "定时任务与规划",
     hint: "管理无人值守的定时任务，以及规划中心的待办和日程",
-    suppressPromptSection: "automation",
     tools: [
       capabilityTool("list_automations", "列出定时任务", "查看已有的定时任务及其启用状态"),
       capabilityTool("get_automation", "读取定时任务", "查看一个定时任务的设置和运行记录"),
@@ -153,14 +176,14 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       capabilityTool("update_calendar_event", "修改日程", "修改日程的时间或内容", "write"),
       capabilityTool("delete_calendar_event", "删除日程", "删除一条本地日程", "destructive"),
     ],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "clipboard",
     label: "系统剪贴板",
     hint: "把文本放进系统剪贴板，供用户粘贴",
     tools: [capabilityTool("clipboard_write_text", "写入剪贴板", "替换剪贴板里现有的内容", "write")],
-  }),
-  capabilityGroup({
+  },
+  {
     id: "mcp",
     label: "MCP 连接管理",
     hint: "查看和重启当前工作区的 MCP 服务器连接",
@@ -168,14 +191,14 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       capabilityTool("list_mcp_servers", "查看 MCP 连接", "列出工作区的 MCP 服务器及其连接状态"),
       capabilityTool("restart_mcp_server", "重启 MCP 连接", "关闭并重建一个服务器的连接，下一轮消息生效", "write"),
     ],
-  }),
-];
+  },
+] as const satisfies readonly ToolGroup[];
 
 /**
  * What every agent works with. They belong to no group, so a preset that leaves out all of the product's own features
  * still has them; each goes only by its name.
  */
-export const AGENT_PRESET_BASE_TOOLS = [
+export const BASE_TOOLS = [
   capabilityTool("Bash", "执行命令", "在终端里运行命令和脚本；停用后 Agent 不能运行任何程序", "destructive"),
 ];
 
@@ -244,6 +267,6 @@ export const PRODUCT_TOOL_SERVERS = [
 export type ProductToolServer = (typeof PRODUCT_TOOL_SERVERS)[number];
 /** Each has its words here, so that nobody is asked about a call by a name that only models know. */
 export type ProductToolName =
-  | (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["tools"][number]["name"]
-  | (typeof AGENT_PRESET_BASE_TOOLS)[number]["name"]
+  | (typeof TOOL_GROUPS)[number]["tools"][number]["name"]
+  | (typeof BASE_TOOLS)[number]["name"]
   | keyof typeof OTHER_TOOLS;
