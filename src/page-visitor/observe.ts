@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import { mostTelling, type ObservedElement, type Observed } from "@riziro/shared/page-visitor";
 import { isWithin } from "./elements";
 import { fieldKind, formOf, isFocused, isTextField, markOf, valueOf } from "./fields";
@@ -46,8 +47,6 @@ function currentLines(): Line[] {
   );
   return drawn ? lines.filter(({ element }) => isWithin(element, drawn) || isOnTop(element)) : lines;
 }
-
-const shortened = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
 
 function isOnTop(element: Element): boolean {
   const { x, y, width, height } = element.getBoundingClientRect();

@@ -5,8 +5,7 @@ import type { Node } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
 import { drawnText, type DrawnLine, type ScrolledText } from "../lib/reading-place";
 import { typeFirstLetter } from "../lib/type-first-letter";
-import { typedItemMarks } from "../lib/typed-item-marks";
-import { typedMarks } from "../lib/typed-marks";
+import { typedMarkdown } from "../lib/typed-markdown";
 import { OWN_COPY_TYPE } from "../timeline/copying/formatted-copy";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
@@ -85,8 +84,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       }),
       keys,
       taskInBullet,
-      typedItemMarks,
-      typedMarks,
+      typedMarkdown,
     ],
     editorProps: {
       attributes: {

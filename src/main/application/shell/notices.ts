@@ -26,14 +26,14 @@ export function registerNoticeHandler({ messages, notices }: Pick<DesktopRuntime
     if (typeof title !== "string" || typeof body !== "string") throw new Error("通知内容无效");
     void show(
       window,
-      { title: shortened(title), body: shortened(body) },
+      { title: sendable(title), body: sendable(body) },
       typeof sessionId === "string" ? sessionId : undefined,
     );
   });
 }
 
 /** The desktop's bus takes neither half a character nor a zero. */
-const shortened = (text: string) => text.slice(0, LONGEST_BODY).toWellFormed().replaceAll("\0", "");
+const sendable = (text: string) => text.slice(0, LONGEST_BODY).toWellFormed().replaceAll("\0", "");
 
 interface PersonNoticesPorts {
   desktop: Pick<DesktopRuntime, "notices" | "windows">;
@@ -59,7 +59,7 @@ export function createPersonNotices(ports: PersonNoticesPorts): TellPerson {
     const [speaker] = desktop.windows.all();
     if (!speaker || !isWanted() || (isOnScreen && isLookedAt())) return;
     try {
-      const end = await desktop.notices.show(speaker, { title: shortened(title), body: shortened(body) });
+      const end = await desktop.notices.show(speaker, { title: sendable(title), body: sendable(body) });
       if (end !== "clicked") return;
       const mainWindow = await showMainWindow();
       if (mainWindow) open?.(mainWindow);

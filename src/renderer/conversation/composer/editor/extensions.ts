@@ -1,8 +1,7 @@
 import { Extension, type EditorOptions } from "@tiptap/core";
 import { TableKit } from "@tiptap/extension-table";
 import StarterKit from "@tiptap/starter-kit";
-import { typedItemMarks } from "../../../lib/typed-item-marks";
-import { typedMarks } from "../../../lib/typed-marks";
+import { typedMarkdown } from "../../../lib/typed-markdown";
 
 type Setup = Pick<EditorOptions, "extensions" | "enableInputRules">;
 
@@ -37,11 +36,10 @@ export const richText: Setup = {
       trailingNode: { notAfter: ["heading", "bulletList", "orderedList", "blockquote"] },
     }),
     TableKit,
-    typedMarks,
-    typedItemMarks,
+    typedMarkdown,
     continuedParagraphs,
   ],
-  enableInputRules: ["typedMarks", "typedItemMarks", "bulletList", "orderedList", "codeBlock", "blockquote", "heading"],
+  enableInputRules: ["typedMarkdown", "bulletList", "orderedList", "codeBlock", "blockquote", "heading"],
 };
 
 export const plainText: Setup = {
