@@ -61,8 +61,8 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
   let identity = "";
   /** It ended with a whole line at this size, by our own last append. */
   let endedAt = -1;
-  /** The folder has its name on the disk. */
-  let isNameSafe = false;
+  /** Resolves when the folder has its name on the disk. */
+  let named: Promise<void> | undefined;
   /** What was appended since somebody asked for other lines; one list for each who waits. */
   const appendedMeanwhile = new Set<string[]>();
 
@@ -72,7 +72,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     const file = openForAppending(path);
     try {
       const stats = fstatSync(file);
-      if (stats.size === 0) isNameSafe = false;
+      if (stats.size === 0) named = undefined;
       const isOpen = stats.size !== endedAt && endsOpen(file, stats.size);
       const text = `${isOpen ? "\n" : ""}${lines.join("\n")}\n`;
       try {
@@ -93,15 +93,12 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
   async function flush(): Promise<void> {
     const file = await openIfThere(path, "r+");
     if (!file) return;
-    const isNamed = isNameSafe;
-    isNameSafe = true;
-    try {
-      await file.datasync().finally(() => file.close());
-      if (!isNamed) await flushEntry(dirname(path));
-    } catch (error) {
-      isNameSafe = false;
+    await file.datasync().finally(() => file.close());
+    named ??= flushEntry(dirname(path)).catch((error: unknown) => {
+      named = undefined;
       throw error;
-    }
+    });
+    await named;
   }
 
   /** The index, knowing all of the open file. */
