@@ -21,11 +21,3 @@ export function systemFunctions<Name extends string>(
   }
   return functions;
 }
-
-/** Calls one that returns only when somebody has answered, without holding up this process. */
-export function callAndWait(library: string, declaration: string, ...values: unknown[]): Promise<number> {
-  const call = load(library).func(declaration);
-  return new Promise((resolve, reject) => {
-    call.async(...values, (error: Error | null, result: number) => (error ? reject(error) : resolve(result)));
-  });
-}

@@ -1,13 +1,9 @@
-/**
- * Dialogs of GTK itself, for the many desktops without a program for them. Each runs in a process of its own: it
- * blocks its thread until it is answered, and a fault in the library must not take the host along.
- */
+/** Dialogs of GTK itself, for the many desktops without a program for them. */
 import { existsSync } from "node:fs";
-import { createRequire } from "node:module";
-import { homedir } from "node:os";
 import { join } from "node:path";
 import type * as Koffi from "koffi";
-import { environmentToShow, runProcess } from "../../processes";
+import { environmentToShow } from "../../processes";
+import { runInOwnProcess } from "../own-process";
 
 const LIBRARY = "libgtk-3.so.0";
 const FOLDERS = ["/usr/lib64", "/usr/lib", "/usr/lib/x86_64-linux-gnu", "/usr/lib/aarch64-linux-gnu"];
@@ -34,14 +30,8 @@ export const hasGtk = (): boolean => FOLDERS.some((folder) => existsSync(join(fo
 
 /** Undefined when it could not be shown. */
 export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Promise<GtkAnswer | undefined> {
-  const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
-  const program = `const answer = (${show.toString()})(require(${koffi}), "${LIBRARY}", JSON.parse(fs.readFileSync(0, "utf8")));
-    fs.writeSync(1, JSON.stringify(answer));
-    process.exit();`;
-  const { exitCode, stdout, stderr, interruption } = await runProcess(process.execPath, ["--eval", program], {
-    input: JSON.stringify(request),
-    // The chooser offers its working folder as a place.
-    cwd: homedir(),
+  const program = { tools: openLibrary, answer: show, request };
+  const { exitCode, stdout, stderr, interruption } = await runInOwnProcess(program, {
     env: await environmentToShow(),
     ...(signal && { signal }),
   });
@@ -51,10 +41,14 @@ export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Pro
   return undefined;
 }
 
-/** Its text is the other process's program, so it names nothing outside itself. */
-function show(koffi: typeof Koffi, library: string, request: GtkRequest): GtkAnswer {
-  const gtk = koffi.load(library);
-  const call = (declaration: string, ...values: unknown[]): unknown => gtk.func(declaration)(...values);
+// Their texts run in the other process, so these two name nothing outside themselves.
+
+function openLibrary(koffi: typeof Koffi) {
+  const gtk = koffi.load("libgtk-3.so.0");
+  return (declaration: string, ...values: unknown[]): unknown => gtk.func(declaration)(...values);
+}
+
+function show(call: ReturnType<typeof openLibrary>, request: GtkRequest): GtkAnswer {
   // PR_SET_PDEATHSIG: the dialog does not outlive the host.
   call("int prctl(int, unsigned long)", 1, 9);
   call("void g_set_prgname(str)", "Riziro");

@@ -1,123 +1,166 @@
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
+import { inTemporaryFolder } from "../../files";
+import { createJob, type Job } from "../../processes";
 import type { Dialogs, FileFilter } from "../../runtime";
-import { messageButtons } from "../message-buttons";
-import { showPlainMessage } from "./plain-message";
-import { runPowershell } from "./powershell";
+import { messageButtons, type MessageButtons, type MessageOptions } from "../message-buttons";
+import { askShell, type Shell } from "./shell-process";
 
-// The first window of a program that was started without a console stays invisible, so that one is an empty owner.
-// It also keeps the dialog in front of all other windows.
-const forms = `
-Add-Type -AssemblyName System.Windows.Forms, System.Drawing
-[Windows.Forms.Application]::EnableVisualStyles()
-$owner = New-Object Windows.Forms.Form -Property @{
-  TopMost = $true; ShowInTaskbar = $false; Opacity = 0; StartPosition = 'CenterScreen'; FormBorderStyle = 'None'
+interface FileRequest {
+  kind: "open" | "folder" | "save";
+  title: string;
+  folder: string;
+  name?: string;
+  filters: { name: string; patterns: string }[];
+  multiple?: boolean;
 }
-$owner.Show()
-$owner.Activate()
-`;
 
-const openScript = `${forms}
-$answer = @()
-if ($request.directories) {
-  $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $request.title }
-  if ($request.folder) { $dialog.SelectedPath = $request.folder }
-  if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = @($dialog.SelectedPath) }
-} else {
-  $dialog = New-Object Windows.Forms.OpenFileDialog -Property @{
-    Title = $request.title; Filter = $request.filter; Multiselect = $request.multiple
-  }
-  if ($request.folder) { $dialog.InitialDirectory = $request.folder }
-  if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = @($dialog.FileNames) }
+interface MessageRequest extends Pick<MessageOptions, "kind" | "title" | "text">, MessageButtons {
+  /** Path of a file that says which controls the program knows. */
+  manifest: string;
 }
-`;
 
-const saveScript = `${forms}
-$dialog = New-Object Windows.Forms.SaveFileDialog -Property @{
-  Title = $request.title; Filter = $request.filter; FileName = $request.name
-}
-if ($request.folder) { $dialog.InitialDirectory = $request.folder }
-if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.FileName }
-`;
+let endsWithHost: Job | undefined;
+const ask: typeof askShell = (dialog, request, options) =>
+  askShell(dialog, request, { ...options, job: (endsWithHost ??= createJob()) });
 
-const messageScript = `${forms}
-$font = [Drawing.SystemFonts]::MessageBoxFont
-$form = New-Object Windows.Forms.Form -Property @{
-  Text = $request.title; Font = $font; TopMost = $true; StartPosition = 'CenterScreen'; AutoSize = $true
-  AutoSizeMode = 'GrowAndShrink'; FormBorderStyle = 'FixedDialog'; MaximizeBox = $false; MinimizeBox = $false
-}
-$rows = New-Object Windows.Forms.TableLayoutPanel -Property @{
-  ColumnCount = 2; AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; Padding = 12
-}
-$iconName = $request.icon
-$icon = New-Object Windows.Forms.PictureBox -Property @{
-  Image = ([Drawing.SystemIcons]::$iconName).ToBitmap(); SizeMode = 'AutoSize'; Margin = 8
-}
-$lines = $request.text -replace "\`r?\`n", "\`r\`n"
-$space = New-Object Drawing.Size 480, 0
-$wrapping = [Windows.Forms.TextFormatFlags] 'WordBreak, TextBoxControl'
-$needed = [Windows.Forms.TextRenderer]::MeasureText($lines, $font, $space, $wrapping)
-$text = New-Object Windows.Forms.TextBox -Property @{
-  Multiline = $true; ReadOnly = $true; BorderStyle = 'None'; TabStop = $false; Text = $lines; Margin = 8
-  Width = 500; Height = [Math]::Min($needed.Height + 8, 420)
-  ScrollBars = $(if ($needed.Height -gt 412) { 'Vertical' } else { 'None' })
-}
-$buttons = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true; Anchor = 'Right' }
-$script:chosen = $request.cancelButton
-for ($index = 0; $index -lt $request.labels.Count; $index++) {
-  $button = New-Object Windows.Forms.Button -Property @{
-    Text = $request.labels[$index]; UseMnemonic = $false; AutoSize = $true; Tag = $index
-  }
-  $button.Add_Click({ $script:chosen = $this.Tag; $form.Close() })
-  $buttons.Controls.Add($button)
-  if ($index -eq $request.defaultButton) { $form.AcceptButton = $button }
-  if ($index -eq $request.cancelButton) { $form.CancelButton = $button }
-}
-$rows.Controls.Add($icon, 0, 0)
-$rows.Controls.Add($text, 1, 0)
-$rows.Controls.Add($buttons, 0, 1)
-$rows.SetColumnSpan($buttons, 2)
-$form.Controls.Add($rows)
-$form.ActiveControl = $form.AcceptButton
-[void]$form.ShowDialog($owner)
-$answer = $script:chosen
-`;
-
-const icons = { info: "Information", warning: "Warning", error: "Error" } as const;
-
-/** The request travels in an environment variable, which has a limit. */
-const longestText = 8_000;
+/** A box grows with its text, and its buttons have to stay on the screen. */
+const longestText = 1_200;
 
 export const windowsDialogs: Dialogs = {
-  async openFiles({ title = "选择", startIn = "", filters, multiple = false, directories = false }) {
-    const request = { title, folder: startIn, filter: filterText(filters), multiple, directories };
-    return runPowershell<string[]>(openScript, request);
+  async openFiles({ title, startIn = "", filters, multiple = false, directories = false, signal }) {
+    const kind = directories ? "folder" : "open";
+    const request = { kind, title: title ?? "选择", folder: startIn, filters: patternsOf(filters), multiple } as const;
+    return (await ask(chooseFiles, request, { signal })) ?? [];
   },
   async saveFile({ title = "保存", suggestedPath = "", filters }) {
     const folder = path.win32.isAbsolute(suggestedPath) ? path.win32.dirname(suggestedPath) : "";
-    const request = { title, folder, name: path.win32.basename(suggestedPath), filter: filterText(filters) };
-    return (await runPowershell<string | null>(saveScript, request)) ?? undefined;
+    const name = path.win32.basename(suggestedPath);
+    return (await ask(chooseFiles, { kind: "save", title, folder, name, filters: patternsOf(filters) }))?.[0];
   },
   async showMessage(options) {
-    const { kind, title } = options;
-    const text = options.text.slice(0, longestText);
+    const { kind, title, text } = options;
     const buttons = messageButtons(options);
+    const shown = text.length > longestText ? `${text.slice(0, longestText)}…` : text;
     try {
-      return await runPowershell<number>(messageScript, { title, text, icon: icons[kind], ...buttons }).catch(() =>
-        showPlainMessage({ kind, title, text }, buttons),
-      );
-    } catch {
-      process.stderr.write(`${title}\n${options.text}\n`);
+      const chosen = await inTemporaryFolder("message", async (folder) => {
+        const manifest = path.join(folder, "controls.manifest");
+        await writeFile(manifest, newControls);
+        return ask(showMessage, { kind, title, text: shown, manifest, ...buttons });
+      });
+      return buttons.labels[chosen ?? -1] === undefined ? buttons.cancelButton : chosen!;
+    } catch (error) {
+      process.stderr.write(`${title}\n${text}\n${(error as Error).message}\n`);
       return options.unshownButton ?? buttons.cancelButton;
     }
   },
 };
 
-export function filterText(filters: readonly FileFilter[] = []): string {
-  return filters
-    .map(({ name, extensions }) => {
-      const isAny = extensions.length === 0 || extensions.includes("*");
-      const patterns = isAny ? "*.*" : extensions.map((extension) => `*.${extension}`).join(";");
-      return `${name.replaceAll("|", " ")}|${patterns}`;
-    })
-    .join("|");
+export function patternsOf(filters: readonly FileFilter[] = []): FileRequest["filters"] {
+  return filters.map(({ name, extensions }) => {
+    const isAny = extensions.length === 0 || extensions.includes("*");
+    return { name, patterns: isAny ? "*.*" : extensions.map((extension) => `*.${extension}`).join(";") };
+  });
+}
+
+/** A program gets the controls of its own time unless it says that it knows the later ones. */
+const newControls = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>
+<assembly xmlns="urn:schemas-microsoft-com:asm.v1" manifestVersion="1.0">
+  <dependency><dependentAssembly><assemblyIdentity type="win32" name="Microsoft.Windows.Common-Controls" version="6.0.0.0"
+    processorArchitecture="*" publicKeyToken="6595b64144ccf1df" language="*"/></dependentAssembly></dependency>
+</assembly>`;
+
+// Their texts run in another process, so these two name nothing outside themselves.
+
+function chooseFiles(shell: Shell, { kind, title, folder, name, filters, multiple }: FileRequest): string[] {
+  const cancelled = "0x800704c7";
+  const isSaved = kind === "save";
+  const dialog = isSaved
+    ? shell.create("C0B4E2F3-BA21-4773-8DBA-335EC946EB8B", "84BCCD23-5FDE-4CDB-AEA4-AF64B83D78AB")
+    : shell.create("DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7", "D57C7288-D4AD-4768-BE02-9D969532D960");
+  const set = (place: number, type: string, value: unknown) => shell.method(dialog, place, [type], value);
+  // It leaves the working folder alone, offers only what has a path, and asks before a file is replaced.
+  set(9, "uint32_t", { open: 0x1848, folder: 0x868, save: 0x84a }[kind] | (multiple ? 0x200 : 0));
+  set(17, "str16", title);
+  if (filters.length > 0) {
+    const filter = shell.koffi.struct({ name: "str16", patterns: "str16" });
+    shell.method(dialog, 4, ["uint32_t", shell.koffi.pointer(filter)], filters.length, filters);
+  }
+  if (name) {
+    set(15, "str16", name);
+    const ending = /\.(\w+)$/.exec(name)?.[1];
+    if (ending) set(22, "str16", ending);
+  }
+  if (folder) {
+    const place: unknown[] = [null];
+    const declaration = "int SHCreateItemFromParsingName(str16, void *, void *, _Out_ void **)";
+    const kindOfItem = shell.id("43826D1E-E718-42EE-BC55-A1E261C37BFE");
+    // One that is gone is no reason not to ask.
+    if (shell.call("shell32", declaration, folder, null, kindOfItem, place) === 0) set(12, "void *", place[0]);
+  }
+  try {
+    set(3, "uintptr_t", shell.owner());
+  } catch (error) {
+    if ((error as Error).message === cancelled) return [];
+    throw error;
+  }
+  const pathOf = (item: unknown) => shell.text(shell.get(item, 5, ["uint32_t"], 0x80058000));
+  if (isSaved) return [pathOf(shell.get(dialog, 20, []))];
+  const items = shell.get(dialog, 27, []);
+  const count = [0];
+  shell.method(items, 7, ["_Out_ uint32_t *"], count);
+  return Array.from({ length: count[0]! }, (_, index) => pathOf(shell.get(items, 8, ["uint32_t"], index)));
+}
+
+function showMessage(shell: Shell, request: MessageRequest): number {
+  const { koffi, call } = shell;
+  const context = koffi.struct({
+    size: "uint32_t",
+    flags: "uint32_t",
+    manifest: "str16",
+    others: koffi.array("uint8_t", 40),
+  });
+  const createContext = koffi.load("kernel32.dll").func("CreateActCtxW", "intptr_t", [koffi.pointer(context)]);
+  const { manifest } = request;
+  const own = createContext({ size: koffi.sizeof(context), flags: 0, manifest, others: new Uint8Array(40) }) as number;
+  if (!call("kernel32", "int ActivateActCtx(intptr_t, _Out_ uintptr_t *)", own, [0])) throw new Error("no controls");
+
+  const first = 100;
+  const button = koffi.pack({ id: "int", label: "str16" });
+  const box = koffi.pack({
+    size: "uint32_t",
+    owner: "uintptr_t",
+    module: "void *",
+    flags: "uint32_t",
+    commonButtons: "uint32_t",
+    title: "str16",
+    icon: "uintptr_t",
+    heading: "str16",
+    text: "str16",
+    buttonCount: "uint32_t",
+    buttons: koffi.pointer(button),
+    defaultButton: "int",
+    others: koffi.array("uint8_t", 84),
+  });
+  const types = [koffi.pointer(box), "_Out_ int *", "void *", "void *"];
+  const chosen = [0];
+  const options = {
+    size: koffi.sizeof(box),
+    owner: shell.owner(),
+    module: null,
+    // It can be closed without a button, and is as wide as its text needs.
+    flags: 0x1000008,
+    commonButtons: 0,
+    title: "Riziro",
+    icon: { warning: 0xffff, error: 0xfffe, info: 0xfffd }[request.kind],
+    heading: request.title,
+    text: request.text,
+    buttonCount: request.labels.length,
+    buttons: request.labels.map((label, index) => ({ id: first + index, label: label.replaceAll("&", "&&") })),
+    defaultButton: first + request.defaultButton,
+    others: new Uint8Array(84),
+  };
+  const result = koffi.load("comctl32.dll").func("TaskDialogIndirect", "int", types)(options, chosen, null, null);
+  if (result !== 0) throw new Error(`0x${((result as number) >>> 0).toString(16)}`);
+  return chosen[0]! - first;
 }

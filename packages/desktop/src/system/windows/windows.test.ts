@@ -1,17 +1,14 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { useFakePrograms } from "../fake-programs";
 import { takeSteps } from "../keychain";
 import { dataProtection } from "./data-protection";
-import { filterText, windowsDialogs } from "./dialogs";
+import { systemFunctions } from "../../processes/windows/library";
+import { patternsOf, windowsDialogs } from "./dialogs";
 import { registryValues } from "./launcher";
 import { commandLine } from "./run-key";
-import { callAndWait } from "../../processes/windows/library";
-
-vi.mock(import("../../processes/windows/library"), async (original) => ({
-  ...(await original()),
-  callAndWait: vi.fn<typeof callAndWait>(),
-}));
 
 describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", () => {
   const programs = useFakePrograms();
@@ -21,33 +18,6 @@ describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", 
     const script = Buffer.from(args.at(-1), "base64").toString("utf16le");
     const json = JSON.stringify({ answer: ${answer} });
     process.stdout.write(Buffer.from(json).toString("base64"));`;
-
-  test("a message reaches the script beside its text, the chosen button comes back", async () => {
-    const text = `'; Remove-Item $HOME "引号"\n第二行`;
-    programs.install("powershell", powershell(`request.text.length + (script.includes("引号") ? 1000 : 0)`));
-    const options = { kind: "info", title: "标题", text } as const;
-    expect(await windowsDialogs.showMessage(options)).toBe(text.length);
-    expect(programs.calls()[0]!.args.slice(0, -1)).toEqual([
-      "-NoLogo",
-      "-NoProfile",
-      "-NonInteractive",
-      "-STA",
-      "-ExecutionPolicy",
-      "Bypass",
-      "-EncodedCommand",
-    ]);
-  });
-
-  test("where PowerShell is forbidden, the system's own box asks, and says what its buttons mean", async () => {
-    programs.install("powershell", "process.exit(1)");
-    vi.mocked(callAndWait).mockResolvedValueOnce(2);
-    const question = { kind: "warning", title: "标题", text: "还有工作", defaultButton: 1 } as const;
-    expect(await windowsDialogs.showMessage({ ...question, buttons: ["中断并退出", "继续工作"] })).toBe(1);
-    const words = "还有工作\n\n确定：中断并退出\n取消：继续工作";
-    expect(vi.mocked(callAndWait).mock.lastCall).toEqual(expect.arrayContaining([words, "标题"]));
-    vi.mocked(callAndWait).mockRejectedValueOnce(new Error("no screen"));
-    expect(await windowsDialogs.showMessage({ ...question, buttons: ["退出", "留下"], unshownButton: 0 })).toBe(0);
-  });
 
   test("the master key lies on the disk only as the system encrypted it", async () => {
     vi.stubEnv("LOCALAPPDATA", path.join(programs.folder(), "数据"));
@@ -80,9 +50,38 @@ test("links and packages are opened by the program itself, each as one argument"
 
 test("file filters", () => {
   const filters = [
-    { name: "图片|照片", extensions: ["png", "jpg"] },
+    { name: "图片", extensions: ["png", "jpg"] },
     { name: "所有文件", extensions: ["*"] },
   ];
-  expect(filterText(filters)).toBe("图片 照片|*.png;*.jpg|所有文件|*.*");
-  expect(filterText()).toBe("");
+  expect(patternsOf(filters).map(({ patterns }) => patterns)).toEqual(["*.png;*.jpg", "*.*"]);
+});
+
+describe.runIf(process.platform === "win32")("the system's own dialogs", () => {
+  const user = systemFunctions("user32.dll", {
+    FindWindowW: "uintptr_t FindWindowW(str16, str16)",
+    PostMessageW: "int PostMessageW(uintptr_t, uint32_t, uintptr_t, intptr_t)",
+  });
+  const OK = [0x111, 1] as const;
+  const press = async (title: string, [message, button]: readonly [number, number]) => {
+    const window = await vi.waitUntil(() => user.FindWindowW("#32770", title), 60_000);
+    user.PostMessageW(window, message, button, 0);
+  };
+
+  test(
+    "a file is chosen and saved in folders of any name, and a question is answered",
+    { timeout: 200_000 },
+    async () => {
+      const folder = mkdtempSync(path.join(tmpdir(), "李 小龙 "));
+      const suggestedPath = path.join(folder, "报告 & 1.md");
+      const saved = windowsDialogs.saveFile({ title: "存到哪里", suggestedPath });
+      await press("存到哪里", OK);
+      expect(await saved).toBe(suggestedPath);
+
+      const question = { kind: "warning", title: "还有工作", text: "“周报”还在运行" } as const;
+      const answer = windowsDialogs.showMessage({ ...question, buttons: ["退出", "等它", "留下"] });
+      await press("Riziro", [0x466, 101]);
+      expect(await answer).toBe(1);
+      rmSync(folder, { recursive: true });
+    },
+  );
 });

@@ -1,0 +1,29 @@
+/**
+ * Functions of the system that wait for a person, or bring foreign code along, such as what other programs have hung into
+ * its dialogs. Neither the wait nor a fault there may reach the host.
+ */
+import { createRequire } from "node:module";
+import { homedir } from "node:os";
+import type * as Koffi from "koffi";
+import { runProcess, type ProcessResult } from "../processes";
+
+interface OwnProgram<Tools, Request> {
+  /** The texts of both are the other process's program, so they name nothing outside themselves. */
+  tools(koffi: typeof Koffi): Tools;
+  answer(tools: Tools, request: Request): unknown;
+  request: Request;
+}
+
+/** It writes the answer as JSON. */
+export function runInOwnProcess<Tools, Request>(
+  { tools, answer, request }: OwnProgram<Tools, Request>,
+  options: Parameters<typeof runProcess>[2],
+): Promise<ProcessResult> {
+  const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
+  const program = `const answer = (${answer.toString()})((${tools.toString()})(require(${koffi})), JSON.parse(fs.readFileSync(0, "utf8")));
+    fs.writeSync(1, JSON.stringify(answer ?? null));
+    process.exit();`;
+  // A chooser offers its working folder as a place, and what is opened there holds it.
+  const place = { cwd: homedir(), input: JSON.stringify(request) };
+  return runProcess(process.execPath, ["--eval", program], { ...options, ...place });
+}

@@ -1,0 +1,113 @@
+/**
+ * What only Windows' own libraries do and what may take a while there. It does not need PowerShell, which is slow to start
+ * and forbidden on many machines.
+ */
+import type * as Koffi from "koffi";
+import type { Job } from "../../processes";
+import { runInOwnProcess } from "../own-process";
+
+type Type = Parameters<typeof Koffi.sizeof>[0];
+/** An object of the system, by its address. */
+type ComObject = unknown;
+
+/** What the other process has to work with. */
+export interface Shell {
+  koffi: typeof Koffi;
+  /** Calls a function of a library by its declaration in C. */
+  call(library: string, declaration: string, ...values: unknown[]): unknown;
+  /** The bytes of an interface's id. */
+  id(text: string): Buffer;
+  create(classId: string, interfaceId: string): ComObject;
+  /** Calls a method by its place in the interface, with the types of its arguments. Throws when it fails. */
+  method(object: ComObject, place: number, types: readonly Type[], ...values: unknown[]): void;
+  /** The same for one that gives an object or a text back through its last argument. */
+  get(object: ComObject, place: number, types: readonly Type[], ...values: unknown[]): ComObject;
+  /**
+   * An unseen window for a dialog to belong to, which keeps it before all others and gives it the keys. It also takes the
+   * invisibility that the first window of a program without a console has.
+   */
+  owner(): number;
+  /** The text at an address. */
+  text(address: unknown): string;
+}
+
+interface Options {
+  signal?: AbortSignal | undefined;
+  timeoutMs?: number;
+  job?: Job;
+}
+
+/** Undefined when it was interrupted. */
+export async function askShell<Request, Answer>(
+  answer: (shell: Shell, request: Request) => Answer,
+  request: Request,
+  { signal, ...options }: Options = {},
+): Promise<Answer | undefined> {
+  const { exitCode, stdout, stderr, interruption } = await runInOwnProcess(
+    { tools: openShell, answer, request },
+    { ...options, ...(signal && { signal }) },
+  );
+  if (interruption) return undefined;
+  if (exitCode !== 0) throw new Error(`Windows 没有完成：${/^\w*Error: (.*)/m.exec(stderr)?.[1] ?? exitCode}`);
+  return JSON.parse(stdout) as Answer;
+}
+
+/** Its text runs in the other process, so it names nothing outside itself. */
+function openShell(koffi: typeof Koffi): Shell {
+  const check = (result: unknown) => {
+    if ((result as number) < 0) throw new Error(`0x${((result as number) >>> 0).toString(16)}`);
+  };
+  const call: Shell["call"] = (library, declaration, ...values) =>
+    koffi.load(`${library}.dll`).func(declaration)(...values) as unknown;
+  const given = (fill: (place: unknown[]) => void) => {
+    const place: unknown[] = [null];
+    fill(place);
+    return place[0];
+  };
+  const id = (text: string) => {
+    const bytes = Buffer.from(text.replaceAll("-", ""), "hex");
+    // Its first three numbers lie the other way round.
+    for (const [start, end] of [
+      [0, 4],
+      [4, 6],
+      [6, 8],
+    ])
+      bytes.subarray(start, end).reverse();
+    return bytes;
+  };
+  const method: Shell["method"] = (object, place, types, ...values) => {
+    const address: unknown = koffi.decode(koffi.decode(object, "void *"), place * 8, "void *");
+    check(koffi.call(address, koffi.proto("int", ["void *", ...types]), object, ...values));
+  };
+  check(call("ole32", "int OleInitialize(void *)", null));
+  return {
+    koffi,
+    call,
+    id,
+    method,
+    get: (object, place, types, ...values) =>
+      given((answer) => method(object, place, [...types, "_Out_ void **"], ...values, answer)),
+    create(classId, interfaceId) {
+      const declaration = "int CoCreateInstance(void *, void *, uint32_t, void *, _Out_ void **)";
+      return given((place) => check(call("ole32", declaration, id(classId), null, 1, id(interfaceId), place)));
+    },
+    owner() {
+      call("user32", "int SetProcessDPIAware()");
+      // A dialog opens at its corner, or in the middle of the screen.
+      const corner = [0, 1].map((side) =>
+        Math.round((call("user32", "int GetSystemMetrics(int)", side) as number) / 5),
+      );
+      const [inFront, frameless] = [0x88, 0x80000000];
+      const declaration =
+        "uintptr_t CreateWindowExW(uint32_t, str16, str16, uint32_t, int, int, int, int, void *, void *, void *, void *)";
+      const rest = [...corner, 0, 0, null, null, null, null];
+      const window = call("user32", declaration, inFront, "Static", "Riziro", frameless, ...rest) as number;
+      for (const show of [5, 5]) call("user32", "int ShowWindow(uintptr_t, int)", window, show);
+      // Only who has had the last input may come to the front: this one is of the pointer, and says nothing.
+      call("user32", "uint32_t SendInput(uint32_t, void *, int)", 1, Buffer.alloc(40), 40);
+      call("user32", "int SetForegroundWindow(uintptr_t)", window);
+      return window;
+    },
+    text: (address) => koffi.decode(address, "char16_t", -1) as string,
+  };
+}
