@@ -19,6 +19,7 @@ export default defineConfig({
       {
         test: {
           ...patience,
+          setupFiles: [...patience.setupFiles, "tools/testing/running-test.ts"],
           name: "unit",
           environment: "node",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.ts", "tools/**/*.test.{ts,mjs}"],
