@@ -1,5 +1,5 @@
 import type { SessionEntry } from "@earendil-works/pi-coding-agent";
-import { isRecord } from "@riziro/shared";
+import { isRecord, withoutAbsent } from "@riziro/shared";
 import * as z from "zod";
 import { defineTool, textResult, type PiTool } from "./definition";
 
@@ -75,5 +75,5 @@ function withUsualNames(input: unknown): unknown {
   if (!isRecord(input)) return input;
   const { id, task_id, title, name, ...rest } = input;
   const usual = { taskId: input["taskId"] ?? task_id ?? id, subject: input["subject"] ?? title ?? name };
-  return { ...rest, ...Object.fromEntries(Object.entries(usual).filter(([, value]) => value !== undefined)) };
+  return { ...rest, ...withoutAbsent(usual) };
 }

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { withoutAbsent } from "@riziro/shared";
 import type { Rectangle, WindowState } from "../runtime";
 import type { DevToolsSession } from "../devtools";
 import { isSameState, stateAfter, unknownState } from "./window-state";
@@ -32,7 +33,7 @@ export async function findWindowPlace(
   onChanged: (state: WindowState) => void,
 ): Promise<WindowPlace> {
   const { windowId, bounds } = await browser.send("Browser.getWindowForTarget", { targetId });
-  const asked = definedOnly({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+  const asked = withoutAbsent({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
   const isElsewhere = Object.entries(asked).some(([side, value]) => bounds[side as keyof Bounds] !== value);
   if (isElsewhere) {
     // Some systems open a window maximised when the last one was.
@@ -99,7 +100,7 @@ export async function findWindowPlace(
     },
     async setBounds({ x, y, width, height }) {
       await restore();
-      await change(definedOnly({ left: x, top: y, width, height }));
+      await change(withoutAbsent({ left: x, top: y, width, height }));
     },
     async show(windowState) {
       if ((await look()).windowState === windowState) return;
@@ -112,8 +113,4 @@ export async function findWindowPlace(
       if ((await look()).windowState === "minimized") await change({ windowState: "normal" });
     },
   };
-}
-
-function definedOnly(bounds: { [Side in keyof Bounds]: Bounds[Side] | undefined }): Bounds {
-  return Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined));
 }

@@ -1,3 +1,4 @@
+import { shortened } from "@riziro/shared";
 import {
   collectAssistantText,
   groupSdkMessages,
@@ -53,7 +54,7 @@ export function formatRetrospectiveTranscript(turns: readonly RetrospectiveTurn[
   const kept: string[] = [];
   let length = 0;
   for (const { idx, role, text } of turns.toReversed()) {
-    const cut = text.length > MAX_LENGTHS[role] ? `${text.slice(0, MAX_LENGTHS[role]).toWellFormed()} …[截断]` : text;
+    const cut = shortened(text, MAX_LENGTHS[role], " …[截断]");
     const entry =
       role === "user" ? `[Turn ${idx}] 用户：${cut}` : `[Turn ${idx}] 助手：${cut || "(仅工具调用，无文本)"}`;
     if (length + entry.length > MAX_TRANSCRIPT_LENGTH) break;

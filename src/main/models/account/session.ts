@@ -3,7 +3,7 @@
  * up the refresh token, so there is one at a time, and its answer counts at once. Whatever comes late, after somebody
  * has signed out or in, is dropped.
  */
-import { messageOf } from "@riziro/shared";
+import { messageOf, withoutAbsent } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/storage/work";
 import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
@@ -126,11 +126,10 @@ export function createSession(ports: SessionPorts): Session {
     const isTheirs = (data?.userId ?? kept.teamAccountId) === kept.teamAccountId;
     if (answer.isSuccess && data && isTheirs) {
       const { expiresAt: _, userId: _1, ...given } = data;
-      const present = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
       const tokenExpiresAt = endOf(data.expiresAt, answer);
       // Whoever has asked meanwhile has heard that nobody is signed in.
       if (!hasTime(kept)) told = "";
-      keep({ ...kept, ...present, tokenExpiresAt });
+      keep({ ...kept, ...withoutAbsent(given), tokenExpiresAt });
       console.info(`[认证] 刷新成功，新 token 过期时间: ${new Date(tokenExpiresAt).toISOString()}`);
       return true;
     }

@@ -1,4 +1,5 @@
 /** Searching the web and reading its pages through a search service, for Chat and for agents. */
+import { isRecord, parseJson } from "@riziro/shared";
 import { askService, type HttpClient } from "@riziro/desktop/network";
 import { formatExtractResult, formatSearchResults, numberWithin } from "./results";
 
@@ -54,8 +55,9 @@ export function createWebSearch({ http, account }: WebSearchPorts): WebSearch {
     };
     const { isSuccess, status, text } = await askService(http, request, [apiKey]);
     if (!isSuccess) throw new Refusal(`API 请求失败 (${status}): ${text.slice(0, 300)}`);
-    const answer = parseAnswer(text);
-    if (!Array.isArray(answer?.results)) throw new Error("这个地址的回答不是搜索结果，请检查服务地址");
+    const answer = parseJson(text);
+    if (!isRecord(answer) || !Array.isArray(answer.results))
+      throw new Error("这个地址的回答不是搜索结果，请检查服务地址");
     return answer;
   }
 
@@ -99,12 +101,4 @@ export function createWebSearch({ http, account }: WebSearchPorts): WebSearch {
       }
     },
   };
-}
-
-function parseAnswer(text: string): { results?: unknown } | null {
-  try {
-    return JSON.parse(text) as { results?: unknown } | null;
-  } catch {
-    return null;
-  }
 }

@@ -1,4 +1,5 @@
 /** What the service answers, and how a model reads it. It came from the network: any field may be missing or of another type. */
+import { shortened } from "@riziro/shared";
 import { NOTHING_FOUND, SEARCH_SUMMARY } from "@riziro/shared/tool-answers";
 
 interface SearchAnswer {
@@ -33,10 +34,9 @@ export function formatExtractResult(answer: ExtractAnswer, { maxChars }: { maxCh
   const most = numberWithin(maxChars, { usual: 20_000, least: 1000, most: 80_000 });
   const lines = results.flatMap((result, index) => {
     const text = typeof result?.raw_content === "string" ? result.raw_content.trim() : "";
-    const shown =
-      text.length > most ? [text.slice(0, most).toWellFormed(), "", `[内容过长，已截断至 ${most} 字符]`] : [text];
+    const shown = shortened(text, most, `\n\n[内容过长，已截断至 ${most} 字符]`);
     const heading = `# ${results.length > 1 ? `${index + 1}. ` : ""}${oneLine(result?.url)}`;
-    return [heading, "", ...(text ? shown : ["未提取到正文内容。"]), ""];
+    return [heading, "", shown || "未提取到正文内容。", ""];
   });
   if (Array.isArray(failures) && failures.length > 0) {
     const lineOf = (failure: { url?: unknown; error?: unknown } | null) =>

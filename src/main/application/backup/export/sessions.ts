@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { blobPathForHash, readBlobHashes } from "@riziro/storage/blobs";
 import { createLineLog } from "@riziro/storage/files";
+import { parseJson } from "@riziro/shared";
 import { BLOB_REFS_KEY, collectBlobRefs } from "@riziro/shared/agent-messages";
 import type { AgentWorkspace, BackupMode } from "@riziro/shared/messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
@@ -35,19 +36,11 @@ async function countLostTexts(missing: readonly { hash: string; log: string }[])
     const hashes = new Set(named.map(({ hash }) => hash));
     for await (const lines of createLineLog(log).readAll()) {
       for (const line of lines.filter((one) => one.includes(BLOB_REFS_KEY))) {
-        for (const { hash } of collectBlobRefs(parsed(line))) if (hashes.has(hash)) lost.add(hash);
+        for (const { hash } of collectBlobRefs(parseJson(line))) if (hashes.has(hash)) lost.add(hash);
       }
     }
   }
   return lost.size;
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined; // torn by a crash
-  }
 }
 
 export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sessionIds, isWritten }: Wanted) {

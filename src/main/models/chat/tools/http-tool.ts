@@ -1,6 +1,7 @@
 /** Tools that a person made out of an address: the model's arguments go out, and the answer comes back as text. */
 import { askService, type HttpClient } from "@riziro/desktop/network";
 import type { ModelToolDefinition } from "@riziro/model-client";
+import { shortened } from "@riziro/shared";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { fillBody, fillUrl } from "./templates";
 
@@ -67,5 +68,4 @@ function valueAt(whole: unknown, path: string): unknown {
   return part;
 }
 
-const cut = (text: string, longest: number) =>
-  text.length > longest ? `${text.slice(0, longest).toWellFormed()}\n\n[内容过长，已截断至 ${longest} 字符]` : text;
+const cut = (text: string, longest: number) => shortened(text, longest, `\n\n[内容过长，已截断至 ${longest} 字符]`);

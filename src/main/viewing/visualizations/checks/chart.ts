@@ -1,6 +1,6 @@
-import { isRecord } from "@riziro/shared";
+import { isRecord, withoutAbsent } from "@riziro/shared";
 import type { ChartSeries, ChartSpec } from "@riziro/shared/charts";
-import { assertFields, assertPlainArray, bytesOf, optionalText, present, refuse, requiredText } from "./fields";
+import { assertFields, assertPlainArray, bytesOf, optionalText, refuse, requiredText } from "./fields";
 
 const CHART_FIELDS = ["chartType", "xKey", "xAxisLabel", "nameKey", "valueKey", "layout", "series", "data"];
 const SERIES_FIELDS = ["dataKey", "label", "valuePrefix", "valueSuffix"];
@@ -34,7 +34,7 @@ export function validateChartSpec(value: unknown): ChartSpec {
   else checkAxes(data, series, xKey, chartType === "scatter");
 
   const xAxisLabel = optionalText(value.xAxisLabel, 120, "xAxisLabel");
-  const spec: ChartSpec = present({ chartType, xKey, xAxisLabel, nameKey, valueKey, layout, series, data });
+  const spec: ChartSpec = withoutAbsent({ chartType, xKey, xAxisLabel, nameKey, valueKey, layout, series, data });
   if (bytesOf(JSON.stringify(spec)) > MOST_BYTES) refuse("可视化图表规格超过 64 KiB");
   return spec;
 }
@@ -45,7 +45,7 @@ function seriesOf(value: unknown): ChartSeries[] {
   return value.map((series) => {
     if (!isRecord(series)) refuse("可视化图表系列无效");
     assertFields(series, SERIES_FIELDS, "图表系列");
-    return present({
+    return withoutAbsent({
       dataKey: requiredText(series.dataKey, 64, "图表系列 dataKey"),
       label: optionalText(series.label, 120, "图表系列标签"),
       valuePrefix: optionalText(series.valuePrefix, 16, "图表前缀"),

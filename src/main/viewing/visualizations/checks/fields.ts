@@ -25,12 +25,4 @@ export function assertPlainArray(value: unknown, label: string, most: number): a
   if (!isWhole) refuse(`可视化${label}数组无效`);
 }
 
-type Present<Value> = {
-  [Name in keyof Value as undefined extends Value[Name] ? never : Name]: Value[Name];
-} & { [Name in keyof Value as undefined extends Value[Name] ? Name : never]?: Exclude<Value[Name], undefined> };
-
-/** Without the fields that are absent, so that a record reads back as it was written. */
-export const present = <Value extends Fields>(value: Value) =>
-  Object.fromEntries(Object.entries(value).filter(([, each]) => each !== undefined)) as Present<Value>;
-
 export const bytesOf = (text: string): number => Buffer.byteLength(text);

@@ -1,7 +1,7 @@
-import { isRecord } from "@riziro/shared";
+import { isRecord, withoutAbsent } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import type { VisualizationObject } from "@riziro/shared/messages";
-import { assertFields, assertPlainArray, optionalText, present, refuse, requiredText } from "./fields";
+import { assertFields, assertPlainArray, optionalText, refuse, requiredText } from "./fields";
 
 /** What a person can point at in a visualization. */
 export function validateVisualizationObjects(value: unknown): VisualizationObject[] {
@@ -15,7 +15,7 @@ export function validateVisualizationObjects(value: unknown): VisualizationObjec
     const id = requiredText(object.id, 128, "对象 id");
     if (ids.has(id)) refuse("可视化对象 id 重复");
     ids.add(id);
-    return present({
+    return withoutAbsent({
       id,
       label: requiredText(object.label, 200, "对象标签"),
       text: optionalText(object.text, 2000, "对象文本"),

@@ -8,11 +8,12 @@ import { lstat, readdir, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ensureFolder, errorCode } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
+import { withoutAbsent } from "@riziro/shared";
 import { categoryOf, type ChartSpec, type ViewState } from "@riziro/shared/charts";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import type { VisualizationContent, VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
 import { validateChartSpec } from "../checks/chart";
-import { bytesOf, optionalText, present, refuse, requiredText } from "../checks/fields";
+import { bytesOf, optionalText, refuse, requiredText } from "../checks/fields";
 import { validateVisualizationObjects } from "../checks/objects";
 import { validateViewState } from "../checks/view-state";
 import {
@@ -298,7 +299,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
           if (previous.recordVersion === Number.MAX_SAFE_INTEGER) refuse("可视化 recordVersion 已达上限");
         }
         const now = Math.max(Date.now(), previous?.updatedAt ?? 0);
-        const draft = present({
+        const draft = withoutAbsent({
           schemaVersion: 1 as const,
           id,
           sessionId,

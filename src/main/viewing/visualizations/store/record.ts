@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import { isRecord } from "@riziro/shared";
+import { isRecord, withoutAbsent } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import type { VisualizationRecord } from "@riziro/shared/messages";
 import { validateChartSpec } from "../checks/chart";
-import { assertFields, optionalText, present, refuse, requiredText } from "../checks/fields";
+import { assertFields, optionalText, refuse, requiredText } from "../checks/fields";
 import { validateVisualizationObjects } from "../checks/objects";
 import { VISUALIZATION_ID } from "./files";
 
@@ -68,7 +68,7 @@ export function parseVisualizationRecord(value: unknown): VisualizationRecord {
   const format = formats.find((known) => known === value.format);
   const isFormatKnown = value.format === undefined || format !== undefined;
   if (!isFormatKnown || (format === "chart") !== (value.chart !== undefined)) refuse("可视化格式与图表规格不匹配");
-  return present({
+  return withoutAbsent({
     schemaVersion: 1,
     id,
     sessionId: requiredText(value.sessionId, 256, "sessionId"),

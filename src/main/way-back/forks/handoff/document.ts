@@ -1,6 +1,6 @@
 /** The handoff document: what the model wrote for it, or else what the log itself can tell. */
 import { relative, sep } from "node:path";
-import { isRecord } from "@riziro/shared";
+import { isRecord, shortened } from "@riziro/shared";
 import { promptTextOf, replyText, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
 import { writesFiles } from "@riziro/shared/permissions";
@@ -26,7 +26,7 @@ export function handoffDocument(
     "",
     "---",
     "",
-    cut(body, LONGEST_BODY, "\n\n…（超长已截断）"),
+    shortened(body, LONGEST_BODY, "\n\n…（超长已截断）"),
     "",
   ].join("\n");
 }
@@ -52,7 +52,7 @@ export function transcriptSummary(log: readonly SDKMessage[], cwd: string): stri
     }
   }
   const spoken = turns.filter(({ prompt }) => prompt !== "/compact" && prompt !== HANDOFF_REQUEST_TEXT);
-  const quote = (text: string) => cut(text, LONGEST_QUOTE, "…");
+  const quote = (text: string) => shortened(text, LONGEST_QUOTE);
   const recent = spoken
     .slice(-RECENT_TURNS)
     .map(({ prompt, reply }) => `**用户**：${quote(prompt)}\n\n**Agent**：${quote(reply) || "（没有回复）"}`);
@@ -65,6 +65,3 @@ export function transcriptSummary(log: readonly SDKMessage[], cwd: string): stri
     .map(([heading, text]) => `## ${heading}\n\n${text || "无"}`)
     .join("\n\n");
 }
-
-const cut = (text: string, length: number, mark: string) =>
-  text.length > length ? text.slice(0, length).toWellFormed() + mark : text;

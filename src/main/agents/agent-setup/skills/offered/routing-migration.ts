@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { atomicWriteFileSync } from "@riziro/storage/files";
 import { patchSkillManifest, readSkillManifest } from "@riziro/storage/skills";
+import { withoutAbsent } from "@riziro/shared";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { combineRoutingRules, readRoutingFile, ROUTING_FILE, type SkillRoutingRules } from "./routing-rules";
 
@@ -32,12 +33,10 @@ export async function migrateRoutingSidecar(folder: string): Promise<"none" | "k
 
 function patchOf({ keywords, excludeKeywords, implicit, ...needs }: SkillRoutingRules) {
   const { requiredTools: tools, requiredMcpServers: mcpServers, requiredToolGroups: toolGroups } = needs;
-  const given = (fields: Record<string, unknown>) =>
-    Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
   return {
-    triggers: given({ keywords, excludeKeywords }),
-    policy: given({ implicit }),
-    dependencies: given({ tools, mcpServers, toolGroups }),
+    triggers: withoutAbsent({ keywords, excludeKeywords }),
+    policy: withoutAbsent({ implicit }),
+    dependencies: withoutAbsent({ tools, mcpServers, toolGroups }),
   };
 }
 
