@@ -9,6 +9,8 @@ export function windowsOfTarget(targetId: string, { core, shell }: With<"shell">
   return {
     has,
     sendToAll: (name, ...payload) => all().forEach((window) => window.send(name, ...payload)),
+    sendToOthers: (except, name, ...payload) =>
+      all().forEach((window) => window === except || window.send(name, ...payload)),
     primary: () =>
       [shell.appWindows.primary(), ...shell.appWindows.all()].find((each) => each && has(each.window))?.window,
     showing: (sessionId) =>

@@ -3,6 +3,7 @@
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
 import { assertHere, diskReason, isAway, stampOfMoment } from "../files";
+import { createSoon } from "../work";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openPiStateFile, openSessionIndexFile, textOfSession } from "./session-index-file";
@@ -43,7 +44,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
-  let catchingUp: NodeJS.Immediate | undefined;
+  const catchingUp = createSoon(catchUp);
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates = new Map<string, string>();
 
@@ -140,9 +141,6 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   }
 
   function catchUp(): void {
-    clearImmediate(catchingUp);
-    catchingUp = undefined;
-    process.off("exit", catchUp);
     const [id] = behind.keys();
     if (id === undefined) return;
     try {
@@ -156,9 +154,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
     assertWritable();
     behind.set(session.id, session);
     cached = { index, stamp: cached?.stamp };
-    if (catchingUp) return;
-    catchingUp = setImmediate(catchUp);
-    process.once("exit", catchUp);
+    catchingUp.plan();
   }
 
   return {

@@ -81,7 +81,10 @@ export function createSettingsStore({ path, secrets }: { path: string; secrets: 
       const { settings, accessToken } = orRefuse(load);
       const token = "voiceDictation" in changes ? nextToken(accessToken, changes.voiceDictation) : accessToken;
       const next = withToken(mergeAppSettings(settings, changes), token);
-      orRefuse(() => document.write(toFile(next), { dropsSecret: accessToken !== "" && token !== accessToken }));
+      const dropsSecret = accessToken !== "" && token !== accessToken;
+      // Tabs come and go many times a second when agents hand out work.
+      const sharesFlush = Object.keys(changes).every((key) => key === "coreTabStates");
+      orRefuse(() => document.write(toFile(next), { dropsSecret, sharesFlush }));
       current = next;
       stamp = fileStamp(path);
       console.info(`[设置] 已更新 keys: ${Object.keys(changes).join(", ")}`);

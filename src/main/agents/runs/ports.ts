@@ -37,7 +37,7 @@ export interface RunChannels extends ChannelPorts, Pick<Channels, "subscriptionC
   http(): HttpClient;
 }
 
-export interface RunWindows extends Pick<PageMessages, "sendToAll"> {
+export interface RunWindows extends Pick<PageMessages, "sendToAll" | "sendToOthers"> {
   /** Whether it is open and works with these sessions. */
   has(window: DesktopWindow): boolean;
   primary(): DesktopWindow | undefined;

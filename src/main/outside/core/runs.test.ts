@@ -15,6 +15,7 @@ async function openRuns() {
       contextUsage: { observe() {}, windowOf: () => undefined },
       windows: {
         sendToAll: desktop.messages.sendToAll,
+        sendToOthers: desktop.messages.sendToOthers,
         has: () => true,
         primary: () => window,
         showing: () => [window],

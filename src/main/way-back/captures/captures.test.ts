@@ -399,6 +399,18 @@ test("what another session writes during a command is not this one's", async () 
   expect(await bench.takeBack()).toEqual({ theirs: "skip unconfirmed-change" });
 });
 
+test("turns that begin and end together share their captures, and each is taken back alone", async () => {
+  const bench = setUp({ own: "old", theirs: "old" });
+  const [agent, ...others] = await Promise.all(["s", "b", "c"].map(bench.begin));
+  await agent!.write("own", "new");
+  await others[0]!.write("theirs", "new");
+  await Promise.all([agent!, ...others].map(({ end }) => end()));
+  const { journalPath } = shadowPathsOf(bench.layout.shadowGitDir, "w");
+  expect(readFileSync(journalPath, "utf8").match(/"captureId"/g)).toHaveLength(2);
+  expect(await bench.takeBack()).toEqual({ own: "restore restored-verbatim", theirs: "skip unconfirmed-change" });
+  expect(bench.read("theirs")).toBe("new");
+});
+
 test("of a file to which several append, only the agent's own lines go", async () => {
   const bench = setUp({ notes: "开始\n", log: "", table: "" });
   const append = (path: string, line: string) => bench.write(path, `${bench.read(path)}${line}\n`);

@@ -44,6 +44,7 @@ export function accompanyTurn(
   const { request, session, runtime, folders } = turn;
   const attached = [...ports.attachedFoldersOf(session.id), ...(request.additionalDirectories ?? [])];
   const startedAt = Date.now();
+  const begunAt = performance.now();
   const calls: WritingCall[] = [];
   /** By the id of the tool use. */
   const awaitingResult = new Map<string, WritingCall>();
@@ -93,7 +94,7 @@ export function accompanyTurn(
   const baseline = workspace
     .run(async (shadow) => {
       await placesFound;
-      before = await shadow.capture("turn-before", roots);
+      before = await shadow.captureSince(begunAt, "turn-before", roots);
       if (!before.ok) throw new Error(before.error);
       for (const { call, ended } of leftRunning) {
         const { endedAt: _endedAt, ...begun } = call;
@@ -234,13 +235,14 @@ export function accompanyTurn(
 
     end({ backgroundTasksPending }) {
       hasEnded = true;
+      const endedAt = performance.now();
       if (backgroundTasksPending) for (const running of inBackground) leftRunning.add(running);
       for (const call of open) call.endedAt ??= Date.now();
       workspace
         .run(async (shadow) => {
           try {
             for (const { file } of open) if (file) await shadow.look(roots, file.absolutePath).catch(() => {});
-            const after = before?.ok ? await shadow.capture("turn-after", roots) : undefined;
+            const after = before?.ok ? await shadow.captureSince(endedAt, "turn-after", roots) : undefined;
             await Promise.all(stagings);
             await shadow.call("recordTurn", headingOf(after), evidence());
           } finally {

@@ -2,7 +2,13 @@
 import { realpath, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
-import type { CaptureReason, SeenChange, ShadowCaptureRoot, ShadowThread } from "@riziro/storage/shadow-git";
+import type {
+  CaptureReason,
+  SeenChange,
+  ShadowCaptureResult,
+  ShadowCaptureRoot,
+  ShadowThread,
+} from "@riziro/storage/shadow-git";
 import type { Sighting, WritingCall } from "@riziro/storage/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createKeyedQueue, createSingleFlight } from "@riziro/storage/work";
@@ -43,6 +49,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   let timers: NodeJS.Timeout[] = [];
   let hasRecovered = false;
   let isClosed = false;
+  const last: { capture?: LastCapture } = {};
 
   const open = async () => (recovered && !recovered.hasEnded ? recovered : opening.run(workspaceId, start));
 
@@ -120,11 +127,13 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   return {
     /** In the order of the calls. Rejects when there is no repository to be had. */
     run<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
-      return queue.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
+      return queue.run(workspaceId, async () => task(shadowOver(await open(), witnesses, last))).finally(planTidying);
     },
     /** Past that queue, for looks at files that are named: a call that writes one does not wait for a capture. */
     runAtOnce<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
-      return namedFiles.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
+      return namedFiles
+        .run(workspaceId, async () => task(shadowOver(await open(), witnesses, last)))
+        .finally(planTidying);
     },
     witnesses,
     rest: () => tidyUp(true),
@@ -149,7 +158,13 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   };
 }
 
-function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
+interface LastCapture {
+  begunAt: number;
+  roots: string;
+  result: ShadowCaptureResult;
+}
+
+function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>, last: { capture?: LastCapture }) {
   const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
 
   async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, followsRewind = false) {
@@ -166,16 +181,30 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
     return seen;
   }
 
+  async function capture(
+    reason: CaptureReason,
+    roots: readonly ShadowCaptureRoot[],
+    including: readonly string[] = [],
+  ) {
+    const begunAt = performance.now();
+    const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
+    if (!result.ok) missed(result.error);
+    last.capture = { begunAt, roots: JSON.stringify(roots), result };
+    return result;
+  }
+
   return {
     call: thread.call,
     look: (roots: readonly ShadowCaptureRoot[], file?: string) => telling(thread.call("look", roots, file)),
     lookFirst: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
       telling(thread.call("lookFirst", roots, paths)),
     hold: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) => telling(thread.call("hold", roots, paths)),
-    async capture(reason: CaptureReason, roots: readonly ShadowCaptureRoot[], including: readonly string[] = []) {
-      const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
-      if (!result.ok) missed(result.error);
-      return result;
+    capture,
+    /** Many turns begin and end together: one that began after it was asked for serves them all. */
+    async captureSince(askedAt: number, reason: CaptureReason, roots: readonly ShadowCaptureRoot[]) {
+      const { capture: known } = last;
+      const serves = known?.result.ok && known.begunAt >= askedAt && known.roots === JSON.stringify(roots);
+      return serves ? known.result : capture(reason, roots);
     },
   };
 }

@@ -143,6 +143,27 @@ test("what a session without a tab asks stays in sight until it is answered or t
   endNotices();
 });
 
+test("the tab of a child that begins its work asks nothing, and its messages are read when it is shown", async () => {
+  const child = { id: "child", title: "", delegationStatus: "running" } as AgentSessionRecord;
+  store.set(agentSessionsAtom, [child, { ...child, id: "idle", delegationStatus: "completed" }]);
+  store.set(tabsAtom, [
+    { id: "child", type: "agent", sessionId: "child", title: "" },
+    { id: "idle", type: "agent", sessionId: "idle", title: "" },
+  ]);
+  host.log = [said("a")];
+  await vi.advanceTimersByTimeAsync(0);
+  const { history, messages } = agentStateOf("child");
+  host.push({ sessionId: "child", payload: { kind: "sdk_message", message: said("a") } });
+  host.push({
+    sessionId: "child",
+    payload: { kind: "run_complete", completion: { sessionId: "child", messages: [], stoppedByUser: false } },
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([store.get(history), store.get(agentStateOf("idle").history)]).toMatchObject([null, {}]);
+  await refreshHistory(store, "child");
+  expect(store.get(messages).map(({ uuid }) => uuid)).toEqual(["a"]);
+});
+
 test("changes of sessions that show together are known at once to whoever needs them", async () => {
   vi.spyOn(document, "hasFocus").mockReturnValue(true);
   store.set(tabsAtom, [{ id: "s", type: "agent", sessionId: "s", title: "" }]);

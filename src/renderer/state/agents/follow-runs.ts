@@ -12,11 +12,12 @@ import { openWindowsAtom } from "../window/window-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
 import { noteCommandOutput } from "./command-outputs";
+import { isAtWork } from "./children";
 import { followContextUsage } from "./context-usage";
-import { discardStaleReadsAfterRewind, forgetHistory, refreshHistory } from "./history";
+import { discardStaleReadsAfterRewind, forgetHistory, isHistoryHeld, refreshHistory } from "./history";
 import { endShownRun, removeRequest } from "./run-commands";
 import { clearRequestNotice, tellOfEnd, tellOfRequest } from "./run-notices";
-import { agentDraftsAtom } from "./session-list";
+import { agentDraftsAtom, agentSessionsByIdAtom } from "./session-list";
 import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
 import { agentStreamReducer, isSameRun, settleAgentStreamingState, withStartedRun } from "./stream-state";
 import { readByLooking } from "./unread";
@@ -137,7 +138,8 @@ export function followRuns(store: Store): () => void {
 
     if (persistence?.status === "failed") {
       warnOfUnsaved(sessionId, persistence.error ?? "本轮消息未能保存到会话历史；实时答复已保留，请勿重新运行 Agent");
-    } else if (openIds.has(sessionId)) void refreshHistory(store, sessionId, store.get(state.arrived));
+    } else if (openIds.has(sessionId) && isHistoryHeld(sessionId))
+      void refreshHistory(store, sessionId, store.get(state.arrived));
     else store.set(state.arrived, noMessages);
 
     if (sessionId === store.get(seenSessionIdAtom)) readByLooking(store);
@@ -148,7 +150,10 @@ export function followRuns(store: Store): () => void {
     restores++;
     try {
       const restored = await desktopAPI.restoreActiveAgentStreams(sessionIds);
-      for (const { sessionId, active } of restored) tracker.note(sessionId, active);
+      for (const { sessionId, active } of restored) {
+        tracker.note(sessionId, active);
+        store.set(agentStateOf(sessionId).waitsElsewhere, false);
+      }
     } catch (error) {
       console.error("[GlobalAgentListeners] 恢复运行中的会话失败:", error);
     } finally {
@@ -162,7 +167,13 @@ export function followRuns(store: Store): () => void {
     openIds = new Set(store.get(tabsAtom).flatMap(({ type, sessionId }) => (type === "agent" ? [sessionId] : [])));
     for (const id of before) if (!openIds.has(id)) forgetHistory(store, id);
     if (store.get(sessionRestoreStatusAtom) !== "ready") return;
-    for (const id of openIds) if (!before.has(id)) void takeOver(id);
+    for (const id of openIds) if (!before.has(id) && !comesByItself(id)) void takeOver(id);
+  }
+  /** The run of a child that was just given its work: there is no other window that could follow it. */
+  function comesByItself(sessionId: string): boolean {
+    const session = store.get(agentSessionsByIdAtom).get(sessionId);
+    const isBehind = sessionId !== store.get(currentSessionIdAtom);
+    return isBehind && session !== undefined && isAtWork(session) && store.get(openWindowsAtom).length === 1;
   }
   async function takeOver(sessionId: string): Promise<void> {
     const { stream } = agentStateOf(sessionId);

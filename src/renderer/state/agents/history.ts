@@ -60,6 +60,9 @@ export function refreshHistory(store: Store, sessionId: string, superseded = noM
   return (reader.last = reader.last.then(read));
 }
 
+/** Whether somebody has shown the session since its tab was opened. */
+export const isHistoryHeld = (sessionId: string): boolean => readers.has(sessionId);
+
 /** The log's past has changed. What is held stays on the screen until the new end is there; reads under way are dropped. */
 export function discardStaleReadsAfterRewind(store: Store, sessionId: string): void {
   const state = agentStateOf(sessionId);

@@ -7,7 +7,7 @@ import { activeTabIdAtom, tabsAtom } from "./tab-atoms";
 import { splitGroupsAtom } from "./work-surfaces";
 
 /** The first change is saved at once, so that a power cut hardly takes it; those that follow this closely are one save. */
-const gatheringMs = 80;
+const gatheringMs = 200;
 
 /**
  * Saves the tabs of the main window beside those that it has with other Cores, whenever they change. The returned

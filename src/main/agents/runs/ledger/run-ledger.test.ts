@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { createRunLedgerStore, type RunTrigger } from "@riziro/storage/run-ledger";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRunLedger } from "./run-ledger";
@@ -79,4 +80,18 @@ test("an end that the disk does not take stands, and is written with the next ch
   expect(events()).toEqual(["a queued", "a started"]);
   begin("b", "second");
   expect(events()).toEqual(["a queued", "a started", "a completed", "b queued"]);
+});
+
+test("what agents hand out at one moment is known at once and written together, but no message of the person waits", async () => {
+  const { ledger, store, begin, events } = openLedger();
+  const save = vi.spyOn(store, "save");
+  const handOut = (id: string) =>
+    ledger.begin({ id, trigger: trigger(id, "delegation"), executorRef: "test", runtime: "pi" });
+  for (const id of ["a", "b"]) handOut(id);
+  expect([ledger.findByTrigger("b")?.id, save.mock.calls.length]).toEqual(["b", 0]);
+  begin("c", "first");
+  expect([save.mock.calls.length, events()]).toEqual([1, ["a queued", "b queued", "c queued"]]);
+  for (const id of ["a", "b"]) ledger.finish(id, { status: "stopped" });
+  await nextTurn();
+  expect([save.mock.calls.length, events().slice(3)]).toEqual([2, ["a stopped", "b stopped"]]);
 });

@@ -8,8 +8,11 @@ import {
   type RunLedgerStore,
   type RunRequestRef,
   type RunTrigger,
+  type RunTriggerKind,
 } from "@riziro/storage/run-ledger";
+import { createSoon } from "@riziro/storage/work";
 import type { Actor } from "@riziro/shared/provenance";
+import { unlessBroken } from "./run-entry";
 
 export type FinishedStatus = (typeof FINISHED_RUN_STATUSES)[number];
 export type NewRun = Pick<AgentRun, "id" | "executorRef" | "runtime" | "sessionRef" | "taskId"> & {
@@ -34,16 +37,39 @@ export interface RunLedger {
 
 export function createRunLedger(store: RunLedgerStore): RunLedger {
   let inHand: RunLedgerFile | undefined;
+  /** An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write. */
+  let unwritten: RunLedgerFile | undefined;
+  const writing = createSoon(() => {
+    const ledger = unwritten;
+    if (ledger) unlessBroken(() => write(ledger, { sharesFlush: true }));
+  });
   /** By run: how those have ended whose end the disk did not take yet. It is written with the next change. */
   const unsavedEnds = new Map<string, RunEnd>();
 
   function load(): RunLedgerFile {
+    if (unwritten) return unwritten;
     const ledger = store.load();
     for (const run of ledger.runs) {
       const known = unsavedEnds.get(run.id);
       if (known && !isFinished(run)) end(ledger, run, known);
     }
     return ledger;
+  }
+
+  function write(ledger: RunLedgerFile, options: { sharesFlush: boolean }): void {
+    unwritten = undefined;
+    store.save(ledger, options);
+    unsavedEnds.clear();
+  }
+
+  function save(ledger: RunLedgerFile, eventsBefore: number): void {
+    const kinds = kindsOfChanged(ledger, eventsBefore);
+    if (kinds.every((kind) => kind === "delegation")) {
+      unwritten = ledger;
+      return writing.plan();
+    }
+    // After a power cut too, an automation and another program look here whether their trigger has run, and run it if not.
+    write(ledger, { sharesFlush: !kinds.some((kind) => kind === "automation" || kind === "external_request") });
   }
 
   /** Every change leaves an event, so a step without one has nothing to save. */
@@ -54,8 +80,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
       const eventsBefore = ledger.events.length;
       const result = step(ledger);
       const isChanged = ledger.events.length > eventsBefore || unsavedEnds.size > 0;
-      if (isChanged) store.save(ledger, { sharesFlush: !concernsAskers(ledger, eventsBefore) });
-      unsavedEnds.clear();
+      if (isChanged) save(ledger, eventsBefore);
       return result;
     } finally {
       inHand = undefined;
@@ -164,11 +189,11 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
   };
 }
 
-/** After a power cut too, an automation and another program look here whether their trigger has run, and run it if not. */
-function concernsAskers({ triggers, runs, events }: RunLedgerFile, eventsBefore: number): boolean {
+/** What set off the runs that these events are about. */
+function kindsOfChanged({ triggers, runs, events }: RunLedgerFile, eventsBefore: number): RunTriggerKind[] {
   const changed = new Set(events.slice(eventsBefore).map(({ runId }) => runId));
   const triggerIds = new Set(runs.filter(({ id }) => changed.has(id)).map(({ triggerId }) => triggerId));
-  return triggers.some(({ id, kind }) => triggerIds.has(id) && (kind === "automation" || kind === "external_request"));
+  return triggers.filter(({ id }) => triggerIds.has(id)).map(({ kind }) => kind);
 }
 
 const isFinished = ({ status }: AgentRun) => (FINISHED_RUN_STATUSES as readonly string[]).includes(status);

@@ -40,7 +40,12 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     if (window) deliver(window, sessionId, payload);
     // It has not run since the start, and yet there is news of it: a picture ordered again, a turn taken back.
     else if (payload.kind === "riziro_event") windows.sendToAll("agent:stream:event", { sessionId, payload });
-    if (changesActivity(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
+    if (changesActivity(payload)) {
+      const hint = { sessionId };
+      // Who follows the run has just been told.
+      if (window) windows.sendToOthers(window, "agent:session-activity-invalidated", hint);
+      else windows.sendToAll("agent:session-activity-invalidated", hint);
+    }
     for (const follower of followers) {
       try {
         follower(sessionId, payload);
@@ -106,7 +111,7 @@ const ACTIVITY_EVENTS = new Set<string>([
   "exit_plan_mode_resolved",
 ]);
 
-/** Whether a run begins or ends, or waits for the person. Then all windows ask how the session stands. */
+/** Whether a run begins or ends, or waits for the person. Then the other windows ask how the session stands. */
 function changesActivity(payload: AgentStreamPayload): boolean {
   if (payload.kind === "riziro_event") return ACTIVITY_EVENTS.has(payload.event.type);
   return payload.kind === "run_complete" || payload.kind === "run_error";

@@ -21,6 +21,7 @@ async function twoWindows() {
     contextUsage: { observe() {}, windowOf: () => undefined },
     windows: {
       sendToAll: desktop.messages.sendToAll,
+      sendToOthers: desktop.messages.sendToOthers,
       has: (window) => !window.isClosed && !state.isAway,
       primary: () => (state.isAway ? undefined : first),
       showing: () => state.showing,
