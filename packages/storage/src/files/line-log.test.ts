@@ -2,6 +2,7 @@ import * as fs from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createLineLog, type LineLog } from "./line-log";
 
@@ -20,7 +21,7 @@ vi.mock("node:fs", async (original) => {
 
 type ReadResult = Awaited<ReturnType<FileHandle["read"]>>;
 
-const { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } = fs;
+const { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } = fs;
 let folder: string;
 let path: string;
 let log: LineLog;
@@ -113,6 +114,32 @@ test("after the first page a page reads its own lines only, also while the log g
   );
   expect(bytes.reduce((sum, count) => sum + count)).toBeLessThan(2 * 30_100);
 });
+
+// Windows flushes no folders.
+test.skipIf(process.platform === "win32")(
+  "lines are safe when the folder has the name of their file, also of one that has taken its place",
+  async () => {
+    log.append(lines(0, 1));
+    const file = await open(path);
+    const folderFlush = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, "sync");
+    await file.close();
+    const { promise: flushed, resolve: endFlush } = Promise.withResolvers<void>();
+    folderFlush.mockReturnValueOnce(flushed);
+    let safeCount = 0;
+    const waits = [log.flush(), log.flush()].map((wait) => wait.then(() => safeCount++));
+    await vi.waitFor(() => expect(folderFlush).toHaveBeenCalled());
+    await pause(20);
+    expect(safeCount).toBe(0);
+    endFlush();
+    await Promise.all(waits);
+
+    writeFileSync(`${path}.next`, "{}\n");
+    renameSync(`${path}.next`, path);
+    log.append(lines(1, 2));
+    await log.flush();
+    expect(folderFlush).toHaveBeenCalledTimes(2);
+  },
+);
 
 test("a torn last line is a line of its own and takes no other with it", async () => {
   log.append(lines(0, 32));

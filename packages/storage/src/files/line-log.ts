@@ -59,9 +59,9 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
   let index = createLineIndex();
   /** Which file the index is about. */
   let identity = "";
-  /** It ended with a whole line at this size, by our own last append. */
-  let endedAt = -1;
-  /** Resolves when the folder has its name on the disk. */
+  /** The file of our last append, and how long it was then. It ended with a whole line. */
+  let last = { identity: "", size: -1 };
+  /** Resolves when the folder has that file's name on the disk. */
   let named: Promise<void> | undefined;
   /** What was appended since somebody asked for other lines; one list for each who waits. */
   const appendedMeanwhile = new Set<string[]>();
@@ -72,8 +72,10 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     const file = openForAppending(path);
     try {
       const stats = fstatSync(file);
-      if (stats.size === 0) named = undefined;
-      const isOpen = stats.size !== endedAt && endsOpen(file, stats.size);
+      const current = identityOf(stats);
+      if (current !== last.identity) named = undefined;
+      const isAsLeft = current === last.identity && stats.size === last.size;
+      const isOpen = !isAsLeft && endsOpen(file, stats.size);
       const text = `${isOpen ? "\n" : ""}${lines.join("\n")}\n`;
       try {
         writeFileSync(file, text);
@@ -82,8 +84,8 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
         throw error;
       }
       const bytes = Buffer.from(text);
-      endedAt = stats.size + bytes.length;
-      if (identityOf(stats) === identity && stats.size === index.size) index.learn(bytes);
+      last = { identity: current, size: stats.size + bytes.length };
+      if (current === identity && stats.size === index.size) index.learn(bytes);
       for (const texts of appendedMeanwhile) texts.push(text);
     } finally {
       closeSync(file);
