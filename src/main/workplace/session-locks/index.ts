@@ -43,8 +43,8 @@ export type SessionLocks<Turn extends HoldingTurn = HoldingTurn> = ReturnType<ty
 export function createSessionLocks<Turn extends HoldingTurn = HoldingTurn>() {
   const holders = new Map<string, { turn: Turn } | { work: OtherWork }>();
   const tenants: SessionTenant[] = [];
-  /** Known to all that such work does: a fork also takes the session that it makes. */
-  const otherWork = new AsyncLocalStorage<true>();
+  /** Known to all that such work does: a fork also takes the session that it makes. What it leaves behind knows that too. */
+  const otherWork = new AsyncLocalStorage<{ isDone: boolean }>();
   let isClosed = false;
 
   function turnOf(sessionId: string): Turn | undefined {
@@ -71,12 +71,14 @@ export function createSessionLocks<Turn extends HoldingTurn = HoldingTurn>() {
     otherWorkIn,
     /** The same for other work, until that is done. */
     async hold<Result>(sessionId: string, meanwhile: string, work: () => Result | Promise<Result>): Promise<Result> {
-      if (isClosed && !otherWork.getStore()) throw new Error("Riziro 正在退出，请在下次打开后再试");
+      if (isClosed && otherWork.getStore()?.isDone !== false) throw new Error("Riziro 正在退出，请在下次打开后再试");
+      const own = { isDone: false };
       const { promise: released, resolve } = Promise.withResolvers<void>();
       const free = take(sessionId, { work: { meanwhile, released } });
       try {
-        return await otherWork.run(true, work);
+        return await otherWork.run(own, work);
       } finally {
+        own.isDone = true;
         free();
         resolve();
       }
