@@ -7,6 +7,8 @@ const isWine = process.platform === "win32" && existsSync("C:\\windows\\system32
 
 /** Links are made, and then taken for what they lead to. */
 export const knowsLinks = !isWine;
+/** A file counts as born when it was last written. */
+export const knowsBirthTimes = !isWine;
 /** Ports are listed, without whoever listens there. */
 export const tellsWhoListens = !isWine;
 /** Its program ends at its start. */

@@ -13,6 +13,7 @@ import { join } from "node:path";
 import type { BlobRef } from "@riziro/shared/agent-messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { processorTimeOf } from "../../../../tools/testing/processor-time";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { blobPathForHash, writeBlob } from "./blob-store";
 import { createBlobStore, createPayloadCodec, type PayloadContext } from "./payload-codec";
 
@@ -159,10 +160,10 @@ test("a text whose blob is gone or altered stays cut, and says so until the same
   store(message, 1500);
   const whole = await codec(1500).hydrate(context, read);
   expect(whole).toEqual({ message: { ...stored, ...message }, issues: [] });
-  expect(statSync(two!).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect(statSync(two!).mode & 0o777).toBe(0o600);
 });
 
-test("links are refused below the blob root and fine above it", () => {
+test.runIf(knowsLinks)("links are refused below the blob root and fine above it", () => {
   const elsewhere = join(folder, "elsewhere");
   mkdirSync(elsewhere);
   symlinkSync(elsewhere, join(folder, "home"));

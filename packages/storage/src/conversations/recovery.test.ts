@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { refuseIn } from "../files";
 import { createRootOwnership, layoutOf } from "../root";
 import { createConversationStore, type ConversationStorePorts } from ".";
@@ -270,7 +271,7 @@ test.each(["../settings", "a/b", "a\\b", "..", "", "C:", "CON", "a\u0000", "a ",
   },
 );
 
-test("a link in the place of a log leads nowhere", () => {
+test.runIf(knowsLinks)("a link in the place of a log leads nowhere", () => {
   writeFileSync(join(root, "secret"), `${line("-a")}\n`);
   writeFileSync(indexPath, index(record));
   symlinkSync(join(root, "secret"), logPath("chat"));

@@ -13,6 +13,8 @@ test("a new file and its folders are for their owner only", async () => {
   await atomicWriteFile(path, "一");
   await atomicWriteFile(path, Buffer.from("二"));
   expect(readFileSync(path, "utf8")).toBe("二");
+  // Windows has no such bits: what lies in a person's folder is theirs there.
+  if (process.platform === "win32") return;
   expect([path, join(folder, "a")].map((entry) => statSync(entry).mode & 0o777)).toEqual([0o600, 0o700]);
 });
 

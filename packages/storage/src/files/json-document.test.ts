@@ -3,6 +3,7 @@ import * as fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { buildScript, runScript } from "../testing/child-script";
 import { createJsonDocument, DocumentRefusal, type StoredDocument } from "./json-document";
 
@@ -41,10 +42,10 @@ beforeEach(() => {
   path = join(folder, "data.json");
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
-afterEach(() => {
+afterEach(async () => {
   Object.assign(full, { at: "", code: "ENOSPC" });
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 interface Data {
@@ -231,19 +232,22 @@ test("a folder in the file's place is damage too, and is kept", () => {
   expect(readFileSync(join(folder, kept ?? "", "note"), "utf8")).toBe("mine");
 });
 
-test("in a folder that others fill, no pipe holds up the host and no link brings in a file of somebody else's", () => {
-  const foreign = join(folder, "foreign");
-  writeFileSync(foreign, json(7));
-  symlinkSync(foreign, `${path}.bak`);
-  for (const name of [path, `${path}.tmp`]) execFileSync("mkfifo", [name]);
-  const document = openDocument();
-  expect(document.read()).toEqual({ state: "damaged", value: { version: 0 } });
-  document.write({ version: 1 });
-  expect([document.read(), readFileSync(foreign, "utf8")]).toEqual([
-    { state: "stored", value: { version: 1 } },
-    json(7),
-  ]);
-});
+test.skipIf(process.platform === "win32")(
+  "in a folder that others fill, no pipe holds up the host and no link brings in a file of somebody else's",
+  () => {
+    const foreign = join(folder, "foreign");
+    writeFileSync(foreign, json(7));
+    symlinkSync(foreign, `${path}.bak`);
+    for (const name of [path, `${path}.tmp`]) execFileSync("mkfifo", [name]);
+    const document = openDocument();
+    expect(document.read()).toEqual({ state: "damaged", value: { version: 0 } });
+    document.write({ version: 1 });
+    expect([document.read(), readFileSync(foreign, "utf8")]).toEqual([
+      { state: "stored", value: { version: 1 } },
+      json(7),
+    ]);
+  },
+);
 
 test.each(["EPERM", "EIO", "EACCES"])("a passing %s is no damage: the file is not rolled back", (code) => {
   const document = openDocument();

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { knowsBirthTimes } from "../../../../tools/testing/wine";
 import { createLineLog, type LineLog } from "./line-log";
 
 const disk = vi.hoisted(() => ({ isFull: false }));
@@ -99,21 +100,24 @@ test("lines that cannot be made leave the log as it was", async () => {
   expect(readdirSync(join(path, ".."))).toEqual(["log.jsonl"]);
 });
 
-test("after the first page a page reads its own lines only, also while the log grows", async () => {
-  const filling = "满".repeat(10_000);
-  log.append(lines(0, 300).map((line) => line + filling));
-  await log.readPage(1);
+test.runIf(knowsBirthTimes)(
+  "after the first page a page reads its own lines only, also while the log grows",
+  async () => {
+    const filling = "满".repeat(10_000);
+    log.append(lines(0, 300).map((line) => line + filling));
+    await log.readPage(1);
 
-  const file = await open(path);
-  const read = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, "read");
-  await file.close();
-  log.append(lines(300, 600).map((line) => line + filling));
-  expect((await log.readPage(2)).startIndex).toBe(598);
-  const bytes = await Promise.all(
-    read.mock.results.map(async (result) => ((await result.value) as ReadResult).bytesRead),
-  );
-  expect(bytes.reduce((sum, count) => sum + count)).toBeLessThan(2 * 30_100);
-});
+    const file = await open(path);
+    const read = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, "read");
+    await file.close();
+    log.append(lines(300, 600).map((line) => line + filling));
+    expect((await log.readPage(2)).startIndex).toBe(598);
+    const bytes = await Promise.all(
+      read.mock.results.map(async (result) => ((await result.value) as ReadResult).bytesRead),
+    );
+    expect(bytes.reduce((sum, count) => sum + count)).toBeLessThan(2 * 30_100);
+  },
+);
 
 // Windows flushes no folders.
 test.skipIf(process.platform === "win32")(

@@ -17,7 +17,7 @@ test("a person's folders have the names that their system gives them", async () 
   expect(await personalFolders(home)).toEqual({
     Desktop: join(home, "桌面"),
     Documents: join(home, "Documents"),
-    Downloads: resolve("/data/下载"),
+    Downloads: resolve(home, "/data/下载"),
     Pictures: join(home, "Pictures"),
     Videos: join(home, "Videos"),
   });

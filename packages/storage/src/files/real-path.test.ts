@@ -3,27 +3,31 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { realPathOf, realPathsOf } from "./real-path";
 
-test("many paths lead where each alone does, through links and to what is not there yet", async () => {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), "riziro-real-")));
-  onTestFinished(() => removeFolder(root));
-  mkdirSync(join(root, "a/b"), { recursive: true });
-  symlinkSync("a", join(root, "near"));
-  symlinkSync(join(root, "near/b"), join(root, "a/far"));
-  symlinkSync("../not/yet", join(root, "a/nowhere"));
-  symlinkSync("loop", join(root, "loop"));
-  const leads = {
-    "a/b/c": "a/b/c",
-    "near/far/c": "a/b/c",
-    "near/nowhere/d": "not/yet/d",
-    "near/far/../far/..": "a",
-    "missing/../near/x": "a/x",
-    "loop/x": "loop/x",
-    "/proc/self/environ": undefined,
-  };
-  const paths = Object.keys(leads).map((path) => (path.startsWith("/") ? path : `${root}/${path}`));
-  const found = await realPathsOf(paths);
-  expect(found).toEqual(await Promise.all(paths.map(realPathOf)));
-  expect(found.slice(0, -1)).toEqual(Object.values(leads).flatMap((goal) => (goal ? join(root, goal) : [])));
-});
+test.runIf(knowsLinks)(
+  "many paths lead where each alone does, through links and to what is not there yet",
+  async () => {
+    const root = realpathSync(mkdtempSync(join(tmpdir(), "riziro-real-")));
+    onTestFinished(() => removeFolder(root));
+    mkdirSync(join(root, "a/b"), { recursive: true });
+    symlinkSync("a", join(root, "near"));
+    symlinkSync(join(root, "near/b"), join(root, "a/far"));
+    symlinkSync("../not/yet", join(root, "a/nowhere"));
+    symlinkSync("loop", join(root, "loop"));
+    const leads = {
+      "a/b/c": "a/b/c",
+      "near/far/c": "a/b/c",
+      "near/nowhere/d": "not/yet/d",
+      "near/far/../far/..": "a",
+      "missing/../near/x": "a/x",
+      "loop/x": "loop/x",
+      "/proc/self/environ": undefined,
+    };
+    const paths = Object.keys(leads).map((path) => (path.startsWith("/") ? path : `${root}/${path}`));
+    const found = await realPathsOf(paths);
+    expect(found).toEqual(await Promise.all(paths.map(realPathOf)));
+    expect(found.slice(0, -1)).toEqual(Object.values(leads).flatMap((goal) => (goal ? join(root, goal) : [])));
+  },
+);

@@ -34,7 +34,7 @@ test("nothing that a repository names is run", async () => {
   const { home, place } = await repository();
   await git.run(["commit", "-m", "first"], place);
   const trace = join(home, "ran");
-  const program = `touch ${trace}`;
+  const program = `touch ${trace.replaceAll("\\", "/")}`;
   mkdirSync(join(place.gitDir, "hooks"), { recursive: true });
   writeFileSync(join(place.gitDir, "hooks", "post-checkout"), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
   writeFileSync(join(place.workTree, ".gitattributes"), "* filter=a.b diff=c\n");

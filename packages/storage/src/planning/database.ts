@@ -47,7 +47,13 @@ export function openPlanningDatabase(path: string): PlanningDatabase {
     },
     close: () => connection.close(),
   };
-  settleWholeDays(database);
+  try {
+    settleWholeDays(database);
+  } catch (error) {
+    // Held open, a damaged file could not be set aside on Windows.
+    connection.close();
+    throw error;
+  }
   return database;
 }
 

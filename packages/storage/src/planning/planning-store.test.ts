@@ -344,6 +344,8 @@ test("a damaged database gives back what it still holds, and the rest goes on wi
   }
   expect(readdirSync(folder).filter((name) => name.includes("damaged")).length).toBeGreaterThan(0);
   renameSync(path, `${path}.mended`);
-  expect(open().listTodos()).toHaveLength(found);
+  const last = open();
+  expect(last.listTodos()).toHaveLength(found);
+  last.closePlanningDatabase();
   vi.restoreAllMocks();
 });

@@ -48,14 +48,14 @@ test("the folder of the former name moves once and never onto another", () => {
 });
 
 test("graph and harness files follow the sessions", () => {
-  expect(resolveSessionStorePaths("/root", { sessionsDir: "/else", sdkConfigDir: "" })).toEqual({
-    configDir: "/root",
-    sessionsIndex: "/root/agent-sessions.json",
+  expect(resolveSessionStorePaths(home, { sessionsDir: "/else", sdkConfigDir: "" })).toEqual({
+    configDir: home,
+    sessionsIndex: join(home, "agent-sessions.json"),
     sessionsDir: "/else",
-    blobsDir: "/root/blobs",
+    blobsDir: join(home, "blobs"),
     graphDir: "/else",
     harnessDir: "/else",
-    checkpointsDir: "/root/agent-checkpoints",
-    rewindDir: "/root/agent-rewind",
+    checkpointsDir: join(home, "agent-checkpoints"),
+    rewindDir: join(home, "agent-rewind"),
   });
 });

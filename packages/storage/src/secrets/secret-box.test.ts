@@ -39,7 +39,7 @@ test("without a keychain the key of the installation protects secrets, also afte
   expect(stored).toMatch(/^rizirov1:[\w+/]+=*$/);
   expect(boxWith(missing).decryptToken(stored)).toBe("密钥-1");
   expect(boxWith(missing).encryptToken("密钥-1")).not.toBe(stored);
-  expect(statSync(installationSecretPath).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect(statSync(installationSecretPath).mode & 0o777).toBe(0o600);
   expect(boxWith(missing).encryptToken("")).toBe("");
   expect(boxWith(missing).decryptToken("")).toBe("");
 });

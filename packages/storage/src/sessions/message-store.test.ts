@@ -12,6 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { knowsBirthTimes } from "../../../../tools/testing/wine";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { layoutOf, resolveSessionStorePaths, type SessionStorePaths } from "../root";
 import { createMessageStore } from "./message-store";
@@ -91,30 +92,33 @@ test("replacing leaves exactly what it says", async () => {
   expect([readFileSync(logPath("a"), "utf8"), logFiles()]).toEqual(["", ["a.jsonl"]]);
 });
 
-test("a later start does not read a long log again, and is not misled by what was kept of it", async () => {
-  const long = (from: number, to: number, text = "长") =>
-    Array.from({ length: to - from }, (_, index) => prompt(text.repeat(1000), String(from + index)));
-  const lastPage = () => createMessageStore(paths).readPage("a", { tail: 1 });
-  createMessageStore(paths).append("a", long(0, 500));
-  await lastPage();
-  createMessageStore(paths).append("a", long(500, 510));
-  // Two old lines become one, which only somebody who read them again would notice.
-  writeFileSync(logPath("a"), readFileSync(logPath("a"), "utf8").replace("\n", " "));
-  expect(await lastPage()).toMatchObject({ total: 510, messages: [{ uuid: "509" }] });
+test.runIf(knowsBirthTimes)(
+  "a later start does not read a long log again, and is not misled by what was kept of it",
+  async () => {
+    const long = (from: number, to: number, text = "长") =>
+      Array.from({ length: to - from }, (_, index) => prompt(text.repeat(1000), String(from + index)));
+    const lastPage = () => createMessageStore(paths).readPage("a", { tail: 1 });
+    createMessageStore(paths).append("a", long(0, 500));
+    await lastPage();
+    createMessageStore(paths).append("a", long(500, 510));
+    // Two old lines become one, which only somebody who read them again would notice.
+    writeFileSync(logPath("a"), readFileSync(logPath("a"), "utf8").replace("\n", " "));
+    expect(await lastPage()).toMatchObject({ total: 510, messages: [{ uuid: "509" }] });
 
-  writeFileSync(
-    logPath("a"),
-    long(0, 1600, "x")
-      .map((message) => `${JSON.stringify(message)}\n`)
-      .join(""),
-  );
-  expect(await lastPage()).toMatchObject({ total: 1600, messages: [{ uuid: "1599" }] });
-  const kept = join(layoutOf(root).logIndexesDir, "a");
-  truncateSync(kept, 100);
-  expect(await lastPage()).toMatchObject({ total: 1600 });
-  await createMessageStore(paths).remove("a");
-  expect(existsSync(kept)).toBe(false);
-});
+    writeFileSync(
+      logPath("a"),
+      long(0, 1600, "x")
+        .map((message) => `${JSON.stringify(message)}\n`)
+        .join(""),
+    );
+    expect(await lastPage()).toMatchObject({ total: 1600, messages: [{ uuid: "1599" }] });
+    const kept = join(layoutOf(root).logIndexesDir, "a");
+    truncateSync(kept, 100);
+    expect(await lastPage()).toMatchObject({ total: 1600 });
+    await createMessageStore(paths).remove("a");
+    expect(existsSync(kept)).toBe(false);
+  },
+);
 
 test("an id from outside is never a path", () => {
   expect(() => createMessageStore(paths).append("../agent-sessions", prompts(0, 1))).toThrow("sessionId");

@@ -1,8 +1,11 @@
-import type { SeenChange } from "./records";
+import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
 import { filesInCode } from "./code-files";
 import { readCommandEffects } from "./command-effects";
+import type { SeenChange } from "./records";
+
+const ROOT = resolve("/p");
 
 const version = (sha: string) => ({ sha, mode: 0o644 });
 
@@ -25,15 +28,15 @@ const callOf = (line: string): WritingCall => ({
   source: "bash",
   startedAt: 0,
   endedAt: 200,
-  command: readCommandEffects(line, "/p"),
+  command: readCommandEffects(line, ROOT),
 });
 
 function judge(seen: string[], sighting: Partial<Sighting>) {
   const { changes } = attributeTurn({
-    roots: [{ rootId: "w", rootPath: "/p", kind: "project" }],
+    roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
     calls: sighting.during ?? [],
     sightings: [{ changes: seen.map(changeOf), during: [], elsewhere: [], followsRewind: false, ...sighting }],
-    workDir: "/p/.riziro/sessions/s",
+    workDir: join(ROOT, ".riziro/sessions/s"),
     errorsLogPath: "",
   });
   const recordOf = (one: string) => changes.find(({ path }) => path === changeOf(one).path)!;
@@ -94,10 +97,10 @@ test.each<[string, appended: string, "agent's" | "doubtful"]>([
 ])("%s, and the file has got %j", (line, appended, whose) => {
   const change = { ...changeOf("a.txt"), appended };
   const { changes } = attributeTurn({
-    roots: [{ rootId: "w", rootPath: "/p", kind: "project" }],
+    roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
     calls: [],
     sightings: [{ changes: [change], during: [callOf(line)], elsewhere: [], followsRewind: false }],
-    workDir: "/p/.riziro/sessions/s",
+    workDir: join(ROOT, ".riziro/sessions/s"),
     errorsLogPath: "",
   });
   const [{ attribution, doubtfulSeq }] = changes as [(typeof changes)[0]];
@@ -105,7 +108,7 @@ test.each<[string, appended: string, "agent's" | "doubtful"]>([
 });
 
 test("what changes under a file tool that fails is doubtful", () => {
-  const file = { absolutePath: "/p/a.txt", place: { rootId: "w", path: "a.txt", isCovered: true } };
+  const file = { absolutePath: join(ROOT, "a.txt"), place: { rootId: "w", path: "a.txt", isCovered: true } };
   const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, hasFailed: true }];
   expect(judge(["a.txt", "b.txt"], { during })).toMatchObject({ agents: [], doubtful: ["a.txt"] });
 });

@@ -1,9 +1,9 @@
-import { execSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findProgram } from "@riziro/desktop/processes";
 import { expect, onTestFinished, test } from "vitest";
+import { inShell } from "../../../../tools/testing/in-shell";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createGit } from "../git";
 import type { WritingCall } from "./attribution";
@@ -23,7 +23,7 @@ function setUp(script = "true") {
   onTestFinished(() => removeFolder(home));
   const rootPath = join(home, "project");
   mkdirSync(rootPath);
-  const run = (line: string) => execSync(line, { cwd: rootPath });
+  const run = (line: string) => inShell(line, { cwd: rootPath });
   run(script);
   const paths = shadowPathsOf(home, "w");
   const roots = [{ rootId: "w", rootPath, kind: "project" as const }];
@@ -38,12 +38,16 @@ function setUp(script = "true") {
 }
 
 test("files are captured, and no link, pipe, repository or cache is; what has not changed makes no commit", async () => {
+  const linkAndPipe = process.platform === "win32" ? "" : "ln -s /etc/passwd link; mkfifo pipe";
   const { open, run, ask, captured, paths, rootPath } = setUp(`
     mkdir -p sub node_modules/x target bare/objects bare/refs; echo a > a; echo b > sub/b; echo 0123456789 > large
-    touch sub/.git node_modules/x/y target/CACHEDIR.TAG bare/HEAD keys.json; ln -s /etc/passwd link; mkfifo pipe`);
+    touch sub/.git node_modules/x/y target/CACHEDIR.TAG bare/HEAD keys.json; ${linkAndPipe}`);
   let repository = await open({ maxFileBytes: 10 });
   const { result } = await repository.capture();
-  expect(result).toMatchObject({ ok: true, roots: [{ fileCount: 2, skippedCount: 5, partial: true }] });
+  expect(result).toMatchObject({
+    ok: true,
+    roots: [{ fileCount: 2, skippedCount: linkAndPipe ? 5 : 3, partial: true }],
+  });
   expect(await captured()).toEqual(["a", "sub/b"]);
 
   await repository.capture();
@@ -167,7 +171,7 @@ test.for([
   const { open, run, ask, paths } = setUp("echo a > a");
   const repository = await open();
   await repository.capture();
-  execSync(damage, { cwd: paths.baseDir });
+  inShell(damage, { cwd: paths.baseDir });
   run("echo b > b");
   expect((await repository.capture()).result.ok).toBe(false);
   expect((await repository.capture()).result.ok).toBe(true);

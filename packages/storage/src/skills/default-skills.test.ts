@@ -11,10 +11,11 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { copyFolder } from "../../../../tools/testing/copy-folder";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { hashDirectoryContent, seedDefaultSkills } from ".";
 import { buildScript, runScript } from "../testing/child-script";
 import type { RenamedSkill } from "./renamed-skills";
-import { copyFolder } from "../../../../tools/testing/copy-folder";
 
 let root: string;
 const place = (...names: string[]) => join(root, ...names);
@@ -75,10 +76,8 @@ test("a new Skill is copied in, and an untouched copy follows newer versions onl
   expect(readdirSync(copyOf()).sort()).toEqual([".sync-state.json", ".sync-state.json.bak", "pdf"]);
 });
 
-test.each<[change: string, change: (copy: string) => void]>([
-  ["edited a text", (copy) => writeFileSync(join(copy, "SKILL.md"), "我的做法")],
-  ["added a file", (copy) => writeFileSync(join(copy, "模板.md"), "")],
-  ["removed a file", (copy) => rmSync(join(copy, "scripts", "run.py"))],
+type Change = [name: string, change: (copy: string) => void];
+const withLinks: Change[] = [
   ["linked a file of theirs", (copy) => symlinkSync("/etc/hostname", join(copy, "参考"))],
   [
     "put a link in its place",
@@ -88,6 +87,13 @@ test.each<[change: string, change: (copy: string) => void]>([
       symlinkSync(place("mine"), copy);
     },
   ],
+];
+
+test.each<Change>([
+  ["edited a text", (copy) => writeFileSync(join(copy, "SKILL.md"), "我的做法")],
+  ["added a file", (copy) => writeFileSync(join(copy, "模板.md"), "")],
+  ["removed a file", (copy) => rmSync(join(copy, "scripts", "run.py"))],
+  ...(knowsLinks ? withLinks : []),
 ])("what belongs to a user who %s is left alone for good", async (_, change) => {
   ship("1.0.0");
   await seed();

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { parseSkillMdFrontmatter, parseSkillVersion, patchSkillManifest, readSkillManifest } from ".";
 
 let root: string;
@@ -30,8 +31,11 @@ test("the card gives the version, else the text, else nobody", () => {
   expect(parseSkillVersion(skill)).toBe("1.2.0");
 });
 
-test.each<[what: string, damage: () => void, code: string, message: string]>([
-  ["that links to a file outside", linkOutside, "unsafe-path", "SKILL.json 越出 Skill 目录"],
+type Damage = [what: string, damage: () => void, code: string, message: string];
+const outsideLink: Damage = ["that links to a file outside", linkOutside, "unsafe-path", "SKILL.json 越出 Skill 目录"];
+
+test.each<Damage>([
+  ...(knowsLinks ? [outsideLink] : []),
   ["that is too large", () => store(`{"name":"${"长".repeat(30_000)}"}`), "too-large", "SKILL.json 超过 65536 字节"],
   ["that is no JSON", () => store("{"), "unreadable", "SKILL.json 无法解析: "],
 ])("a card %s is reported and never written over", (_, damage, code, message) => {
@@ -45,7 +49,7 @@ test.each<[what: string, damage: () => void, code: string, message: string]>([
   expect(readFileSync(card, "utf8")).toBe(before);
 });
 
-test("a pipe in the card's place holds up nobody", () => {
+test.skipIf(process.platform === "win32")("a pipe in the card's place holds up nobody", () => {
   execFileSync("mkfifo", [card]);
   expect(readSkillManifest(skill)).toMatchObject({ present: true, issues: [{ message: "SKILL.json 不是普通文件" }] });
   expect(() => patchSkillManifest(skill, { name: "新" })).toThrow("不是普通文件");

@@ -3,19 +3,27 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { findProgram } from "@riziro/desktop/processes";
 import { strFromU8, unzipSync, zipSync } from "fflate";
 import { afterAll, expect, test } from "vitest";
+import { needs } from "../../../../tools/testing/needs";
 
 const folder = mkdtempSync(join(tmpdir(), "office-scripts-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const python = execFileSync("python3", ["-c", "import sys; print(sys.executable)"], { encoding: "utf8" }).trim();
+const given = findProgram("python3") ?? findProgram("python");
+const python = given && execFileSync(given, ["-c", "import sys; print(sys.executable)"], { encoding: "utf8" }).trim();
 
 function run(script: string, ...details: string[]) {
-  const program = join(import.meta.dirname, "../../../../shipped/default-skills", script);
   // Without a path to LibreOffice, which would take its time to calculate.
   const env = { PATH: "", PYTHONUTF8: "1" };
-  return spawnSync(python, ["-B", program, ...details], { encoding: "utf8", env, cwd: folder });
+  return runWith(env, script, ...details);
+}
+
+function runWith(env: NodeJS.ProcessEnv, script: string, ...details: string[]) {
+  needs(python !== undefined, "Python");
+  const program = join(import.meta.dirname, "../../../../shipped/default-skills", script);
+  return spawnSync(python!, ["-B", program, ...details], { encoding: "utf8", env, cwd: folder });
 }
 
 type Parts = Record<string, string>;
@@ -270,12 +278,9 @@ test("calculating a workbook does not tell its sender where it is", () => {
   };
   const program = `#!/bin/sh\nfor file; do :; done; cp "$file" "${folder}/given.xlsx"; exit 1`;
   writeFileSync(join(folder, "soffice"), program, { mode: 0o755 });
-  const script = join(import.meta.dirname, "../../../../shipped/default-skills/xlsx/scripts/edit_workbook.py");
   const change = plan([{ sheet: "账", set: { A1: 1 } }]);
-  spawnSync(python, ["-B", script, write("账.xlsx", source), "账2.xlsx", change], {
-    env: { PATH: `${folder}:/usr/bin:/bin` },
-    cwd: folder,
-  });
+  const env = { PATH: `${folder}:/usr/bin:/bin` };
+  runWith(env, "xlsx/scripts/edit_workbook.py", write("账.xlsx", source), "账2.xlsx", change);
   const linked = (name: string) => read(name)["xl/drawings/_rels/drawing1.xml.rels"];
   expect(linked("given.xlsx")).toContain(`Target="none"`);
   expect(linked("账2.xlsx")).toContain(picture);

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -14,6 +13,8 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { inShell } from "../../../../tools/testing/in-shell";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import {
   copySkillDirectory,
   createSkillHashes,
@@ -49,10 +50,12 @@ test("a copy has all that the Skill consists of, its scripts run, and no link le
   write(at("skill/SKILL.md"), skillText());
   chmodSync(write(at("skill/scripts/run.sh"), "#!/bin/sh\necho ok\n"), 0o755);
   for (const name of [".DS_Store", "record.json", "scripts/record.json"]) write(at("skill", name), "");
-  symlinkSync("/etc/passwd", at("skill/passwd"));
+  if (knowsLinks) symlinkSync("/etc/passwd", at("skill/passwd"));
   await copySkillDirectory(at("skill"), at("to/copy"), { exclude: ["record.json"] });
 
-  expect(execFileSync(at("to/copy/scripts/run.sh"), { encoding: "utf8" })).toBe("ok\n");
+  // On Windows every file may be run.
+  const script = process.platform === "win32" ? "sh run.sh" : "./run.sh";
+  expect(inShell(script, { cwd: at("to/copy/scripts") })).toBe("ok\n");
   for (const name of [".DS_Store", "record.json", "scripts/record.json", "passwd"]) {
     expect(existsSync(at("to/copy", name))).toBe(false);
   }

@@ -2,6 +2,7 @@ import * as fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { createWorkspaceFolders, WorkspaceRootMissingError, type WorkspaceStorage } from ".";
 
 /** Root may write everywhere, so a read-only project is played: nothing can be created below this folder. */
@@ -49,8 +50,9 @@ test("a workspace lives in its project, or in the application's folder", () => {
     ...managed,
     degradedFromProject: true,
   });
-  fs.symlinkSync(project, join(root, "link"));
-  expect(resolve("demo", { rootPath: join(root, "link") })).toEqual({
+  const named = knowsLinks ? join(root, "link") : project;
+  if (knowsLinks) fs.symlinkSync(project, named);
+  expect(resolve("demo", { rootPath: named })).toEqual({
     mode: "project",
     rootPath: project,
     configDir: join(project, ".riziro"),
@@ -79,8 +81,10 @@ test("a session works inside its workspace, and centrally while the project cann
 test("a session never leaves its project, and a lost project is told", () => {
   const folders = foldersOf({ rootPath: project });
   expect(() => folders.getAgentSessionStorageDir("demo", "../..")).toThrow("sessionId 包含非法路径片段");
-  fs.symlinkSync(tmpdir(), join(project, ".riziro"));
-  expect(() => folders.getAgentSessionStorageDir("demo", "s1")).toThrow("项目会话路径的符号链接指向项目外");
+  if (knowsLinks) {
+    fs.symlinkSync(tmpdir(), join(project, ".riziro"));
+    expect(() => folders.getAgentSessionStorageDir("demo", "s1")).toThrow("项目会话路径的符号链接指向项目外");
+  }
   const isLost = () => expect(() => folders.getAgentSessionStorageDir("demo", "s1")).toThrow(WorkspaceRootMissingError);
   fs.rmSync(project, { recursive: true });
   isLost();

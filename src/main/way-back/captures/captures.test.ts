@@ -1,5 +1,4 @@
 /** Real git, a real thread and real commands; the test plays the runtime and the person. */
-import { execSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { statSync, truncateSync, writeFileSync } from "node:fs";
@@ -12,6 +11,7 @@ import { layoutOf } from "@riziro/storage/root";
 import { shadowPathsOf } from "@riziro/storage/shadow-git";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
 import { afterAll, expect, onTestFinished, test, vi } from "vitest";
+import { inShell } from "../../../../tools/testing/in-shell";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
 import type { SessionFolders } from "../../workplace/sessions";
@@ -19,15 +19,6 @@ import { createCaptures, type TurnRestoreResult } from ".";
 import { buildShadowThread } from "./test-thread";
 
 const ODD = process.platform === "win32" ? "odd 名" : 'odd "\n\\名';
-
-/** The same on every system. */
-const inShell = (command: string, { cwd }: { cwd: string }) =>
-  execSync(command, {
-    cwd,
-    env: { PATH: process.env["PATH"], SystemRoot: process.env["SystemRoot"] },
-    shell: "bash",
-    encoding: "utf8",
-  });
 
 const parent = realpathSync(mkdtempSync(join(tmpdir(), "riziro-captures-")));
 const threadProgram = await buildShadowThread(parent);

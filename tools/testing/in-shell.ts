@@ -1,0 +1,10 @@
+import { execSync } from "node:child_process";
+
+/** Runs a line of a POSIX shell, on every system: git brings one to Windows. */
+export const inShell = (line: string, { cwd }: { cwd: string }) =>
+  execSync(line, {
+    cwd,
+    env: { PATH: process.env["PATH"], SystemRoot: process.env["SystemRoot"] },
+    shell: "bash",
+    encoding: "utf8",
+  });
