@@ -3,7 +3,7 @@ import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readSync, rm
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import { renamePatiently, setAside, tellDamage } from "../files";
-import { columnsOf, completeSchema, tableNames } from "./schema";
+import { columnsOf, completeSchema, dropDangling, tableNames } from "./schema";
 
 /** What SQLite says of a file that has lost parts, or that is none of its own. */
 const DAMAGED = new Set([11, 26]);
@@ -36,7 +36,7 @@ export function mendPlanningDatabase(path: string): void {
     } finally {
       source.close();
     }
-    dropDangling(target);
+    dropDangling((sql, values = {}) => target.prepare(sql).all(values));
     target.exec("COMMIT");
   } finally {
     target.close();
@@ -91,15 +91,4 @@ function insert(target: DatabaseSync, table: string, row: readonly [column: stri
   const columns = row.map(([column]) => column);
   const sql = `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => "?").join()})`;
   return Number(target.prepare(sql).run(...row.map(([, value]) => value)).changes);
-}
-
-/** What named a row that is lost no longer does. */
-function dropDangling(target: DatabaseSync): void {
-  for (const { table, rowid, fkid } of target.prepare("PRAGMA foreign_key_check").all()) {
-    const keys = target.prepare(`PRAGMA foreign_key_list(${String(table)})`).all();
-    const { from, on_delete: rule } = keys.find(({ id }) => id === fkid)!;
-    const clear =
-      rule === "SET NULL" ? `UPDATE ${String(table)} SET ${String(from)} = NULL` : `DELETE FROM ${String(table)}`;
-    target.prepare(`${clear} WHERE rowid = ?`).run(rowid as number);
-  }
 }

@@ -2,7 +2,7 @@
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import type { PlanningDatabase, Values } from "./database";
-import { tableNames } from "./schema";
+import { dropDangling, tableNames } from "./schema";
 
 /** Of two with one name there can only be one, so the foreign one becomes the one that is here. */
 const known = new Set(["planning_groups", "calendar_groups", "tags"]);
@@ -32,7 +32,7 @@ export function mergePlanningDatabase(
       database.run("PRAGMA defer_foreign_keys = ON");
       const ids = new Map(renamed);
       const count = tableNames.reduce((sum, table) => sum + mergeTable(database, source, table, ids), 0);
-      dropDangling(database);
+      dropDangling(database.all);
       return count;
     });
   } finally {
@@ -65,14 +65,4 @@ function mergeTable(database: PlanningDatabase, source: DatabaseSync, table: str
     count += database.run(`INSERT OR IGNORE INTO ${table} (${given.join()}) VALUES (${places})`, values);
   }
   return count;
-}
-
-function dropDangling(database: PlanningDatabase): void {
-  type Dangling = { table: string; rowid: number; fkid: number };
-  for (const { table, rowid, fkid } of database.all<Dangling>("PRAGMA foreign_key_check")) {
-    const keys = database.all<{ id: number; from: string; on_delete: string }>(`PRAGMA foreign_key_list(${table})`);
-    const { from, on_delete: rule } = keys.find(({ id }) => id === (fkid ?? 0))!;
-    const change = rule === "SET NULL" ? `UPDATE ${table} SET ${from} = NULL` : `DELETE FROM ${table}`;
-    database.run(`${change} WHERE rowid = :rowid`, { rowid });
-  }
 }

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 
 const groups = (table: string) => `
   CREATE TABLE IF NOT EXISTS ${table} (
@@ -118,3 +118,18 @@ export const columnsOf = (connection: DatabaseSync, table: string): ReadonlySet<
       .all()
       .map(({ name }) => name),
   );
+
+type Ask = (sql: string, values?: Record<string, SQLInputValue>) => Record<string, unknown>[];
+
+/** What names a row that is not there no longer does, or goes with it, as if that had been deleted. */
+export function dropDangling(ask: Ask): void {
+  for (const { table, rowid, fkid } of ask("PRAGMA foreign_key_check") as {
+    table: string;
+    rowid: number;
+    fkid: number;
+  }[]) {
+    const { from, on_delete: rule } = ask(`PRAGMA foreign_key_list(${table})`).find(({ id }) => id === fkid)!;
+    const change = rule === "SET NULL" ? `UPDATE ${table} SET ${String(from)} = NULL` : `DELETE FROM ${table}`;
+    ask(`${change} WHERE rowid = :rowid`, { rowid });
+  }
+}
