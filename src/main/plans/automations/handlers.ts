@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import { isRecord } from "@riziro/shared";
+import { isRecord, type EveryField } from "@riziro/shared";
 import { readMaintenanceRequest } from "@riziro/shared/automations";
 import type {
   Automation,
@@ -23,29 +23,29 @@ interface HandlerParts {
 }
 
 /** What a window may set. */
-const fields = [
-  "name",
-  "prompt",
-  "scheduleType",
-  "intervalMinutes",
-  "timeOfDay",
-  "dayOfWeek",
-  "dayOfMonth",
-  "timeZone",
-  "scheduledAt",
-  "maxRuns",
-  "channelId",
-  "modelId",
-  "agentRuntime",
-  "workspaceId",
-  "permissionMode",
-  "presetId",
-  "sessionMode",
-  "notificationTargets",
-  "sourceSessionId",
-  "boundSessionId",
-  "active",
-];
+const fields = Object.keys({
+  name: true,
+  prompt: true,
+  scheduleType: true,
+  intervalMinutes: true,
+  timeOfDay: true,
+  dayOfWeek: true,
+  dayOfMonth: true,
+  timeZone: true,
+  scheduledAt: true,
+  maxRuns: true,
+  channelId: true,
+  modelId: true,
+  agentRuntime: true,
+  workspaceId: true,
+  permissionMode: true,
+  presetId: true,
+  sessionMode: true,
+  notificationTargets: true,
+  sourceSessionId: true,
+  boundSessionId: true,
+  active: true,
+} satisfies EveryField<AutomationUpdate, "id" | "presetReference" | "promptAuthor">);
 
 function needs(isFine: boolean, message: string): asserts isFine {
   if (!isFine) throw new Error(message);

@@ -40,6 +40,16 @@ interface AutomationServicePorts {
   changed(): void;
 }
 
+/** What decides where it works, and when. A change of either means something to the occurrences that wait. */
+type Binding = Pick<
+  Automation,
+  "workspaceId" | "channelId" | "modelId" | "agentRuntime" | "boundSessionId" | "presetId" | "presetReference"
+>;
+type Schedule = Pick<
+  Automation,
+  "scheduleType" | "intervalMinutes" | "scheduledAt" | "timeZone" | "timeOfDay" | "dayOfWeek" | "dayOfMonth"
+>;
+
 export type AutomationService = ReturnType<typeof createAutomationService>;
 
 const text = (value: unknown) => (typeof value === "string" && value.trim()) || undefined;
@@ -104,7 +114,10 @@ export function createAutomationService(ports: AutomationServicePorts) {
       }
       rebind(draft, automation, { ...input, workspaceId });
       const { name, prompt, permissionMode, sessionMode, notificationTargets, promptAuthor } = input;
-      assign(automation, { name, prompt, permissionMode, sessionMode, notificationTargets, promptAuthor });
+      // In which session it was made is settled.
+      type Others = "id" | "sourceSessionId" | "maxRuns" | "active" | keyof Binding | keyof Schedule;
+      const plain = { name, prompt, permissionMode, sessionMode, notificationTargets, promptAuthor };
+      assign(automation, plain satisfies EveryField<AutomationUpdate, Others>);
       if ("maxRuns" in input) applyMaxRunsUpdate(automation, input.maxRuns);
       reschedule(draft, automation, input);
       switchOnOrOff(draft, automation, input.active);
@@ -129,7 +142,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         : presetId !== undefined
           ? presetOf(input.workspaceId, presetId)
           : { presetReference: automation.presetReference, presetId: automation.presetId }),
-    };
+    } satisfies EveryField<Binding>;
     const isChanged = Object.entries(binding).some(
       ([field, value]) => !same(value, automation[field as keyof Automation]),
     );
@@ -139,10 +152,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
     settleWaiting(draft, automation.id, "queued", { boundSessionId: binding.boundSessionId, error: undefined });
   }
 
-  function presetOf(
-    workspaceId: string | undefined,
-    givenId: unknown,
-  ): Pick<Automation, "presetId" | "presetReference"> {
+  function presetOf(workspaceId: string | undefined, givenId: unknown) {
     const presetId = text(givenId);
     return { presetId, presetReference: presetId ? presetReferenceForAutomation(workspaceId, presetId) : undefined };
   }
@@ -158,7 +168,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       timeOfDay: timeOfDay === undefined ? undefined : toTimeOfDayList(timeOfDay),
       dayOfWeek: dayOfWeek === undefined ? undefined : toDayOfWeekList(dayOfWeek),
       dayOfMonth: dayOfMonth === undefined ? undefined : toDayOfMonthList(dayOfMonth),
-    });
+    } satisfies EveryField<Schedule>);
     if (same(before, decidingFields(automation))) return;
     settleWaiting(draft, automation.id, "cancelled", { error: "调度配置已变更" });
     automation.nextRunAt = nextRunOf(automation);

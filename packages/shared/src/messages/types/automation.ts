@@ -85,7 +85,22 @@ export interface AutomationTrigger {
 
 type AutomationFields = Omit<
   Automation,
-  "id" | "timeOfDay" | "dayOfWeek" | "dayOfMonth" | "createdAt" | "updatedAt" | "runHistory" | "pendingTriggers"
+  | "id"
+  | "timeOfDay"
+  | "dayOfWeek"
+  | "dayOfMonth"
+  | "createdAt"
+  | "updatedAt"
+  | "editedAt"
+  | "nextRunAt"
+  | "lastRunAt"
+  | "lastSessionId"
+  | "runCount"
+  | "consecutiveFailures"
+  | "completedAt"
+  | "dispatchBlockReason"
+  | "runHistory"
+  | "pendingTriggers"
 > & {
   timeOfDay: string | string[];
   dayOfWeek: number | number[];

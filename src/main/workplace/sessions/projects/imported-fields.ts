@@ -2,6 +2,7 @@
  * What of a project's record may enter the list of sessions: what is named here, in the form that is named here. So a
  * field that is added to the record later does not arrive by accident, be it a path, a right or text for a prompt.
  */
+import type { EveryField } from "@riziro/shared";
 import { stricterChoice, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 import * as z from "zod";
@@ -50,6 +51,41 @@ const originFields = {
   knowsSecrets: z.boolean(),
 };
 
+/**
+ * These stay behind: what only counts where it was made, what would widen an agent's rights or add files to its sight, and
+ * what an engine remembers.
+ */
+type Left =
+  | "id"
+  | "storageLayout"
+  | "workspaceId"
+  | "revision"
+  | "draft"
+  | "sourceRunId"
+  | "openTasks"
+  | "lastCwd"
+  | "lastInterruptReason"
+  | "lastInterruptLabel"
+  | "lastInterruptAt"
+  | "titleRefineAttempts"
+  | "explorationTitleInitializedAt"
+  | "lastAnalyzedTurn"
+  | "delegationTakenBack"
+  | "grants"
+  | "presetReference"
+  | "permissionModeSource"
+  | "attachedDirectories"
+  | "attachedFiles"
+  | "agentRuntimeLocked"
+  | "sdkSessionId"
+  | "piSessionFile"
+  | "piEntryBindings"
+  | "piFileCheckpoints"
+  | "forkSourceSdkSessionId"
+  | "forkSourceDir"
+  | "resumeAtMessageUuid"
+  | "pendingRewindNotice";
+
 /** What only the person's own sessions tell of themselves; a project's records say nothing of it. */
 const historyFields = {
   sourceAutomationId: word,
@@ -58,12 +94,16 @@ const historyFields = {
   codexFastMode: z.boolean(),
   pptCapabilityActive: z.boolean(),
   delegationTaskKey: z.string().max(1000),
+  delegationGoal: z.string().max(100_000),
   delegationResult: z.object({
     summary: z.string().max(100_000),
     updatedAt: time,
     executionRunId: z.string().max(200).optional(),
   }),
-};
+} satisfies EveryField<
+  StoredAgentSession,
+  keyof typeof plainFields | keyof typeof originFields | (typeof KIN)[number] | "permissionMode" | "presetId" | Left
+>;
 
 function pick(held: HeldSession, fields: Record<string, z.ZodType>): Partial<StoredAgentSession> {
   return Object.fromEntries(
