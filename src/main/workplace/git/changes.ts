@@ -11,7 +11,11 @@ type RootChanges = Pick<GitChanges, "files" | "untrackedFiles" | "failures">;
 export const NO_CHANGES: GitChanges = { isGitRepo: false, files: [], untrackedFiles: [], gitRootNames: [] };
 const DEFAULT_BASES = ["origin/main", "origin/HEAD", "main", "master"];
 
-function changedFile({ path, kind, renamedFrom }: StatusEntry, counts: LineCounts, gitRoot: string): GitChangedFile {
+function changedFile(
+  { path, kind, renamedFrom, isConflicted }: StatusEntry,
+  counts: LineCounts,
+  gitRoot: string,
+): GitChangedFile {
   return {
     filePath: path,
     status: kind === "deleted" ? kind : "modified",
@@ -19,6 +23,7 @@ function changedFile({ path, kind, renamedFrom }: StatusEntry, counts: LineCount
     gitRoot,
     ...(kind === "added" && { isNew: true }),
     ...(renamedFrom && { renamedFrom }),
+    ...(isConflicted && { isConflicted }),
   };
 }
 
@@ -119,6 +124,7 @@ export function createChanges({ run, ask, findGitRoot, findGitRoots, withSubmodu
       const { additions = 0, deletions = 0 } = earlier ?? {};
       files.set(file.filePath, {
         ...(earlier ?? file),
+        ...(file.isConflicted && { isConflicted: true }),
         additions: additions + file.additions,
         deletions: deletions + file.deletions,
       });

@@ -4,6 +4,7 @@ export interface StatusEntry {
   path: string;
   kind: "modified" | "deleted" | "added" | "untracked";
   renamedFrom?: string;
+  isConflicted?: boolean;
 }
 
 export type LineCounts = Map<string, { additions: number; deletions: number }>;
@@ -24,9 +25,12 @@ export function parseStatus(output: string): StatusEntry[] {
     const renamedFrom = states.includes("R") ? source : undefined;
     if (type === "?") entries.push({ path, kind: "untracked" });
     else if (submodule.startsWith("S") || states === "AD" || states === "CD") continue;
-    else if (type !== "u" && states.includes("D")) entries.push({ path: renamedFrom ?? path, kind: "deleted" });
+    // "DU" and "UA": the last commit knows nothing of them.
+    else if (type === "u")
+      entries.push({ path, kind: /DU|UA/.test(states) ? "added" : "modified", isConflicted: true });
+    else if (states.includes("D")) entries.push({ path: renamedFrom ?? path, kind: "deleted" });
     else if (renamedFrom) entries.push({ path, kind: "modified", renamedFrom });
-    else entries.push({ path, kind: type !== "u" && /[AC]/.test(states) ? "added" : "modified" });
+    else entries.push({ path, kind: /[AC]/.test(states) ? "added" : "modified" });
   }
   return entries;
 }

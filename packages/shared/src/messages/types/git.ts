@@ -23,6 +23,8 @@ export interface GitChangedFile {
   /** The last commit lacks it. */
   isNew?: boolean;
   renamedFrom?: string;
+  /** A merge has left both sides in it. */
+  isConflicted?: boolean;
 }
 
 export interface DiffContents {

@@ -41,7 +41,11 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
     additions: 0,
     deletions: 0,
   }));
-  const files = [...changes.files, ...untracked];
+  const files = [
+    ...changes.files.filter(({ isConflicted }) => isConflicted),
+    ...changes.files.filter(({ isConflicted }) => !isConflicted),
+    ...untracked,
+  ];
   const shown = files.slice(0, wanted);
 
   // What was there at the first look is no news.
@@ -74,7 +78,11 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
           <ChangeNote isHiddenOnHover={canRevert}>
             {additions > 0 && <span className="text-success">+{additions}</span>}
             {deletions > 0 && <span className="text-danger">−{deletions}</span>}
-            {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
+            {file.isConflicted ? (
+              <Badge tone="danger">有冲突</Badge>
+            ) : (
+              (status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>
+            )}
           </ChangeNote>
         }
       >

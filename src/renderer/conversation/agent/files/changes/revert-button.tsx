@@ -9,10 +9,12 @@ import { rowButton } from "../../../../ui/tree/row-look";
 import { nameOf } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 
-function consequenceOf({ status, isNew, renamedFrom }: GitChangedFile): string {
+function consequenceOf({ status, isNew, renamedFrom, isConflicted }: GitChangedFile): string {
   if (renamedFrom)
     return `原来的“${renamedFrom}”会按最近一次提交恢复。现在的这个文件不会被删除，它会留下，成为未跟踪的新文件。`;
   if (isNew) return "最近一次提交里还没有这个文件。它只会被移出暂存区，文件和内容都会保留。";
+  if (isConflicted)
+    return "它会回到最近一次提交的样子，冲突随之算作已解决。合并进来的修改和解决到一半的内容都会丢失，且无法撤销。";
   if (status === "deleted") return "这个文件会按最近一次提交恢复。";
   return "它会回到最近一次提交的样子。所有未提交的修改都会丢失，包括已暂存的和你自己写的，且无法撤销。";
 }
