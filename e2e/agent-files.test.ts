@@ -35,6 +35,21 @@ test("the file panel follows the project, and takes a change back after asking",
     expect(readFileSync(path.join(home, ".local/share/Trash/files/定稿.md"), "utf8")).toBe("我写的\n");
   }
 
+  // Escape ends the smallest thing first.
+  const search = panel.getByRole("combobox", { name: "搜索文件" });
+  await search.fill("定稿");
+  await search.press("Escape");
+  expect(await search.inputValue()).toBe("");
+  await row("notes.txt").click();
+  await row("docs").click({ modifiers: ["ControlOrMeta"] });
+  const selected = panel.getByRole("treeitem", { selected: true });
+  await expect.poll(() => selected.count()).toBe(2);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => selected.count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await panel.waitFor({ state: "detached" });
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+
   const file_path = path.join(cwd, "docs/notes.txt");
   provider.play(reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }));
   await send(page, "改一行");
@@ -79,6 +94,23 @@ test("the file panel follows the project, and takes a change back after asking",
   await toPanel();
   await panel.getByRole("button", { name: "功能", exact: true }).waitFor();
   await panel.locator(".session-item-selected").getByText("notes.txt").waitFor();
+
+  // A merge that has left both sides in a file stands out, until somebody decides.
+  await panel.getByRole("button", { name: "功能", exact: true }).click();
+  await page.getByRole("menuitemcheckbox", { name: "会话改动" }).click();
+  gitIn(cwd, "checkout", "-qb", "别处");
+  commitFiles(cwd, { "docs/notes.txt": "别人写的\n" });
+  gitIn(cwd, "checkout", "-q", "-");
+  commitFiles(cwd, { "docs/notes.txt": "我写的\n" });
+  expect(() => gitIn(cwd, "merge", "别处")).toThrow();
+  await panel.getByRole("button", { name: "notes.txt" }).getByText("有冲突").waitFor();
+  await panel.getByRole("button", { name: "notes.txt" }).hover();
+  await panel.getByRole("button", { name: "还原文件变更" }).click();
+  await question.getByText("冲突随之算作已解决").waitFor();
+  await question.getByRole("button", { name: "还原" }).click();
+  await question.waitFor({ state: "detached" });
+  await panel.getByRole("button", { name: "还原文件变更" }).waitFor({ state: "detached" });
+  expect(readFileSync(file_path, "utf8")).toBe("我写的\n");
 });
 
 test("a workspace's files are there for all its sessions, and what a command makes is listed", async ({

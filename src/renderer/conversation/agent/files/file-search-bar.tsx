@@ -87,12 +87,12 @@ export function FileSearchBar({ onPick }: { onPick(hit: FileHit): void }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing || !isAsking) return;
+    if (event.nativeEvent.isComposing || query === "") return;
     const next = isOpen && event.key.startsWith("Arrow") ? placeAfterKey(options, active, event.key) : undefined;
     if (next !== undefined) setActive(next);
-    // Otherwise it would close the whole panel, before there is an answer too.
-    else if (event.key === "Escape") setIsDismissed(true);
-    else if (event.key === "Enter" && hits[active] && answer.query === query) pick(active);
+    // Only an empty field leaves it to the panel, which closes.
+    else if (event.key === "Escape") setText("");
+    else if (event.key === "Enter" && isAsking && hits[active] && answer.query === query) pick(active);
     else return;
     event.preventDefault();
   }

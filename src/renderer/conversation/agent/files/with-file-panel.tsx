@@ -13,7 +13,14 @@ import { FileDropZone } from "../../../attachments/file-drop-zone";
 import { filesBetweenAtom } from "../../../state";
 import { WidthHandle } from "../../../ui/width-handle";
 import { takeFiles } from "../mentions/drop-mentions";
-import { filePanelOpenAtom, filePanelPlaceAtom, filePanelWidthAtom, openOverAtom, PANEL_WIDTHS } from "./panel-state";
+import {
+  filePanelOpenAtom,
+  filePanelPlaceAtom,
+  filePanelWidthAtom,
+  openOverAtom,
+  panelStateOf,
+  PANEL_WIDTHS,
+} from "./panel-state";
 import { useFocusStays } from "../../../ui/tree/use-focus-stays";
 
 const FilePanel = lazy(() => import("./file-panel"));
@@ -82,6 +89,8 @@ export function FileArea({ sessionId }: { sessionId: string }) {
     const isOurs = !event.defaultPrevented && event.currentTarget.contains(event.target as Node);
     if (event.key !== "Escape" || event.nativeEvent.isComposing || !isOurs) return;
     event.preventDefault();
+    const { selected } = panelStateOf(sessionId);
+    if (store.get(selected).length > 1) return store.set(selected, []);
     setIsOpen(false);
     document.getElementById("file-panel-button")?.focus();
   }
