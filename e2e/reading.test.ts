@@ -134,6 +134,21 @@ test("older messages, diagrams and formulas come in above without moving what is
   await expect.poll(() => distanceToEnd(page)).toBeLessThan(1);
 });
 
+test("whoever goes to a message that a search has found reads on from there", async ({ openConversation }) => {
+  const { page } = await openConversation("乙");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  for (const number of [42, 120]) {
+    await page.keyboard.press("ControlOrMeta+Shift+F");
+    await page.getByRole("searchbox").fill(`消息 ${number}`);
+    await page.getByRole("option", { name: `消息 ${number}` }).waitFor();
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await expect.poll(focused).toContain(`消息 ${number}`);
+    await page.keyboard.press("PageUp");
+    await expect.poll(focused).toContain(`消息 ${number - 1}`);
+  }
+});
+
 test("what a reply says stays text: nothing in it runs, loads or leads away", async ({ openConversation }) => {
   const { page, provider } = await openConversation("敌意");
   const asked: string[] = [];

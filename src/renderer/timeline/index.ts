@@ -17,7 +17,7 @@ export { Markdown } from "./markdown/lazy-markdown";
 export { WikilinkNavigationContext } from "./markdown/wiki-links";
 export { formatMessageTime } from "./message/message-time";
 export { LaterMessagesLoader } from "./navigation/later-messages-loader";
-export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
+export { focusRevealedMessage, MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
 export { SessionMinimap } from "./navigation/session-minimap";
 export { StickyUserMessageBanner } from "./navigation/sticky-user-message";
 export { canQuoteAt, quoteFile, quotePassage } from "./quotes/quote-passage";

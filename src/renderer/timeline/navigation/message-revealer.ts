@@ -35,9 +35,19 @@ export function MessageRevealer() {
     // At once: on a long way older messages would be loaded, and move the goal.
     navigate(top, false);
     region.scrollIntoView({ block: "nearest" });
-    // The mark on the message says where the keys go on; a ring around it would only distract.
-    focusMessage(row.querySelector("[data-message-role]") ?? (row as HTMLElement), { focusVisible: false });
+    focusRow(row);
     markRevealed(row, matches);
   });
   return null;
+}
+
+/** The mark on the message says where the keys go on; a ring around it would only distract. */
+const focusRow = (row: Element) =>
+  focusMessage(row.querySelector("[data-message-role]") ?? (row as HTMLElement), { focusVisible: false });
+
+/** For a dialog that has led to a message: until it is gone, nothing under it can take the keys. */
+export function focusRevealedMessage(): boolean {
+  const row = document.querySelector("[data-message-id][data-revealed]");
+  if (row) focusRow(row);
+  return row !== null;
 }

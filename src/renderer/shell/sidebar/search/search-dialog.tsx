@@ -12,6 +12,7 @@ import { useSessionPreview } from "../../preview/session-preview";
 import { conversationsAtom, useOpenSession } from "../../../state";
 import { agentDefaultsAtom, agentSessionsAtom } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
+import { focusRevealedMessage } from "../../../timeline";
 import { sessionKinds } from "../../session-kinds";
 import { WorkspaceName } from "../../workspace-name";
 import { searchOpenAtom } from "../sidebar-atoms";
@@ -34,7 +35,7 @@ export function SearchDialog() {
       onClose={() => setIsOpen(false)}
       // Whoever has found something goes on there, and not with another search.
       onClosed={() => {
-        if (hasFound.current) focusHome();
+        if (hasFound.current && !focusRevealedMessage()) focusHome();
         hasFound.current = false;
       }}
       title="搜索对话"
