@@ -136,8 +136,16 @@ test("what lies behind a dialog goes as a whole for who listens, and comes back"
   await page.keyboard.press("Control+,");
   await expect.poll(focused).toMatch(/^searchbox 搜索设置/);
   expect(await page.locator("#root button:not([inert] *)").count()).toBe(0);
+  // Without a focus for a moment, readers would begin with the title of the page.
+  const holders = await page.evaluateHandle(() => {
+    const seen: (string | undefined)[] = [];
+    new MutationObserver(() => seen.push(document.activeElement?.tagName)).observe(document.body, { childList: true });
+    return seen;
+  });
   await page.keyboard.press("Escape");
   await expect.poll(focused).toMatch(/^textbox 消息/);
+  expect(await holders.jsonValue()).not.toContain("BODY");
+  expect((await holders.jsonValue()).length).toBeGreaterThan(0);
   expect(inertByItself).toBeGreaterThan(0);
   expect(await page.locator("[inert]").count()).toBe(inertByItself);
 });

@@ -7,8 +7,8 @@ import { focusHome } from "./state/keys";
 import { windowKind } from "./state/window/window-kind";
 import { ignoreStraySecondClicks } from "./ui/second-click";
 import { stillBehindDialogs } from "./ui/behind-dialogs";
+import { keepFocusInPage } from "./ui/return-focus";
 import "./ui/styles.css";
-import { keepFocusInPage } from "./ui/way-back";
 
 const kind = windowKind();
 const root = document.getElementById("root")!;

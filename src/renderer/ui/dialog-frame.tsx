@@ -1,9 +1,9 @@
 import { cva, type VariantProps } from "class-variance-authority";
 import { Dialog as Radix } from "radix-ui";
-import { useInsertionEffect, useRef, type ReactNode } from "react";
+import { useInsertionEffect, useLayoutEffect, useRef, type ReactNode, type RefObject } from "react";
 import { leaveEscapeToText } from "./escape-key";
 import { NamedByRow } from "./field";
-import { rememberFocus } from "./way-back";
+import { rememberFocus } from "./return-focus";
 
 const centred =
   "top-1/2 left-1/2 max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 overflow-hidden rounded-lg data-[state=open]:animate-rise";
@@ -51,12 +51,18 @@ function focusFirstField(event: Event): void {
   field.focus();
 }
 
+/** Shows nothing. What it does at its end comes before React takes the dialog out of the page. */
+function FocusPasser({ to }: { to: RefObject<ReturnType<typeof rememberFocus> | null> }) {
+  useLayoutEffect(() => () => to.current?.passOn(), [to]);
+  return null;
+}
+
 /** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
-  const giveFocusBack = useRef(() => {});
+  const formerFocus = useRef<ReturnType<typeof rememberFocus>>(null);
   // A field with `autoFocus` takes the focus before anything else here is told.
   useInsertionEffect(() => {
-    if (isOpen) giveFocusBack.current = rememberFocus();
+    if (isOpen) formerFocus.current = rememberFocus();
   }, [isOpen]);
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
@@ -74,12 +80,12 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           data-dialog-size={size}
           data-testid={props.testId}
           onOpenAutoFocus={(event) => {
-            giveFocusBack.current = rememberFocus();
+            formerFocus.current = rememberFocus();
             props.onOpenAutoFocus?.(event);
             if (!event.defaultPrevented) focusFirstField(event);
           }}
           onCloseAutoFocus={() => {
-            giveFocusBack.current();
+            formerFocus.current?.giveBack();
             props.onClosed?.();
           }}
           onEscapeKeyDown={(event) => {
@@ -96,6 +102,7 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
         >
           {/* The row from which it was opened names nothing in it. */}
           <NamedByRow value={null}>{children}</NamedByRow>
+          <FocusPasser to={formerFocus} />
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>

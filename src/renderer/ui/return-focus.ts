@@ -1,3 +1,4 @@
+import { uncover } from "./behind-dialogs";
 import { firstFocusableOf, isVisible } from "../lib/focusable";
 
 /** A list can hear of a deletion only after the question has gone. */
@@ -35,14 +36,26 @@ function focusSuccessor(places: Places): boolean {
   return false;
 }
 
-/**
- * Remembers where the focus is. What it returns gives it back: to the same element or, when that has gone with what
- * was deleted, to what stands in its place now.
- */
-export function rememberFocus(): () => void {
+interface RememberedFocus {
+  /** To the same element or, when that has gone with what was deleted, to what stands in its place now. */
+  giveBack(): void;
+  /**
+   * For the last moment in which the dialog is there. Were the focus nowhere in between, a screen reader would begin with
+   * the title of the whole page.
+   */
+  passOn(): void;
+}
+
+export function rememberFocus(): RememberedFocus {
   const opener = document.activeElement as HTMLElement | null;
   const places = placesOf(opener);
-  return () => {
+  function passOn(): void {
+    const above = [...document.querySelectorAll("[data-dialog-size][data-state=open]")].at(-1);
+    if (!opener?.isConnected || opener === document.body || above?.contains(opener) === false) return;
+    uncover(opener);
+    opener.focus();
+  }
+  function giveBack(): void {
     if (!opener?.isConnected) return void focusSuccessor(places);
     opener.focus();
     const watch = new MutationObserver(() => {
@@ -52,7 +65,8 @@ export function rememberFocus(): () => void {
     });
     watch.observe(document.body, { childList: true, subtree: true });
     setTimeout(() => watch.disconnect(), LATE_NEWS_MS);
-  };
+  }
+  return { giveBack, passOn };
 }
 
 /**
