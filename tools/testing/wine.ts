@@ -1,7 +1,8 @@
 /**
  * Tests also run under Wine, which is no whole Windows. What it lacks stands here, so that a test can say that it needs it.
  */
-import { existsSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 
 const isWine = process.platform === "win32" && existsSync("C:\\windows\\system32\\winecfg.exe");
 
@@ -9,6 +10,8 @@ const isWine = process.platform === "win32" && existsSync("C:\\windows\\system32
 export const knowsLinks = !isWine;
 /** A file counts as born when it was last written. */
 export const knowsBirthTimes = !isWine;
+/** Whoever watches a folder hears of what lies in it, and nothing of what lies deeper. */
+export const watchesTrees = !isWine;
 /** Ports are listed, without whoever listens there. */
 export const tellsWhoListens = !isWine;
 /** Its program ends at its start. */
@@ -20,3 +23,11 @@ export const hasTar = !isWine;
 
 /** Every file that is opened costs ten times as much: the first turn of an agent loads some thousands. */
 export const slowness = isWine ? 10 : 1;
+
+/** Variables of whoever starts terminals. Its PowerShell is an empty shell, and its other one must be led to the console. */
+export function consoleShell(folder: string): Record<string, string> {
+  if (!isWine) return {};
+  const ComSpec = join(folder, "shell.cmd");
+  writeFileSync(ComSpec, "@cmd.exe /d <CONIN$ >CONOUT$ 2>&1\r\n");
+  return { ComSpec, SystemRoot: folder };
+}

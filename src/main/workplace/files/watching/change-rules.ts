@@ -1,4 +1,4 @@
-/** For each kind of watched folder: where not to look, and what a change means. Paths begin below that folder. */
+/** For each kind of watched folder: where not to look, and what a change means. Paths begin below that folder; of an empty one, anything may have changed. */
 import { isSessionState } from "../reach";
 import { SKIPPED_FILES, SKIPPED_FOLDERS } from "../skipped-names";
 
@@ -32,7 +32,7 @@ export const projectRules: ChangeRules = {
   skipsFolder: (path) =>
     /^(sessions$|blobs$|shadow|runtime-skills$|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
   meaningOf(path) {
-    if (path === "config.json") return "configuration";
+    if (["", "config.json"].includes(path)) return "configuration";
     // A new folder may have been filled before it was watched, and then only it is heard of.
     if (/^(mcp(\.local)?\.json$|skills(\/|$)|presets(\/.*\.json)?$)/.test(path)) return "capabilities";
     return path.startsWith("workspace-files/") ? workRules.meaningOf(path) : "nothing";
@@ -46,5 +46,7 @@ export const managedRules: ChangeRules = {
   logTag: "[工作区监听]",
   skipsFolder: (path) => path.startsWith(".") || projectRules.skipsFolder(inWorkspace(path)),
   meaningOf: (path) =>
-    path.startsWith(".") || inWorkspace(path) === "config.json" ? "nothing" : projectRules.meaningOf(inWorkspace(path)),
+    path.startsWith(".") || (path && ["", "config.json"].includes(inWorkspace(path)))
+      ? "nothing"
+      : projectRules.meaningOf(inWorkspace(path)),
 };

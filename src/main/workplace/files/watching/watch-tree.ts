@@ -10,7 +10,7 @@ import { errorCode } from "@riziro/storage/files";
 interface TreeListener {
   /** Paths begin below the root and have forward slashes. What a folder holds is watched unless this says so. */
   skipsFolder(path: string): boolean;
-  /** `isListed`: something has come or gone, and not only got other content. */
+  /** `isListed`: something has come or gone, and not only got other content. An empty path: anything may have. */
   changed(path: string, isListed: boolean): void;
   /** The watch has ended. */
   failed(error: Error): void;
@@ -47,7 +47,9 @@ export function watchTree(root: string, listener: TreeListener): TreeWatch {
 
   function open(folder: string): void {
     const watcher = watch(join(root, folder), { persistent: false, recursive: isRecursive }, (event, name) => {
-      const path = below(folder, name?.replaceAll(sep, "/") ?? "");
+      // Windows gives no name when more has changed at once than it keeps for us, as while packages are installed.
+      if (name === null) return listener.changed("", true);
+      const path = below(folder, name.replaceAll(sep, "/"));
       const steps = path.split("/");
       if (isRecursive && steps.some((_, end) => end > 0 && listener.skipsFolder(steps.slice(0, end).join("/")))) return;
       listener.changed(path, event === "rename");
