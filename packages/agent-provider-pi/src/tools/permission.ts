@@ -4,6 +4,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { CanUseTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
+import { withDriveLetter } from "@riziro/shared/paths";
 import { unlessAborted, type PiTool } from "./definition";
 import { piToolDisplayName, toLibraryInput, toPermissionToolInput } from "./vocabulary";
 
@@ -53,9 +54,7 @@ function resolveToolPath(given: string, cwd: string): string {
   const plain = isMention(given, cwd) ? given.slice(1) : given;
   if (plain.startsWith("file://")) return fileURLToPath(plain);
   if (/^~($|[/\\])/.test(plain)) return path.join(homedir(), plain.slice(1));
-  // Git Bash and WSL print drives as folders.
-  const native = process.platform === "win32" ? plain.replace(/^\/(?:mnt\/)?([a-z])(?:\/|$)/i, "$1:/") : plain;
-  return path.resolve(cwd, native);
+  return path.resolve(cwd, withDriveLetter(plain, process.platform));
 }
 
 /** Prompts name files as "@src/a.ts", and models copy that. But there are also folders like "@types". */

@@ -29,5 +29,9 @@ const faults: [pattern: RegExp, fault: string][] = [
 export const expandHomeDirectory = (path: string, homeDir: string): string =>
   path.replace(/^~(?=[\\/]|$)/, () => homeDir);
 
+/** On Windows, Git Bash and WSL write a drive as a folder, and agents repeat that. */
+export const withDriveLetter = (path: string, platform: string): string =>
+  platform === "win32" ? path.replace(/^(?:\/mnt)?\/([a-z])(?:\/|$)/i, "$1:/") : path;
+
 /** Two slugs with the same key name the same thing: most desktops' disks do not tell capitals from small letters. */
 export const toSlugKey = (slug: string): string => slug.normalize("NFC").trim().toLowerCase();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { assertSafePathSegment } from ".";
+import { assertSafePathSegment, withDriveLetter } from ".";
 
 test.each([
   [undefined, "不能为空"],
@@ -26,3 +26,12 @@ test.each(["code-standards", "数据分析", ".context", "..data", "console", "c
   "%j is returned as it was typed",
   (value) => expect(assertSafePathSegment(value, "Skill slug")).toBe(value),
 );
+
+test.each([
+  ["/c/Users/王/a.md", "c:/Users/王/a.md"],
+  ["/mnt/d", "d:/"],
+  ["/cd/a.md", "/cd/a.md"],
+  ["src/c/a.md", "src/c/a.md"],
+])("%j as git's shell writes it is %j on Windows, and what it says elsewhere", (path, onWindows) => {
+  expect([withDriveLetter(path, "win32"), withDriveLetter(path, "linux")]).toEqual([onWindows, path]);
+});

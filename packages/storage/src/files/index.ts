@@ -31,3 +31,4 @@ export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
 export { watchFile } from "./watch-file";
+export { writtenPath } from "./written-path";

@@ -3,6 +3,7 @@
  * file of their own while a command runs. This guesses and never decides what may run, so it reads any line somehow.
  */
 import { posix, sep, win32 } from "node:path";
+import { withDriveLetter } from "@riziro/shared/paths";
 
 export interface CommandEffects {
   /** Paths and patterns that it writes, moves or removes by name. */
@@ -119,13 +120,10 @@ const hasWildcard = (word: string) => /[*?]/.test(word);
 const unquoted = (word: string) =>
   word.replace(/"((?:\\[^]|[^"\\])*)"|'([^']*)'|\\(\W)/g, (_, ...parts: string[]) => parts[0] ?? parts[1] ?? parts[2]!);
 
-/** On Windows git's shell writes a drive as a folder. */
-const DRIVE = /^\/([a-z])(?:\/|$)/i;
-
 function pathsOn(platform: NodeJS.Platform) {
   const isWindows = platform === "win32";
   const resolve = (folder: string, word: string) =>
-    isWindows ? win32.resolve(folder, word.replace(DRIVE, "$1:/")) : posix.resolve(folder, word);
+    (isWindows ? win32 : posix).resolve(folder, withDriveLetter(word, platform));
 
   /** For absolute paths with "/". */
   function patternOf(folder: string, word: string): RegExp {

@@ -1,8 +1,9 @@
 /** Calls that cannot succeed, refused in every mode with words that tell the agent how to do better. */
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { dirname, join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
+import { writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 
 export interface ToolCall {
@@ -83,7 +84,7 @@ async function guardWriteParentDirectory({ toolName, input }: ToolCall, cwd: str
   const path = pathOf(input);
   // Where "~" leads is for the runtime to say.
   if (toolName !== "Write" || !path?.trim() || path.startsWith("~/")) return undefined;
-  const parent = dirname(resolve(cwd, path));
+  const parent = dirname(writtenPath(cwd, path));
   if ((await stat(parent).catch(() => undefined))?.isDirectory()) return undefined;
   return `Write target parent directory does not exist: ${parent}. Create the directory explicitly first, then retry the file write. Riziro will not create parent directories implicitly.`;
 }
@@ -92,7 +93,7 @@ async function guardWriteParentDirectory({ toolName, input }: ToolCall, cwd: str
 async function guardEndlessFile({ toolName, input }: ToolCall, cwd: string): Promise<string | undefined> {
   const path = pathOf(input);
   if (!takesPath.has(toolName) || !path || path === "/dev/null") return undefined;
-  const found = await stat(resolve(cwd, path)).catch(() => undefined);
+  const found = await stat(writtenPath(cwd, path)).catch(() => undefined);
   if (!found || found.isFile() || found.isDirectory()) return undefined;
   return `Path "${path}" is a pipe, socket or device, not a regular file. Tool "${toolName}" cannot open it.`;
 }

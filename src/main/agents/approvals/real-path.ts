@@ -2,14 +2,13 @@
 import { readdir } from "node:fs/promises";
 import { isAbsolute, sep } from "node:path";
 import { folded } from "@riziro/storage/files";
+import { withDriveLetter } from "@riziro/shared/paths";
 
-const isWindows = process.platform === "win32";
 const MAX_MATCHES = 5000;
 
 /** Without tidying: behind a link, ".." is the parent of where the link leads. */
 export function joinAsWritten(folder: string, path: string): string {
-  // Git Bash and WSL have names of their own for drives.
-  const native = isWindows ? path.replace(/^(?:\/mnt)?\/([a-z])(?:\/|$)/i, "$1:/") : path;
+  const native = withDriveLetter(path, process.platform);
   return isAbsolute(native) ? native : folder + sep + native;
 }
 

@@ -1,6 +1,6 @@
 /** What follows from the facts when a turn has ended: whether its task is proven, and what should come next. */
-import { resolve } from "node:path";
 import { getReadyTasks, getTaskVerificationContract } from "@riziro/project-core";
+import { writtenPath } from "@riziro/storage/files";
 import type { TaskGraph, TaskGraphNode } from "@riziro/shared/messages";
 import type { Candidate, ToolFact, Verification } from "./events";
 import type { HarnessGoal } from "./snapshot";
@@ -38,7 +38,7 @@ export function evaluateTaskVerification({ task, previous, facts, cwd }: Verific
   for (const artifact of artifacts) {
     const readBack = fresh.findLast(
       ({ kind, outcome, subject: { path = "" } }) =>
-        kind === "file_read" && outcome === "success" && resolve(cwd, path) === resolve(cwd, artifact),
+        kind === "file_read" && outcome === "success" && writtenPath(cwd, path) === writtenPath(cwd, artifact),
     );
     if (!readBack) return verdict("pending", `缺少产物读回证据: ${artifact}`);
     evidence.add(readBack.id);

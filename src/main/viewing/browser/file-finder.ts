@@ -1,8 +1,6 @@
 import { stat } from "node:fs/promises";
-import { resolve } from "node:path";
-import { isWithin, realPathOf } from "@riziro/storage/files";
+import { isWithin, realPathOf, writtenPath } from "@riziro/storage/files";
 import { isCoreSessionId } from "@riziro/shared/core-target";
-import { expandHomeDirectory } from "@riziro/shared/paths";
 import type { Files } from "../../workplace/files";
 import type { Sessions } from "../../workplace/sessions";
 import type { BrowserPreviewPorts } from "./previews";
@@ -33,7 +31,7 @@ export function createFileFinder({
       return copy!;
     }
     const { cwd } = sessions.foldersOf(sessionId);
-    const path = resolve(baseDir ?? cwd, expandHomeDirectory(filePath, homeDir));
+    const path = writtenPath(baseDir ?? cwd, filePath, homeDir);
     const found = await stat(path).catch(() => undefined);
     if (!found?.isFile()) throw new Error(`本地预览文件不存在或不是文件: ${filePath}`);
     const real = await files.locate(path, { sessionId, preflight: true });

@@ -4,10 +4,10 @@
  * (`shared/charts`, `shared/visualization-pages`).
  */
 import { realpath, stat, writeFile } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { basename, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages, PageSchemes } from "@riziro/desktop";
-import { isWithin } from "@riziro/storage/files";
+import { isWithin, writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
@@ -68,7 +68,7 @@ export function createVisualizations(ports: VisualizationsPorts) {
 
   /** A link may lead out of a folder that the agent may read. */
   async function readPage(path: string, { sessionId, cwd }: Turn): Promise<string> {
-    const real = await realpath(resolve(cwd, path)).catch(() => refuse(`找不到文件：${path}`));
+    const real = await realpath(writtenPath(cwd, path)).catch(() => refuse(`找不到文件：${path}`));
     const isSafe = await ports.safetyCheck();
     for (const root of [cwd, ...ports.foldersInReach(sessionId)]) {
       const realRoot = await realpath(root).catch(() => undefined);

@@ -3,10 +3,8 @@
  * runtimes alike, so neither has to report anything. The model never waits for a capture, and a call that names its file
  * only for a look at that; a command waits for the whole.
  */
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { realPathsOfFew } from "@riziro/storage/files";
+import { realPathsOfFew, writtenPath } from "@riziro/storage/files";
 import { filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
 import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
@@ -261,7 +259,7 @@ function writingOf(toolName: string, input: ToolInput, cwd: string) {
   const { command: line, file_path: path = input["notebook_path"] } = input;
   if (writesFiles(toolName) && typeof path === "string") {
     const source = toolName === "Write" ? ("write" as const) : ("edit" as const);
-    return { source, path: resolve(cwd, path.replace(/^~(?=[\\/])/, homedir)) };
+    return { source, path: writtenPath(cwd, path) };
   }
   if (runtimeToolEffect(toolName) !== "runs commands" || typeof line !== "string") return undefined;
   const command = readCommandEffects(line, cwd);

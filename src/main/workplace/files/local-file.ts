@@ -1,6 +1,7 @@
 /** Files that agents name, for what is done with them outside their own tools. */
 import { readFile, realpath, stat } from "node:fs/promises";
-import { basename, resolve } from "node:path";
+import { basename } from "node:path";
+import { writtenPath } from "@riziro/storage/files";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { LocalFile, LocalPicture } from "./interface";
 import type { Reach } from "./reach";
@@ -20,7 +21,7 @@ export function createLocalFileReader(reach: Pick<Reach, "work" | "readablePath"
   async function read(path: string, { sessionId, cwd }: AgentPlace, { what, mostMb }: Wanted): Promise<LocalFile> {
     const wanted = path.trim();
     if (!wanted) throw new Error(`${what}路径不能为空`);
-    const real = await realpath(resolve(cwd, wanted)).catch(() => undefined);
+    const real = await realpath(writtenPath(cwd, wanted)).catch(() => undefined);
     const file = real && (await stat(real).catch(() => undefined));
     if (!file) throw new Error(`${what === "文件" ? "" : what}文件不存在或无法访问: ${wanted}`);
     if (!file.isFile()) throw new Error(`${what}路径必须指向普通文件`);
@@ -41,7 +42,7 @@ export function createLocalFileReader(reach: Pick<Reach, "work" | "readablePath"
     async readFile(path: string, place: AgentPlace): Promise<LocalFile> {
       const file = await read(path, place, { what: "文件", mostMb: 30 });
       // It leaves this computer, and keys and sign-ins do not.
-      const isShown = await reach.readablePath(resolve(place.cwd, path.trim()), { sessionId: place.sessionId });
+      const isShown = await reach.readablePath(writtenPath(place.cwd, path.trim()), { sessionId: place.sessionId });
       if (!isShown) throw new Error("这个文件可能含有密钥或登录凭据，不能发送");
       return file;
     },

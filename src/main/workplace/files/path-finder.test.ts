@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve, sep } from "node:path";
 import { isWithin } from "@riziro/storage/files";
 import { afterAll, expect, test } from "vitest";
 import { writeFiles } from "../../../../tools/sample-repository";
@@ -37,6 +37,8 @@ const findMoved = createMovedFileFinder(find, reach);
 test.each([
   ["docs/a.md", { candidateBasePaths: [join(work, "docs")] }, "work/docs/a.md"],
   ["docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
+  // As git's shell for Windows writes it.
+  [join(work, "docs/a.md").replace(/^([a-z]):/i, "/$1").replaceAll(sep, "/"), {}, "work/docs/a.md"],
   ["work/README.md", { sessionId: "s" }, "work/work/README.md"],
   ["work/docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
   ["/old/place/moved.docx", { sessionId: "s" }, "other/sub/moved.docx"],
@@ -50,11 +52,11 @@ test.each([
   // What the page names is a place to look in, and opens nothing.
   ["/old/key.pem", { candidateBasePaths: [secret] }, "/old/key.pem"],
 ])("%s with %j is looked at in %s", async (path, access, place) => {
-  expect(await findMoved(path, access)).toBe(place.startsWith("/") ? place : join(folder, place));
+  expect(await findMoved(path, access)).toBe(resolve(folder, place));
 });
 
 test("a file that is to be changed is never another one of its name", async () => {
-  expect(await find("/old/place/report.docx", { sessionId: "s" })).toBe("/old/place/report.docx");
+  expect(await find("/old/place/report.docx", { sessionId: "s" })).toBe(resolve("/old/place/report.docx"));
 });
 
 test("a search enters neither hidden folders nor what programs make, follows no link, and ends", async () => {

@@ -2,7 +2,7 @@
 import { access, readdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isWithin } from "@riziro/storage/files";
-import { expandHomeDirectory } from "@riziro/shared/paths";
+import { expandHomeDirectory, withDriveLetter } from "@riziro/shared/paths";
 import { normalizeFileAccess, type Reach } from "./reach";
 import { SKIPPED_FOLDERS } from "./skipped-names";
 
@@ -21,14 +21,14 @@ export function createPathFinder(homeDir: string, reach: Pick<Reach, "foldersInR
   /** The first place that exists, else the first that it could be. Undefined for what is no path or has no base. */
   return async (given, onBehalf) => {
     if (typeof given !== "string" || given === "" || given.includes("\0")) return undefined;
-    const path = expandHomeDirectory(given, homeDir);
+    const path = withDriveLetter(expandHomeDirectory(given, homeDir), process.platform);
     if (isAbsolute(path)) return resolve(path);
     const { sessionId, candidateBasePaths = [] } = normalizeFileAccess(onBehalf);
     const bases = [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])];
     const places = [
       ...bases.map((base) => resolve(base, path)),
       // "docs/a.md" may begin with the name of the folder itself, where nothing in it has that name too.
-      ...bases.flatMap((base) => (basename(base) === path.split("/")[0] ? resolve(dirname(base), path) : [])),
+      ...bases.flatMap((base) => (basename(base) === path.split(/[\\/]/)[0] ? resolve(dirname(base), path) : [])),
     ];
     for (const place of [...places, join(homeDir, path)]) {
       if (await isThere(place)) return place;

@@ -1,7 +1,7 @@
 /** For a session that works on a presentation: a plan for what each slide shows, and a check of the file against it. */
-import { resolve } from "node:path";
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import type { DocumentReader } from "@riziro/documents";
+import { writtenPath } from "@riziro/storage/files";
 import { buildDeckVisualPlan } from "@riziro/shared/decks";
 import * as z from "zod";
 import type { ToolServerTurn } from ".";
@@ -53,7 +53,8 @@ export function createPptTools(documents: Pick<DocumentReader, "auditPptxFile">,
       description:
         "PPT 生成后必须调用。审计 PPTX 中逐页图片、图表、形状与文本；若视觉计划要求的主视觉未落地或整套无图片无图表，将返回 needsRevision=true，必须修订后再交付。",
       input: () => z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
-      run: async (input) => jsonOutcome(await documents.auditPptxFile(resolve(cwd, input.filePath), input.visualPlan)),
+      run: async (input) =>
+        jsonOutcome(await documents.auditPptxFile(writtenPath(cwd, input.filePath), input.visualPlan)),
     }),
   ];
 }

@@ -1,8 +1,7 @@
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import type { HookCallback, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import { fullToolName, type AgentQueryRequest, type AgentTool, type ToolInput } from "@riziro/agent-core/contract";
 import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
+import { writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
 import type { ClaudeLibrary } from "./library";
@@ -48,7 +47,7 @@ export function withPlainPath(name: string, input: ToolInput, cwd: string): Tool
   const field = name === "Grep" || name === "Glob" ? "path" : "file_path";
   const path = input[field];
   if (typeof path !== "string") return input;
-  return { ...input, [field]: resolve(cwd, path.trim().replace(/^~(?=$|[\\/])/, homedir)) };
+  return { ...input, [field]: writtenPath(cwd, path.trim()) };
 }
 
 /** A search passes over the keys of a project's servers, and so nobody has to be asked about it. */

@@ -1,12 +1,12 @@
 /** Looks at a file for an agent: its facts, its text, and pictures of its pages. A failure is an answer, too. */
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname, isAbsolute } from "node:path";
+import { writtenPath } from "@riziro/storage/files";
 import { encodingOfText } from "@riziro/shared/text-encoding";
 import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
 import type { AgentPreviewResult, AgentPreviewTask, PreviewScope } from "@riziro/shared/messages";
 import { getPreviewCapability, type PreviewKind } from "@riziro/shared/preview";
 import {
-  absoluteFor,
   existing,
   NOT_A_FILE,
   NOT_AUTHORIZED,
@@ -135,7 +135,7 @@ async function findFile(
   if (!isAbsolute(wanted) && !cwd.trim()) {
     throw new InspectionError("unauthorized_path", "当前会话没有可解析相对路径的 Agent 工作目录");
   }
-  const asked = absoluteFor(wanted, cwd);
+  const asked = writtenPath(cwd, wanted);
   const named = await existing(asked);
   const path = named ?? (cwd.trim() ? await onlyFileNamed(asked, cwd) : undefined);
   const reach = await reachOf(place, safetyCheck);

@@ -1,7 +1,7 @@
 /** Which files an agent may have shown to itself or to the person. Only real paths are ever compared. */
 import { readdir, stat } from "node:fs/promises";
-import { basename, isAbsolute, join, resolve } from "node:path";
-import { isWithin, realPathOf } from "@riziro/storage/files";
+import { basename, join } from "node:path";
+import { isWithin, realPathOf, writtenPath } from "@riziro/storage/files";
 
 export interface AgentPlace {
   sessionId: string;
@@ -46,7 +46,7 @@ export async function authorizedFile(
   const wanted = filePath.trim();
   if (!wanted) throw new Error("filePath 必须是非空字符串");
   if (!place.cwd.trim()) throw new Error("当前会话没有可用的 Agent 工作目录");
-  const path = resolve(place.cwd, wanted);
+  const path = writtenPath(place.cwd, wanted);
   const file = await stat(path);
   if (!file.isFile()) throw new Error(NOT_A_FILE);
   const [real, reach] = await Promise.all([realPathOf(path), reachOf(place, safetyCheck)]);
@@ -73,5 +73,3 @@ export async function onlyFileNamed(path: string, cwd: string): Promise<string |
   }
   return found[0];
 }
-
-export const absoluteFor = (path: string, cwd: string) => (isAbsolute(path) ? resolve(path) : resolve(cwd, path));
