@@ -8,6 +8,7 @@ import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages"
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { createInstallers, findInstallerEntry } from ".";
 import { createWindowsShellTool, findShellInstaller } from "./windows-shell-tool";
 
@@ -52,14 +53,15 @@ test("only files in the folder of installers are started", async () => {
   const { launch, folder, home } = await start(() => {});
   mkdirSync(folder);
   writeFileSync(join(home, "program"), "");
-  symlinkSync(join(home, "program"), join(folder, "link"));
   writeFileSync(join(folder, "planted"), "");
   await expect(launch("")).rejects.toThrow("路径为空或包含非法字符");
   await expect(launch(join(folder, "none"))).rejects.toThrow("安装包不存在");
   await expect(launch(folder)).rejects.toThrow("路径指向目录");
   await expect(launch(join(home, "program"))).rejects.toThrow("不在安装包缓存目录内");
-  await expect(launch(join(folder, "link"))).rejects.toThrow("不在安装包缓存目录内");
   await expect(launch(join(folder, "planted"))).rejects.toThrow("没有通过校验");
+  if (!knowsLinks) return;
+  symlinkSync(join(home, "program"), join(folder, "link"));
+  await expect(launch(join(folder, "link"))).rejects.toThrow("不在安装包缓存目录内");
 });
 
 test("five redirects are followed and no sixth; nothing is asked for without a plain name and a checksum", async () => {

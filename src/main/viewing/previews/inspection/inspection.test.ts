@@ -6,6 +6,7 @@ import type { AgentPreviewResult } from "@riziro/shared/messages";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../../../tools/testing/wine";
 import { inspectPreviewFile, type InspectionRequest } from "./inspect-file";
 import { createPreviewTools } from "./tools";
 
@@ -51,7 +52,13 @@ test.each<[string, object, string, string]>([
   ["a page without its scope", { scope: "overview", page: 2 }, "invalid_page", "page 只能与 scope=page 一起使用"],
   ["a scope without its page", { scope: "page" }, "invalid_page", "scope=page 时 page 必须是从 1 开始的整数"],
   ["a file outside", { filePath: "../private.txt" }, "unauthorized_path", "文件不在当前 Agent 已授权的目录内"],
-  ["a link that leads outside", { filePath: "link.txt" }, "unauthorized_path", "文件不在当前 Agent 已授权的目录内"],
+  [
+    "a link that leads outside",
+    { filePath: "link.txt" },
+    ...(knowsLinks
+      ? (["unauthorized_path", "文件不在当前 Agent 已授权的目录内"] as const)
+      : (["file_not_found", "文件不存在或无法访问："] as const)),
+  ],
   ["a key below the folder", { filePath: ".ssh/id.txt" }, "unauthorized_path", "文件不在当前 Agent 已授权的目录内"],
   ["a name that two files have", { filePath: "two.png" }, "file_not_found", "文件不存在或无法访问："],
   ["a folder", { filePath: "out" }, "unsupported_file_type", "预览路径必须指向普通文件"],

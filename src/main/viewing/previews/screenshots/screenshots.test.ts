@@ -112,6 +112,6 @@ test("one picture goes to the clipboard or into a file, and every failure is a s
   desktop.dialogs.answerNext("saveFile", filePath);
   expect(await capture({ mode: "file" })).toEqual({ success: true, message: "截图已保存", filePath });
   expect(readFileSync(filePath)).toEqual(png);
-  expect(desktop.dialogs.asked("saveFile")[0]!.suggestedPath).toMatch(/Desktop\/riziro-\d{8}-\d{6}\.png$/);
+  expect(desktop.dialogs.asked("saveFile")[0]!.suggestedPath).toMatch(/Desktop[\\/]riziro-\d{8}-\d{6}\.png$/);
   await removeFolder(homeDir);
 });

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { VisualizationRecord } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../../../tools/testing/wine";
 import { openVisualizationStore, type Presentation, type VisualizationInput } from ".";
 
 const chart = { chartType: "bar", xKey: "x", series: [{ dataKey: "a" }], data: [{ x: "甲", a: 1.5 }] };
@@ -117,8 +118,10 @@ test("links and a full store take nothing more, and what is there stays", async 
   for (let count = 1; count < 128; count++) mkdirSync(join(root, crypto.randomUUID()));
   await expect(save({ chart })).rejects.toThrow("本会话已达到 128 个可视结果额度；旧结果保持可用");
   const second = await save({ ...nextOf(first), chart, title: "新" });
-  symlinkSync(folder, join(root, "link"));
-  await expect(save({ ...nextOf(second), chart })).rejects.toThrow("可视化存储不能包含符号链接");
+  if (knowsLinks) {
+    symlinkSync(folder, join(root, "link"));
+    await expect(save({ ...nextOf(second), chart })).rejects.toThrow("可视化存储不能包含符号链接");
+  }
   expect((await store.read(first.id)).record).toEqual(second);
   expect(readdirSync(join(root, first.id))).toEqual(["record.json", "revisions"]);
 });
