@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { resolveSessionStorePaths } from "@riziro/storage/root";
 import { createMessageStore, messagePathIn } from "@riziro/storage/sessions";
 import { expect, onTestFinished, test } from "vitest";
+import { knowsBirthTimes } from "../../../../tools/testing/wine";
 import { createContextUsage } from ".";
 import { createStoredReadings } from "./stored-reading";
 
@@ -46,7 +47,7 @@ test.each([
   expect(await sessionWith(...lines).read("one")).toEqual(expected && expect.objectContaining(expected));
 });
 
-test("a turn that a crash has ended keeps the window that its runtime named", async () => {
+test.runIf(knowsBirthTimes)("a turn that a crash has ended keeps the window that its runtime named", async () => {
   const session = sessionWith(reply);
   await session.keep("one", { inputTokens: 1_500, model: "m", contextWindow: 32_000 });
   session.append({ ...reply, message: { content: [], usage: { input_tokens: 2_000 } } });

@@ -91,7 +91,7 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
 
   async function remove(path: string, access?: unknown): Promise<void> {
     const entry = await reach.changeableEntry(path, access);
-    await attempt("删除", [entry], () => rm(entry, { recursive: true }));
+    await attempt("删除", [entry], () => rm(entry, { recursive: true, maxRetries: 2, retryDelay: 100 }));
   }
 
   async function trash(path: string, access?: unknown): Promise<void> {

@@ -38,7 +38,13 @@ test.each([
   ["docs/a.md", { candidateBasePaths: [join(work, "docs")] }, "work/docs/a.md"],
   ["docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
   // As git's shell for Windows writes it.
-  [join(work, "docs/a.md").replace(/^([a-z]):/i, "/$1").replaceAll(sep, "/"), {}, "work/docs/a.md"],
+  [
+    join(work, "docs/a.md")
+      .replace(/^([a-z]):/i, "/$1")
+      .replaceAll(sep, "/"),
+    {},
+    "work/docs/a.md",
+  ],
   ["work/README.md", { sessionId: "s" }, "work/work/README.md"],
   ["work/docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
   ["/old/place/moved.docx", { sessionId: "s" }, "other/sub/moved.docx"],

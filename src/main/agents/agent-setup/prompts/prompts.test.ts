@@ -189,8 +189,8 @@ test("projects in attached folders are named, without the token in a remote's ad
     [
       "<detected_project_candidates>",
       `  - given（git-repository）：${given}，remote=https://example.com/a.git`,
-      `  - inner（git-repository）：${given}/inner，remote=https://example.com/a.git`,
-      `  - tool（python-project）：${given}/inner/tool，repo=${given}/inner`,
+      `  - inner（git-repository）：${join(given, "inner")}，remote=https://example.com/a.git`,
+      `  - tool（python-project）：${join(given, "inner/tool")}，repo=${join(given, "inner")}`,
       "</detected_project_candidates>",
     ].join("\n"),
   );

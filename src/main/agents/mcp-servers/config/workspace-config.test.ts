@@ -13,6 +13,7 @@ import { join } from "node:path";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type { ShownMcpConfig } from "@riziro/shared/messages";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { knowsLinks } from "../../../../../tools/testing/wine";
 import { createWorkspaceConfigs } from "./workspace-config";
 
 beforeEach(() => {
@@ -42,7 +43,7 @@ test("a page sees no value, and a save without them keeps them in a file that on
 
   configs.save("w", { servers: { db: program("db2", { env: { KEY: null, MODE: "b" } }) } }, seen);
   expect(read("mcp.json").servers).toEqual({ db: program("db2", { env: { KEY: "秘密", MODE: "b" } }) });
-  expect(statSync(at("mcp.json")).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect(statSync(at("mcp.json")).mode & 0o777).toBe(0o600);
   // Neither does a former key live on in a backup.
   configs.save("w", { servers: { db: program("db2", { env: { KEY: "新的" } }) } });
   expect(readFileSync(at("mcp.json.bak"), "utf8")).not.toContain("秘密");
@@ -119,11 +120,12 @@ test("files of other agent tools are understood, and damaged or foreign ones are
   expect(() => configs.save("w", { servers: {} })).toThrow("损坏");
   expect(readFileSync(at("mcp.json"), "utf8")).toBe("{torn");
   rmSync(at("mcp.json"));
+  if (!knowsLinks) return;
   symlinkSync("/etc/hostname", at("mcp.json"));
   expect(() => configs.read("w")).toThrow("不是普通文件");
 });
 
-test("a project whose folder has become a link shows no servers of another workspace", () => {
+test.runIf(knowsLinks)("a project whose folder has become a link shows no servers of another workspace", () => {
   const other = openConfig("managed", { servers: { db: program("db", { env: { KEY: "秘密" } }) } });
   const { configs, at } = openConfig("project");
   rmSync(at(""), { recursive: true });

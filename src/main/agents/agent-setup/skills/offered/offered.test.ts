@@ -13,6 +13,7 @@ import { join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { expect, test } from "vitest";
+import { knowsLinks } from "../../../../../../tools/testing/wine";
 import type { AccompaniedTurn } from "../../../runs";
 import { createOfferedSkills, type TurnSkills, type TurnToEquip } from ".";
 import { createSkillProjections } from "./projection";
@@ -65,7 +66,9 @@ test("a turn gets the Skills whose needs it meets, and the person hears why anot
     }),
   );
   const offeredIn = async (turn?: Partial<TurnToEquip>) =>
-    [...(await turnWith(turn)).catalog.matchAll(/location="(?:[^"]*\/)?([^"/]+)\/SKILL.md"/g)].map(([, slug]) => slug);
+    [...(await turnWith(turn)).catalog.matchAll(/location="(?:[^"]*[\\/])?([^"\\/]+)[\\/]SKILL.md"/g)].map(
+      ([, slug]) => slug,
+    );
   expect(await offeredIn()).toEqual(["free", "group"]);
   expect(await offeredIn({ toolNames: ["mcp__collaboration__delegate_agent", "mcp__notes__find"] })).toEqual([
     "free",
@@ -107,7 +110,7 @@ test("bodies are given whole or not at all, and what is only quoted asks for not
   expect([prompt.length > 23_000 && prompt.length < 25_000, notice]).toEqual([true, undefined]);
   expect(prompt).toMatch(/<skill_reference name="second" [^>]*reason="budget-deferred">/);
 
-  expect((await say(turn, "把这一周的进展写下来")).prompt).toMatch(/\n- weekly: \/.*SKILL.md\n<\/skill_routing>$/);
+  expect((await say(turn, "把这一周的进展写下来")).prompt).toMatch(/\n- weekly: .*[\\/]SKILL.md\n<\/skill_routing>$/);
   expect(await say(turn, "今天天气")).toEqual({ prompt: "", notice: undefined });
   const quoted =
     '<quoted_context ref="1" source="agent-history" label="甲">\n/skill:first\n</quoted_context>\n\n这是什么';
@@ -150,10 +153,11 @@ test("a turn's copies hold only what the product understands, and stay as they a
   writeFileSync(join(folders[0]!, "scripts/a.sh"), "echo 2");
   const next = await pathNow();
   expect([next === path, existsSync(path)]).toEqual([false, true]);
+  if (!knowsLinks) return;
   await expect.poll(() => readlinkSync(join(runtimeFolder, "mine"))).toBe(join(next, "skills", "mine"));
 });
 
-test("a Skill that cannot be read whole takes no other with it", async () => {
+test.runIf(process.platform === "linux")("a Skill that cannot be read whole takes no other with it", async () => {
   const skills = writeSkills({
     good: skillText("好的"),
     named: skillText("文件名不是 UTF-8"),
@@ -170,7 +174,7 @@ test("a Skill that cannot be read whole takes no other with it", async () => {
   );
 });
 
-test("older paths lead to a Skill's present copy, and nothing else is touched", async () => {
+test.runIf(knowsLinks)("older paths lead to a Skill's present copy, and nothing else is touched", async () => {
   const { runtimeFolder } = writeSkills({});
   mkdirSync(join(runtimeFolder, "real"), { recursive: true });
   symlinkSync("/elsewhere", join(runtimeFolder, "foreign"));

@@ -76,7 +76,7 @@ test("what could keep a Skill from being found is told", () => {
     needy: {
       "SKILL.md": skillText(long),
       "SKILL.json": manifest({
-        dependencies: { tools: ["WebSearch", "WebSerch"], commands: ["node", "no-such-program"] },
+        dependencies: { tools: ["WebSearch", "WebSerch"], commands: ["git", "no-such-program"] },
       }),
     },
   });
