@@ -133,6 +133,10 @@ const form = edited(
 const withoutCharacters = (pdf: Buffer) => edited(edited(pdf, "/UniGB-UCS2-H", "/Identity-H"), "(GB1)", "(Identity)");
 const shapeNumbers = "Ă뺮˞Պʚ뻭Ǖʚդ뻟ƲŇ";
 
+const exportedPage = `<html xmlns:w="urn:schemas-microsoft-com:office:word"><head><title>x</title><style>p {}</style></head>
+<body><!--[if gte mso 9]><xml></xml><![endif]--><p>采购合同</p><table><tr><td><p>甲方</p></td><td><p>星河</p><p>公司</p></td></tr></table></body></html>`;
+const xmlWorkbook = `<?xml version="1.0"?><Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet" xmlns:ss="urn:schemas-microsoft-com:office:spreadsheet"><Worksheet ss:Name="账"><Table><Row><Cell><Data ss:Type="String">房租</Data></Cell></Row></Table></Worksheet></Workbook>`;
+
 test.each<[string, string | Uint8Array, string]>([
   ["a.TXT", "\ufeff你好", "你好"],
   ["gbk.csv", Buffer.from("c4e3bac32ccac0bde7", "hex"), "你好,世界"],
@@ -156,7 +160,15 @@ test.each<[string, string | Uint8Array, string]>([
   ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
   ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n[批注 王芳：太快]"],
   ["old.xls", oldWorkbook, "# 账\n\tA\tB\n1\t房租\t3"],
-  ["bank.xls", "<table><tr><td>余额</td></tr></table>", "<table><tr><td>余额</td></tr></table>"],
+  ["bank.xls", "<table><tr><td>账户</td><td>余额</td></tr><tr><td></td><td>3</td></tr></table>", "账户\t余额\n\t3"],
+  ["xml.xls", xmlWorkbook, "# 账\n\tA\n1\t房租"],
+  ["page.doc", exportedPage, "采购合同\n甲方\t星河 公司"],
+  [
+    "kept.doc",
+    `MIME-Version: 1.0\nContent-Type: text/html; charset=utf-8\n\n${exportedPage}`,
+    "采购合同\n甲方\t星河 公司",
+  ],
+  ["plain.wps", Buffer.from("\xb5\xda\xd2\xbb\xcc\xf5", "latin1"), "第一条"],
   [
     "old.ppt",
     oldSlides,
@@ -194,8 +206,8 @@ test.each<[string, string | Uint8Array, string]>([
   ["torn.docx", word.subarray(0, 60), "文档已损坏"],
   ["bomb.docx", bomb, "文档解压后过大"],
   ["entity.docx", zip({ "word/document.xml": '<!DOCTYPE t [<!ENTITY a SYSTEM "/etc/passwd">]><t>&a;</t>' }), "已损坏"],
-  ["a.doc", "none of its kind", "无法解析这个 Word/WPS 文档"],
-  ["a.et", "native", "暂不支持解析 .et 原生格式"],
+  ["a.doc", "none of its kind\0\x01", "无法解析这个 Word/WPS 文档"],
+  ["a.et", Buffer.from("\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1native\0\x01", "latin1"), "暂不支持解析 .et 原生格式"],
   ["fonts.rtf", "{\\rtf1{\\fonttbl{\\f0 Arial;}}}", "RTF 文档解析后内容为空"],
   ["endless.txt", "x".repeat(5_000_001), "文本超过 500 万字符"],
 ])("refuses %s", async (name, content, reason) => {

@@ -1,12 +1,12 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { messageOf } from "@riziro/shared";
-import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import type { DocumentPreview } from "../document-reader";
 import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
 import { eachSheet, slideTexts, withArchive } from "../office";
 import { ClosedDocumentError, walkXml, type Archive } from "../office/archive";
+import { pageIn } from "../web-page";
 import { avroMarkup, parquetMarkup } from "./data-tables";
 import { cursorMarkup, heicMarkup, jpegXlMarkup, photoshopMarkup, tiffMarkup } from "./pictures";
 import { bookMarkup } from "./book";
@@ -87,20 +87,12 @@ const formats: ReadonlyMap<string, Format> = new Map(
   ),
 );
 
-/** Programs write one format under another's name: a ".doc" is often RTF, a web page or the newer format. */
-function formatOf(bytes: Buffer, extension: string): Format | "page" | undefined {
+/** Programs write one format under another's name: a ".doc" is often RTF or the newer format. */
+function formatOf(bytes: Buffer, extension: string): Format | undefined {
   const named = formats.get(extension);
-  const beginning = bytes.toString("latin1", 0, 400).trimStart();
-  if (beginning.startsWith("{\\rtf")) return "rtf";
-  if (named === "word" || named === "slides") {
-    if (beginning.startsWith("PK")) return named === "word" ? "docx" : "pptx";
-    if (/^(\xef\xbb\xbf)?<(!doctype|html|\?xml)/i.test(beginning)) return "page";
-  }
-  // What banks and authorities export as ".xls" is mostly a table of a web page.
-  if (named === "workbook" && encodingOfText(bytes) && /^\s*</.test(decodePlainText(bytes))) {
-    return /<(\w+:)?workbook\b/i.test(beginning) ? "workbook" : "page";
-  }
-  return named;
+  if (bytes.toString("latin1", 0, 400).trimStart().startsWith("{\\rtf")) return "rtf";
+  if (bytes.toString("latin1", 0, 2) !== "PK") return named;
+  return named === "word" ? "docx" : named === "slides" ? "pptx" : named;
 }
 
 /** A document as HTML, without its scripts being any safer than they were: whoever shows it cleans it. */
@@ -108,13 +100,10 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
   const bytes = await readFile(path);
   const extension = extname(path).toLowerCase();
   const format = formatOf(bytes, extension);
-  if (format === "page") {
+  const page = documentKindOf(path)?.startsWith("legacy-") ? await pageIn(bytes) : undefined;
+  if (page !== undefined) {
     // Shown with the room that a sheet has: on a page, figures would be broken into two lines.
-    const isSheet = formats.get(extension) === "workbook";
-    return {
-      html: decodePlainText(bytes) + (isSheet ? block("office-preview-spreadsheet web-sheet", "") : ""),
-      text: "",
-    };
+    return { html: page + (format === "workbook" ? block("office-preview-spreadsheet web-sheet", "") : ""), text: "" };
   }
   if (!format) throw new Error("这种文件还不能预览");
   try {

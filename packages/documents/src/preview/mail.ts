@@ -13,9 +13,13 @@ interface Letter {
 
 const MAX_LETTERS = 50;
 
-export async function letterMarkup(bytes: Uint8Array): Promise<string> {
+export async function readLetter(bytes: Uint8Array) {
   const { default: PostalMime } = await import("postal-mime");
-  const { subject, from, to, date, html, text, attachments } = await PostalMime.parse(withEncoding(Buffer.from(bytes)));
+  return PostalMime.parse(withEncoding(Buffer.from(bytes)));
+}
+
+export async function letterMarkup(bytes: Uint8Array): Promise<string> {
+  const { subject, from, to, date, html, text, attachments } = await readLetter(bytes);
   const name = (person?: { name?: string; address?: string }) =>
     [person?.name, person?.address && `<${person.address}>`].filter(Boolean).join(" ");
   return markupOf({

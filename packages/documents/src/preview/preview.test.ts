@@ -105,6 +105,11 @@ test.each<[string, string | Uint8Array, string]>([
   ],
   ["rtf.doc", "{\\rtf1 Hello}", "<p>Hello</p>"],
   ["page.doc", "<html><p>网页</p></html>", "<p>网页</p>"],
+  [
+    "kept.doc",
+    "MIME-Version: 1.0\nContent-Type: text/html; charset=utf-8\n\n<p>单个文件网页</p>",
+    "<p>单个文件网页</p>",
+  ],
   ["slides.ppt", fixture("two-slides.ppt.gz"), `<p>二〇二六年度工作汇报</p>`],
   ["slides.dps", fixture("two-slides.ppt.gz"), `<div class="slide-picture"><img alt="" src="data:image/png;…"></div>`],
   ["old.xls", oldWorkbook, `<td>房租</td><td>3</td><td>-88.50</td><td>12.3万</td>`],
