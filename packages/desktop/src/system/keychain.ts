@@ -1,12 +1,11 @@
 import { runProcess, type ProcessResult } from "../processes";
 import { sealingKeyBytes } from "./sealed-text";
 
-/** One call of a program that speaks with the system's keychain. Secrets travel only in `input` and `env`. */
+/** One call of a program that speaks with the system's keychain. Secrets travel only in `input`. */
 export interface KeychainCall {
   command: string;
   args: readonly string[];
   input?: string;
-  env?: Readonly<Record<string, string>>;
 }
 
 /** The way to the master key, step by step. It yields calls and gets their results. */
@@ -27,8 +26,8 @@ export class KeychainLocked extends Error {
 export async function takeSteps(steps: KeychainSteps, signal: AbortSignal): Promise<Uint8Array> {
   let step = steps.next();
   while (!step.done) {
-    const { command, args, input, env } = step.value;
-    const result = await runProcess(command, args, { input, env: { ...process.env, ...env }, signal });
+    const { command, args, input } = step.value;
+    const result = await runProcess(command, args, { input, signal });
     // Whoever lets us wait is most likely asking the user.
     if (result.interruption) throw new KeychainLocked();
     step = steps.next(result);

@@ -2,18 +2,49 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { renamePatiently } from "../../files";
+import { systemFunctions } from "../../processes/windows/library";
 import { masterKeyFrom, type Keychain } from "../keychain";
 import { sealingKeyBytes } from "../sealed-text";
-import { powershellAnswer, powershellCall } from "./powershell";
 
-const script = (action: "Protect" | "Unprotect") => `
-Add-Type -AssemblyName System.Security
-$bytes = [Convert]::FromBase64String($request.bytes)
-$answer = [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${action}($bytes, $null, 'CurrentUser'))
-`;
+const change = "(void *, void *, void *, void *, void *, uint32_t, void *)";
+const cryptography = systemFunctions("crypt32.dll", {
+  CryptProtectData: `int CryptProtectData${change}`,
+  CryptUnprotectData: `int CryptUnprotectData${change}`,
+});
+const memory = systemFunctions("kernel32.dll", {
+  LocalAlloc: "uintptr_t LocalAlloc(uint32_t, uintptr_t)",
+  LocalFree: "uintptr_t LocalFree(uintptr_t)",
+});
+const { RtlMoveMemory: writeTo } = systemFunctions("kernel32.dll", {
+  RtlMoveMemory: "void RtlMoveMemory(uintptr_t, void *, uintptr_t)",
+});
+const { RtlMoveMemory: readFrom } = systemFunctions("kernel32.dll", {
+  RtlMoveMemory: "void RtlMoveMemory(void *, uintptr_t, uintptr_t)",
+});
+
+/** Only the signed-in person's programs can change it back. */
+function changed(how: keyof typeof cryptography, bytes: Buffer): Buffer {
+  // Each is a length with an address.
+  const [given, answer] = [Buffer.alloc(16), Buffer.alloc(16)];
+  const place = memory.LocalAlloc(0, bytes.length);
+  writeTo(place, bytes, bytes.length);
+  given.writeUInt32LE(bytes.length);
+  given.writeBigUInt64LE(BigInt(place), 8);
+  try {
+    if (!cryptography[how](given, null, null, null, null, 0, answer)) throw new Error("Windows 没有打开安全存储");
+    const result = Buffer.alloc(answer.readUInt32LE());
+    const resultPlace = Number(answer.readBigUInt64LE(8));
+    readFrom(result, resultPlace, result.length);
+    memory.LocalFree(resultPlace);
+    return result;
+  } finally {
+    memory.LocalFree(place);
+  }
+}
 
 /** The system encrypts for the signed-in user but keeps nothing, so the encrypted master key lies in a file. */
 export const dataProtection: Keychain = {
+  // eslint-disable-next-line require-yield -- the system answers at once
   *masterKey() {
     const localData = process.env["LOCALAPPDATA"];
     if (!localData) throw new Error("找不到用户的应用数据文件夹，无法使用系统安全存储");
@@ -21,14 +52,13 @@ export const dataProtection: Keychain = {
 
     const kept = readIfPresent(file);
     if (kept !== undefined) {
-      return masterKeyFrom(powershellAnswer<string>(yield powershellCall(script("Unprotect"), { bytes: kept })));
+      return masterKeyFrom(changed("CryptUnprotectData", Buffer.from(kept, "base64")).toString("base64"));
     }
-    const key = randomBytes(sealingKeyBytes).toString("base64");
-    const encrypted = powershellAnswer<string>(yield powershellCall(script("Protect"), { bytes: key }));
+    const key = randomBytes(sealingKeyBytes);
     mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(`${file}.new`, encrypted, { flush: true });
+    writeFileSync(`${file}.new`, changed("CryptProtectData", key).toString("base64"), { flush: true });
     renamePatiently(`${file}.new`, file);
-    return masterKeyFrom(key);
+    return key;
   },
 };
 

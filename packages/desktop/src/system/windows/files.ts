@@ -1,13 +1,6 @@
 import type { DefaultApplication } from "../../runtime";
 import { runPowershell } from "./powershell";
-
-// With all dialogs, the system asks before it deletes for good what does not fit into the bin.
-const trashScript = `
-Add-Type -AssemblyName Microsoft.VisualBasic
-$files = [Microsoft.VisualBasic.FileIO.FileSystem]
-if ([IO.Directory]::Exists($request.path)) { $files::DeleteDirectory($request.path, 'AllDialogs', 'SendToRecycleBin') }
-else { $files::DeleteFile($request.path, 'AllDialogs', 'SendToRecycleBin') }
-`;
+import { askShell, type Shell } from "./shell-process";
 
 const applicationScript = `
 Add-Type -AssemblyName System.Drawing
@@ -28,33 +21,52 @@ if ($name) {
 }
 `;
 
-const holdersScript = `
-Add-Type -Namespace Riziro -Name Restart -MemberDefinition '
-[StructLayout(LayoutKind.Sequential, CharSet = CharSet.Unicode)] public struct Holder {
-  public int Id; public System.Runtime.InteropServices.ComTypes.FILETIME Started;
-  [MarshalAs(UnmanagedType.ByValTStr, SizeConst = 256)] public string Name;
-  [MarshalAs(UnmanagedType.ByValTStr, SizeConst = 64)] public string Service;
-  public int Kind; public uint Status; public uint Terminal; public bool Restartable;
-}
-[DllImport("rstrtmgr.dll", CharSet = CharSet.Unicode)] static extern int RmStartSession(out uint session, int flags, System.Text.StringBuilder key);
-[DllImport("rstrtmgr.dll", CharSet = CharSet.Unicode)] static extern int RmRegisterResources(uint session, uint count, string[] files, uint programs, IntPtr none, uint services, string[] names);
-[DllImport("rstrtmgr.dll")] static extern int RmGetList(uint session, out uint needed, ref uint count, [In, Out] Holder[] holders, ref uint reasons);
-[DllImport("rstrtmgr.dll")] static extern int RmEndSession(uint session);
-public static string[] Holders(string path) {
-  uint session, needed, count = 64, reasons = 0;
-  var holders = new Holder[count];
-  if (RmStartSession(out session, 0, new System.Text.StringBuilder(64)) != 0) return new string[0];
-  try {
-    if (RmRegisterResources(session, 1, new[] { path }, 0, IntPtr.Zero, 0, null) != 0) return new string[0];
-    if (RmGetList(session, out needed, ref count, holders, ref reasons) != 0) return new string[0];
-    Array.Resize(ref holders, (int)count);
-    return Array.ConvertAll(holders, holder => holder.Name);
-  } finally { RmEndSession(session); }
-}'
-$answer = @([Riziro.Restart]::Holders($request.path))
-`;
-
-export const moveToTrash = (path: string) => runPowershell<void>(trashScript, { path });
-export const programsHolding = (path: string) => runPowershell<string[]>(holdersScript, { path }, 3_000);
 export const defaultApplicationFor = async (path: string) =>
   (await runPowershell<DefaultApplication | null>(applicationScript, { path }, 4_000)) ?? undefined;
+
+export async function moveToTrash(path: string): Promise<void> {
+  await askShell(trash, path);
+}
+export const programsHolding = async (path: string) => (await askShell(holders, path, { timeoutMs: 3_000 })) ?? [];
+
+// Their texts run in another process, so these two name nothing outside themselves.
+
+/** Only what does not fit into the bin is asked about, before it is deleted for good. */
+function trash({ koffi, owner }: Shell, path: string): void {
+  const operation = koffi.struct({
+    window: "uintptr_t",
+    kind: "uint32_t",
+    // A list, which an empty name ends.
+    from: "str16",
+    to: "void *",
+    flags: "uint16_t",
+    isAborted: "int",
+    names: "void *",
+    title: "void *",
+  });
+  const [remove, toTheBin] = [3, 0x4050];
+  const request = { window: owner(), kind: remove, from: `${path}\0`, to: null, flags: toTheBin };
+  const rest = { isAborted: 0, names: null, title: null };
+  const change = koffi.load("shell32.dll").func("SHFileOperationW", "int", [koffi.inout(koffi.pointer(operation))]);
+  const whole = { ...request, ...rest };
+  const result = change(whole) as number;
+  if (result !== 0 || whole.isAborted) throw new Error(whole.isAborted ? "已取消" : `${result}`);
+}
+
+function holders({ call }: Shell, path: string): string[] {
+  const session = [0];
+  const [most, bytesOfOne, nameAt, nameBytes] = [64, 668, 12, 512];
+  const [needed, count, reasons] = [[0], [most], [0]];
+  const found = Buffer.alloc(most * bytesOfOne);
+  const start = "int RmStartSession(_Out_ uint32_t *, uint32_t, void *)";
+  if (call("rstrtmgr", start, session, 0, Buffer.alloc(66)) !== 0) return [];
+  const register = "int RmRegisterResources(uint32_t, uint32_t, str16 *, uint32_t, void *, uint32_t, void *)";
+  call("rstrtmgr", register, session[0], 1, [path], 0, null, 0, null);
+  const list = "int RmGetList(uint32_t, _Out_ uint32_t *, _Inout_ uint32_t *, void *, _Out_ uint32_t *)";
+  const result = call("rstrtmgr", list, session[0], needed, count, found, reasons);
+  call("rstrtmgr", "int RmEndSession(uint32_t)", session[0]);
+  return Array.from({ length: result === 0 ? count[0]! : 0 }, (_, index) => {
+    const start = index * bytesOfOne + nameAt;
+    return found.toString("utf16le", start, start + nameBytes).split("\0")[0]!;
+  });
+}

@@ -1,19 +1,11 @@
 import { runProcess } from "../../processes";
-import { runPowershell } from "./powershell";
 import { commandLine } from "./run-key";
+import { askShell, type Shell } from "./shell-process";
 
 const classes = "HKCU\\Software\\Classes";
 /** What a person takes along to another computer, or gets from somebody. */
 const packageKind = "Riziro.Package";
 const packageEndings = [".riziro-backup", ".riziro-share"];
-
-const shortcutScript = `
-$shell = New-Object -ComObject WScript.Shell
-$shortcut = $shell.CreateShortcut((Join-Path $shell.SpecialFolders.Item('Programs') 'Riziro.lnk'))
-$shortcut.TargetPath = $request.program
-$shortcut.Arguments = $request.arguments
-$shortcut.Save()
-`;
 
 /** Makes Riziro the program for its links and packages, and puts it into the start menu. */
 export async function installLauncher(startCommand: readonly string[]): Promise<void> {
@@ -23,7 +15,7 @@ export async function installLauncher(startCommand: readonly string[]): Promise<
     if (exitCode !== 0) throw new Error(stderr.trim());
   }
   const [program = "", ...rest] = startCommand;
-  await runPowershell(shortcutScript, { program, arguments: commandLine(rest) });
+  await askShell(saveShortcut, { program, words: commandLine(rest) });
 }
 
 /**
@@ -40,4 +32,17 @@ export function registryValues(startCommand: readonly string[]): [key: string, n
     [`${packageKind}\\shell\\open\\command`, "", open],
     ...packageEndings.map((ending): [string, string, string] => [ending, "", packageKind]),
   ];
+}
+
+/** Its text runs in another process, so it names nothing outside itself. */
+function saveShortcut({ call, create, method, get, id, text }: Shell, to: { program: string; words: string }): void {
+  const startMenu = id("A77F5D77-2E2B-44C3-A6A2-ABA601054A51");
+  const folder = [null];
+  const declaration = "int SHGetKnownFolderPath(void *, uint32_t, void *, _Out_ void **)";
+  if (call("shell32", declaration, startMenu, 0, null, folder) !== 0) throw new Error("no start menu");
+  const shortcut = create("00021401-0000-0000-C000-000000000046", "000214F9-0000-0000-C000-000000000046");
+  method(shortcut, 20, ["str16"], to.program);
+  method(shortcut, 11, ["str16"], to.words);
+  const file = get(shortcut, 0, ["void *"], id("0000010B-0000-0000-C000-000000000046"));
+  method(file, 6, ["str16", "int"], `${text(folder[0])}\\Riziro.lnk`, 1);
 }

@@ -1,5 +1,4 @@
-import { runProcess, type ProcessResult } from "../../processes";
-import type { KeychainCall } from "../keychain";
+import { runProcess } from "../../processes";
 
 const requestName = "RIZIRO_REQUEST";
 
@@ -14,22 +13,15 @@ $json = ConvertTo-Json -Compress -InputObject @{ answer = $answer }
 [Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($json)))
 `;
 
-/** One of our fixed scripts, which reads $request and sets $answer. What it works on never becomes part of its text. */
-export function powershellCall(body: string, request: object): KeychainCall {
-  const script = Buffer.from(frame(body), "utf16le").toString("base64");
-  return {
-    command: "powershell",
-    args: ["-NoLogo", "-NoProfile", "-NonInteractive", "-STA", "-ExecutionPolicy", "Bypass", "-EncodedCommand", script],
-    env: { [requestName]: JSON.stringify(request) },
-  };
-}
-
-export function powershellAnswer<Answer>({ exitCode, stdout, stderr }: ProcessResult): Answer {
-  if (exitCode !== 0) throw new Error(`系统脚本失败：${stderr.trim().split("\n")[0]}`);
-  return (JSON.parse(Buffer.from(stdout, "base64").toString("utf8")) as { answer: Answer }).answer;
-}
-
+/**
+ * Runs one of our fixed scripts, which reads $request and sets $answer. What it works on never becomes part of its text.
+ * Many machines forbid it, so it is for what a person can do without.
+ */
 export async function runPowershell<Answer>(body: string, request: object, timeoutMs?: number): Promise<Answer> {
-  const { command, args, env } = powershellCall(body, request);
-  return powershellAnswer<Answer>(await runProcess(command, args, { env: { ...process.env, ...env }, timeoutMs }));
+  const script = Buffer.from(frame(body), "utf16le").toString("base64");
+  const args = ["-NoLogo", "-NoProfile", "-NonInteractive", "-STA", "-ExecutionPolicy", "Bypass"];
+  const env = { ...process.env, [requestName]: JSON.stringify(request) };
+  const result = await runProcess("powershell", [...args, "-EncodedCommand", script], { env, timeoutMs });
+  if (result.exitCode !== 0) throw new Error(`系统脚本失败：${result.stderr.trim().split("\n")[0]}`);
+  return (JSON.parse(Buffer.from(result.stdout, "base64").toString("utf8")) as { answer: Answer }).answer;
 }

@@ -27,6 +27,8 @@ export interface Shell {
    * invisibility that the first window of a program without a console has.
    */
   owner(): number;
+  /** For a window that nobody sees. Another program may have it for a moment. */
+  openClipboard(): void;
   /** The text at an address. */
   text(address: unknown): string;
 }
@@ -79,6 +81,11 @@ function openShell(koffi: typeof Koffi): Shell {
     const address: unknown = koffi.decode(koffi.decode(object, "void *"), place * 8, "void *");
     check(koffi.call(address, koffi.proto("int", ["void *", ...types]), object, ...values));
   };
+  const createWindow = (kind: number, style: number, ...place: number[]) => {
+    const declaration =
+      "uintptr_t CreateWindowExW(uint32_t, str16, str16, uint32_t, int, int, int, int, intptr_t, void *, void *, void *)";
+    return call("user32", declaration, kind, "Static", "Riziro", style, ...place, null, null, null) as number;
+  };
   check(call("ole32", "int OleInitialize(void *)", null));
   return {
     koffi,
@@ -98,15 +105,20 @@ function openShell(koffi: typeof Koffi): Shell {
         Math.round((call("user32", "int GetSystemMetrics(int)", side) as number) / 5),
       );
       const [inFront, frameless] = [0x88, 0x80000000];
-      const declaration =
-        "uintptr_t CreateWindowExW(uint32_t, str16, str16, uint32_t, int, int, int, int, void *, void *, void *, void *)";
-      const rest = [...corner, 0, 0, null, null, null, null];
-      const window = call("user32", declaration, inFront, "Static", "Riziro", frameless, ...rest) as number;
+      const window = createWindow(inFront, frameless, ...corner, 0, 0, 0);
       for (const show of [5, 5]) call("user32", "int ShowWindow(uintptr_t, int)", window, show);
       // Only who has had the last input may come to the front: this one is of the pointer, and says nothing.
       call("user32", "uint32_t SendInput(uint32_t, void *, int)", 1, Buffer.alloc(40), 40);
       call("user32", "int SetForegroundWindow(uintptr_t)", window);
       return window;
+    },
+    openClipboard() {
+      const onlyForMessages = -3;
+      const window = createWindow(0, 0, 0, 0, 0, 0, onlyForMessages);
+      for (let attempt = 0; !call("user32", "int OpenClipboard(uintptr_t)", window); attempt++) {
+        if (attempt === 50) throw new Error("the clipboard is in use");
+        call("kernel32", "void Sleep(uint32_t)", 20);
+      }
     },
     text: (address) => koffi.decode(address, "char16_t", -1) as string,
   };

@@ -1,34 +1,33 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { useFakePrograms } from "../fake-programs";
 import { takeSteps } from "../keychain";
+import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { systemFunctions } from "../../processes/windows/library";
 import { patternsOf, windowsDialogs } from "./dialogs";
+import { defaultApplicationFor, moveToTrash } from "./files";
 import { registryValues } from "./launcher";
 import { commandLine } from "./run-key";
 
-describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", () => {
-  const programs = useFakePrograms();
+const programs = useFakePrograms();
 
-  const powershell = (answer: string) => `
-    const request = JSON.parse(process.env.RIZIRO_REQUEST);
+test.skipIf(process.platform === "win32")(
+  "a path reaches a script beside its text, and the answer comes back",
+  async () => {
+    programs.install(
+      "powershell",
+      `const request = JSON.parse(process.env.RIZIRO_REQUEST);
     const script = Buffer.from(args.at(-1), "base64").toString("utf16le");
-    const json = JSON.stringify({ answer: ${answer} });
-    process.stdout.write(Buffer.from(json).toString("base64"));`;
-
-  test("the master key lies on the disk only as the system encrypted it", async () => {
-    vi.stubEnv("LOCALAPPDATA", path.join(programs.folder(), "数据"));
-    programs.install("powershell", powershell(`[...request.bytes].reverse().join("")`));
-    const key = await takeSteps(dataProtection.masterKey(false), new AbortController().signal);
-    expect(await takeSteps(dataProtection.masterKey(false), new AbortController().signal)).toEqual(key);
-    expect(programs.calls()).toHaveLength(2);
-    const commandLines = JSON.stringify(programs.calls().map(({ args }) => args));
-    expect(commandLines).not.toContain(Buffer.from(key).toString("base64"));
-  });
-});
+    const json = JSON.stringify({ answer: { name: request.path, appPath: String(script.includes("引号")) } });
+    process.stdout.write(Buffer.from(json).toString("base64"));`,
+    );
+    const name = `'; Remove-Item $HOME "引号".txt`;
+    expect(await defaultApplicationFor(name)).toEqual({ name, appPath: "false" });
+  },
+);
 
 test.each([
   [["C:\\Program Files\\riziro.exe", "--hidden"], String.raw`"C:\Program Files\riziro.exe" "--hidden"`],
@@ -56,7 +55,7 @@ test("file filters", () => {
   expect(patternsOf(filters).map(({ patterns }) => patterns)).toEqual(["*.png;*.jpg", "*.*"]);
 });
 
-describe.runIf(process.platform === "win32")("the system's own dialogs", () => {
+describe.runIf(process.platform === "win32")("asked of the system", () => {
   const user = systemFunctions("user32.dll", {
     FindWindowW: "uintptr_t FindWindowW(str16, str16)",
     PostMessageW: "int PostMessageW(uintptr_t, uint32_t, uintptr_t, intptr_t)",
@@ -84,4 +83,23 @@ describe.runIf(process.platform === "win32")("the system's own dialogs", () => {
       rmSync(folder, { recursive: true });
     },
   );
+
+  test("the clipboard, the bin and the master key", { timeout: 200_000 }, async () => {
+    const folder = mkdtempSync(path.join(tmpdir(), "李 小龙 "));
+    vi.stubEnv("LOCALAPPDATA", folder);
+    const text = "剪贴板 & 𝄞\r\n二";
+    await windowsClipboard.writeText(text);
+    expect(await windowsClipboard.readText()).toBe(text);
+
+    writeFileSync(path.join(folder, "旧 的.txt"), "");
+    await moveToTrash(path.join(folder, "旧 的.txt"));
+    expect(readdirSync(folder)).toEqual([]);
+
+    const ask = () => takeSteps(dataProtection.masterKey(false), new AbortController().signal);
+    const key = Buffer.from(await ask());
+    expect(Buffer.from(await ask())).toEqual(key);
+    const kept = Buffer.from(readFileSync(path.join(folder, "Riziro/master-key"), "utf8"), "base64");
+    expect([kept.length > key.length, kept.includes(key)]).toEqual([true, false]);
+    rmSync(folder, { recursive: true });
+  });
 });
