@@ -20,6 +20,8 @@ test("a person carries their work to another computer", async ({ startAgent, sta
     project: true,
     files: { "报告.md": "# 结论" },
   });
+  spawnSync("git", ["init", "-q", cwd]);
+  spawnSync("git", ["-C", cwd, "config", "core.fsmonitor", "their-program"]);
   await send(page, "记住：蓝鲸");
   // The agent is still at work when the export begins.
   await until("the question is stored", () =>
@@ -70,6 +72,7 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   await dialog.getByRole("textbox", { name: "备份口令" }).fill("correct horse");
   await dialog.getByRole("textbox", { name: "备份口令" }).press("Enter");
   await dialog.getByText("包内容来自：个人备份").waitFor();
+  await dialog.getByText(/Git 设置里会运行程序的部分没有采用/).waitFor();
   await dialog.getByRole("button", { name: "开始导入" }).click();
   await dialog.getByText(/已导入：.*规划与日程/).waitFor();
   await dialog.getByText("导入的定时任务是关闭的，需要你确认后再启用: 每日汇总").waitFor();

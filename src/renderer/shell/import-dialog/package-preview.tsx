@@ -3,6 +3,7 @@ import { formatBytes } from "../../lib/format-bytes";
 import { RadioChoice } from "../../ui/radio-choice";
 import { Select } from "../../ui/select";
 import { TextField } from "../../ui/text-field";
+import { ThingsToKnow } from "../../ui/things-to-know";
 import type { useMigrationImport, WorkspaceMapping } from "./use-migration-import";
 
 type Wizard = ReturnType<typeof useMigrationImport>;
@@ -34,6 +35,7 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
           这个包来自另一种操作系统，其中的程序和路径在这里可能需要调整。
         </p>
       )}
+      <ThingsToKnow texts={personal?.warnings ?? []} />
       {newProjects.length > 0 && (
         <p className="text-caption wrap-anywhere text-muted-foreground">
           项目文件夹会放到 {preview.projectsFolder} 里。

@@ -8,6 +8,7 @@ import { exportOutcomeAtom, runningExportAtom } from "../../../state/backup/expo
 import { Button } from "../../../ui/button";
 import { Progress } from "../../../ui/progress";
 import { StatusNotice } from "../../../ui/status-notice";
+import { ThingsToKnow } from "../../../ui/things-to-know";
 
 const phases: Record<BackupProgress["phase"], string> = {
   preparing: "正在准备…",
@@ -59,18 +60,7 @@ export function ExportProgress() {
           打开所在文件夹
         </Button>
       </div>
-      {warnings.length > 0 && (
-        <details open={warnings.length <= 3} className="text-caption text-muted-foreground">
-          <summary className="cursor-default">有 {warnings.length} 点需要留意</summary>
-          <ul className="mt-1 flex max-h-48 list-disc flex-col gap-1 overflow-y-auto pl-5 select-text">
-            {warnings.map((warning) => (
-              <li key={warning} className="wrap-anywhere">
-                {warning}
-              </li>
-            ))}
-          </ul>
-        </details>
-      )}
+      <ThingsToKnow texts={warnings} />
     </div>
   );
 }
