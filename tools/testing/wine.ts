@@ -24,10 +24,17 @@ export const hasTar = !isWine;
 /** Every file that is opened costs ten times as much: the first turn of an agent loads some thousands. */
 export const slowness = isWine ? 10 : 1;
 
-/** Variables of whoever starts terminals. Its PowerShell is an empty shell, and its other one must be led to the console. */
+const LED_SHELL = `const pty = require("@lydell/node-pty");
+const { spawn } = pty;
+pty.spawn = (_, __, options) => spawn("cmd.exe", ["/d", "/c", "cmd.exe /d <CONIN$ >CONOUT$ 2>&1"], options);`;
+
+/**
+ * Variables for the program of the terminals. PowerShell is an empty shell there, and the other one has to be led to its
+ * console. `folder` lies in the project.
+ */
 export function consoleShell(folder: string): Record<string, string> {
   if (!isWine) return {};
-  const ComSpec = join(folder, "shell.cmd");
-  writeFileSync(ComSpec, "@cmd.exe /d <CONIN$ >CONOUT$ 2>&1\r\n");
-  return { ComSpec, SystemRoot: folder };
+  const program = join(folder, "led-shell.cjs");
+  writeFileSync(program, LED_SHELL);
+  return { NODE_OPTIONS: `${process.env.NODE_OPTIONS} --require=${program.replaceAll("\\", "/")}` };
 }

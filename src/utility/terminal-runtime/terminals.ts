@@ -45,7 +45,6 @@ export function createTerminals(post: (event: TerminalRuntimeEvent) => void): Te
       rows: normalizeDimension(rows),
       cwd: folder,
       env: buildTerminalEnv(),
-      encoding: "utf8",
     });
     readToTheEnd(pty);
     let lastWords: NodeJS.Timeout | undefined;

@@ -2,7 +2,7 @@
  * The person's shells. They run in a program of their own (`src/utility/terminal-runtime`), each for the window that
  * opened it. A shell goes no faster than the page draws, outlives a reload, and ends with its tab or the host.
  */
-import { readProcessTable, sweep } from "@riziro/agent-core/processes";
+import { membersOf, readProcessTable, sweep } from "@riziro/agent-core/processes";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { TerminalExitEvent, TerminalRequest, TerminalSnapshot, TerminalState } from "@riziro/shared/messages";
 import { createOutputRecord, type OutputRecord } from "./output-record";
@@ -39,6 +39,7 @@ interface Terminal {
   created: Promise<TerminalState>;
   /** Once it runs. */
   state?: TerminalState;
+  startedAt: number;
   output: OutputRecord;
   /** Then the shell goes no faster than the page. */
   isDrawn: boolean;
@@ -63,14 +64,15 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
     onExit: ended,
     onDown(message) {
       console.warn("[终端]", message);
-      const startedAt = Date.now();
-      const roots = [...terminals.values()].flatMap(({ state }) => (state ? [{ pid: state.pid, startedAt }] : []));
+      const roots = shells();
       // Some shells do not mind that their terminal has gone, and would run on where nobody sees them.
       if (roots.length > 0) sweep({ roots }).catch((error: unknown) => console.error("[终端]", error));
       for (const terminalId of [...terminals.keys()]) ended({ terminalId, exitCode: -1 });
     },
   });
 
+  const shells = () =>
+    [...terminals.values()].flatMap(({ state, startedAt }) => (state ? [{ pid: state.pid, startedAt }] : []));
   const take = (terminalId: string, sequence: number) =>
     runtime.tell({ type: "terminal.taken", input: { terminalId, sequence } });
 
@@ -138,6 +140,7 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
         sessionId,
         owner: window,
         created,
+        startedAt: Date.now(),
         output: createOutputRecord(),
         isDrawn: false,
         isEnding: false,
@@ -180,10 +183,10 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
       take(terminalId, sequence);
     },
     async countBusy() {
-      const shells = [...terminals.values()].flatMap(({ state }) => state?.pid ?? []);
-      if (shells.length === 0) return 0;
-      const parents = new Set((await readProcessTable()).map(({ parent }) => parent));
-      return shells.filter((pid) => parents.has(pid)).length;
+      const roots = shells();
+      if (roots.length === 0) return 0;
+      const table = await readProcessTable();
+      return roots.filter((root) => membersOf({ roots: [root] }, table).length > 1).length;
     },
     stop: runtime.stop,
   };

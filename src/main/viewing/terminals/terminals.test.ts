@@ -1,14 +1,16 @@
 /** Real shells in the real program, with windows in memory. */
-import { mkdtempSync, realpathSync } from "node:fs";
-import { join } from "node:path";
+import { mkdtempSync, realpathSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
 import { build } from "esbuild";
 import { createMemoryDesktop, type MemoryWindow } from "@riziro/desktop/memory";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
+import { consoleShell } from "../../../../tools/testing/wine";
 import { createTerminals } from ".";
 import { registerTerminalHandlers } from "./handlers";
 
 const isPosix = process.platform !== "win32";
+const onPath = (folder: string) => folder + delimiter + process.env.PATH;
 const size = { cols: 80, rows: 24 };
 let folder: string;
 let program: string;
@@ -35,7 +37,10 @@ async function startTerminals() {
   const shown = new Map<string, MemoryWindow>();
   const terminals = createTerminals({
     program,
-    environment: async () => ({ PATH: process.env.PATH, HOME: folder, SHELL: "/bin/sh", PS1: "$ ", OWN: "one" }),
+    environment: async () =>
+      isPosix
+        ? { PATH: process.env.PATH, HOME: folder, SHELL: "/bin/sh", PS1: "$ ", OWN: "one" }
+        : { ...process.env, ...consoleShell(folder), PATH: onPath(dirname(process.execPath)), OWN: "one" },
     folderOf: (sessionId) => (sessionId === "s" ? folder : undefined),
     windowsWith: (sessionId) => [shown.get(sessionId)].filter((window) => window !== undefined),
   });
@@ -161,4 +166,31 @@ test.runIf(isPosix)("a shell that ends while its output is held back has said ev
   await type(window, "t", `exec sh -c 'head -c 1002000 /dev/zero | tr "\\0" x; printf "%s" the-end'`);
   await expect.poll(() => exitsOf(window)).toEqual(["t 0"]);
   expect(outputOf(window, "t").slice(-7)).toBe("the-end");
+});
+
+test.skipIf(isPosix)("on Windows, too, a shell begins where its session works, and ends with all in it", async () => {
+  const { window } = await startTerminals();
+  const { page } = window;
+  const wide = { cols: 200, rows: 24 };
+  const job = `import { spawn } from "node:child_process";
+    const own = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"], { detached: true, stdio: "ignore" });
+    console.log([process.cwd(), process.env.OWN, own.pid, "end"].join("|"));
+    setInterval(() => {}, 1000);`;
+  writeFileSync(join(folder, "job.mjs"), job);
+  const state = await page.call("terminal:create", { terminalId: "t", sessionId: "s", ...wide });
+  expect(state).toMatchObject({ cwd: folder, pid: expect.any(Number) });
+  await type(window, "t", "echo 汉字");
+  await expect.poll(() => outputOf(window, "t")).toMatch(/echo 汉字[^]*汉字/);
+  await type(window, "t", "node job.mjs");
+  await expect.poll(() => outputOf(window, "t")).toMatch(/\|\d+\|end/);
+  expect(outputOf(window, "t")).toContain(`${folder}|one|`);
+  const pid = Number(/\|(\d+)\|end/.exec(outputOf(window, "t"))![1]);
+  expect(isRunning(pid)).toBe(true);
+  await page.call("terminal:kill", "t");
+  await expect.poll(() => exitsOf(window)).toHaveLength(1);
+  await expect.poll(() => [pid, state.pid].some(isRunning)).toBe(false);
+
+  await page.call("terminal:create", { terminalId: "u", ...wide });
+  await type(window, "u", "exit 3");
+  await expect.poll(() => exitsOf(window)).toContain("u 3");
 });
