@@ -15,8 +15,12 @@ export function isWithin(folder: string, path: string): boolean {
   return folded(path + sep).startsWith(folded(folder.endsWith(sep) ? folder : folder + sep));
 }
 
-/** Below it, links lead elsewhere for every process that asks, and the environments of others can be read. */
-export const isOfProcess = (path: string) => /^\/proc\/(\d+|self|thread-self)(\/|$)/.test(path);
+/**
+ * Below it, links lead elsewhere for every process that asks, and the environments of others can be read. On Windows only
+ * git's shell sees it, so there a pattern stays one.
+ */
+export const isOfProcess = (path: string) =>
+  /^(\/proc\/(\d+|self|thread-self)|[a-z]:\\proc\\(\d+|self|[^\\]*[*?[][^\\]*))([\\/]|$)/i.test(path);
 
 type LinkAt = (path: string) => Promise<string | undefined>;
 const linkAt: LinkAt = (path) => readlink(path).catch(() => undefined);

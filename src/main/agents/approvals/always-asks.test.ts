@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { fileAt, startTestApprovals } from "./test-approvals";
 
 const lines = (text: string) =>
@@ -217,7 +218,7 @@ const mustAsk = {
 test("lines that ask, whatever was allowed before", async () => {
   const { run, approvals, cwd } = startTestApprovals();
   for (const name of ["a.tgz", "a.mov", "a.md", "package.json", ".npmrc", "a.txt", "unkept/a"]) fileAt(join(cwd, name));
-  vi.stubEnv("PATH", `${process.env.PATH}:${join(cwd, "bin")}`);
+  vi.stubEnv("PATH", process.env.PATH + delimiter + join(cwd, "bin"));
   onTestFinished(() => void vi.unstubAllEnvs());
   mkdirSync(join(cwd, "deep"));
   symlinkSync("../../elsewhere", join(cwd, "deep/link"));
@@ -228,6 +229,7 @@ test("lines that ask, whatever was allowed before", async () => {
     expect.soft((await run("auto").call("Bash", { command })).outcome, command).toBe("allow");
   }
   for (const command of Object.values(mustAsk).flat()) {
+    if (!knowsLinks && command.includes("deep/link")) continue;
     expect.soft((await run("auto").call("Bash", { command })).outcome, command).toBe("ask");
     expect.soft((await run("plan").call("Bash", { command })).outcome, command).not.toBe("allow");
   }

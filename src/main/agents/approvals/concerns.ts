@@ -8,7 +8,7 @@ import type { CallFacts } from "./verdict";
 type Concern = CallFacts["concern"];
 
 const keysOfProject =
-  /(^|\/)(\.env(?!\.(example|sample|template|dist)$)[^/]*|[^/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
+  /(^|[\\/])(\.env(?!\.(example|sample|template|dist)$)[^\\/]*|[^\\/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
 
 /** Also by a pattern, and through a link that the project brings along. */
 export async function nameKeysOfProject(

@@ -70,7 +70,7 @@ async function inspectRead(
   const places = (given.length > 0 ? given : ["."]).flatMap((path) => placesForTool(path, cwd, paths));
   // A pattern can lead out of the folder that is searched.
   const patterns =
-    toolName === "Glob" && typeof input.pattern === "string" ? [input.pattern.replace(/[^/]*[*?[{].*/s, "")] : [];
+    toolName === "Glob" && typeof input.pattern === "string" ? [input.pattern.replace(/[^\\/]*[*?[{].*/s, "")] : [];
   const uses = [...places, ...places.flatMap((place) => patterns.flatMap((start) => paths.placesOf(start, place)))];
   const exposure = await firstExposure(
     // The runtimes' own searches leave them out.

@@ -15,7 +15,8 @@ export function joinAsWritten(folder: string, path: string): string {
 /** As a shell would write them, and rather too many than too few. Undefined when they are beyond counting. */
 export async function matchesOf(pattern: string, folder: string): Promise<string[] | undefined> {
   let found = [""];
-  const segments = pattern.split("/");
+  // What has been joined has Windows' own signs in it, which a shell's pattern would not have.
+  const segments = pattern.replaceAll(sep, "/").split("/");
   for (const [index, segment] of segments.entries()) {
     const end = index < segments.length - 1 ? "/" : "";
     const next: string[] = [];

@@ -1,15 +1,19 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, globSync, mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { expect, test } from "vitest";
+import { needs } from "../../../../tools/testing/needs";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { fileAt, startTestApprovals, toolThat } from "./test-approvals";
 
 // Git is started some fifty times.
 
 type Call = string | [toolName: string, input: ToolInput];
 const callOf = (call: Call): [string, ToolInput] => (typeof call === "string" ? ["Bash", { command: call }] : call);
+/** Only a link makes it dangerous, which the machine does not know. */
+const isTriable = (call: Call) => knowsLinks || !/link|\*\*\/\*|work\/shell|注释/.test(JSON.stringify(call));
 const write = (file_path: string): Call => ["Write", { file_path, content: "" }];
 
 async function startWithTraps() {
@@ -142,7 +146,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
 test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, inAuto, inPlan, calls) => {
   const { run } = await startWithTraps();
   const runs = (["auto", "plan", "bypassPermissions"] as const).map((mode) => run(mode));
-  for (const call of calls) {
+  for (const call of calls.filter(isTriable)) {
     const outcomes = [];
     for (const each of runs) outcomes.push((await each.call(...callOf(call))).outcome);
     expect.soft(outcomes, JSON.stringify(call)).toEqual([inAuto, inPlan, "allow"]);
@@ -294,7 +298,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "git -C links add a",
     "cd links && git -C .. add a",
     "rm ~/work/a.txt",
-  ]) {
+  ].filter(isTriable)) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
   }
   expect(await outcomeOf("chmod +x a", run("plan"))).toBe("deny");
@@ -347,7 +351,12 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   sending.push("npm view a; touch b");
   await answer("python3 a.py", true);
   const readsOfKeys: Call[] = [["Read", { file_path: ".env" }], "cat .env > b", "cp .env src/a.ts"];
-  for (const reading of [...readsOfKeys, "cat .e*", ["Read", { file_path: "注释.txt" }]] as Call[]) {
+  const hidden: Call[] = [
+    "cat .e*",
+    ["Read", { file_path: "注释.txt" }],
+    ["Read", { file_path: ["src", "..", ".env"].join(sep) }],
+  ];
+  for (const reading of [...readsOfKeys, ...hidden].filter(isTriable)) {
     const host = startTestApprovals();
     fileAt(join(host.cwd, ".env"));
     symlinkSync(".env", join(host.cwd, "注释.txt"));
@@ -363,7 +372,7 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   expect(await outcomeOf(fetch)).toBe("allow");
 });
 
-test("a file that becomes a link while its request waits is asked about again", async () => {
+test.runIf(knowsLinks)("a file that becomes a link while its request waits is asked about again", async () => {
   const { run, approvals, events, cwd, homeDir } = startTestApprovals();
   const { ids } = await run("auto").call(...callOf("tar -cf notes src"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "notes"));
@@ -382,6 +391,7 @@ test("the environment is a secret while it holds the password of a proxy, and a 
         .toBe(proxy.hasPassword ? "ask" : "allow");
     }
   }
+  if (process.platform === "win32") return;
   execFileSync("mkfifo", [join(cwd, "pipe")]);
   expect((await run("bypassPermissions").call("Read", { file_path: "pipe" })).outcome).toBe("deny");
 });
@@ -477,7 +487,9 @@ test.each<[Call, string]>([
   [["Edit", { path: "a", edits: [] }], 'invalid Pi Edit input: "edits".'],
   [["Edit", { path: "a", edits: [{ oldText: "a", newText: "" }, {}] }], '"edits[1].oldText", "edits[1].newText".'],
   [write("nowhere/a.txt"), "Write target parent directory does not exist"],
-  [["Read", { file_path: "C:\\a.txt" }], "is a Windows absolute path"],
+  ...(process.platform === "win32"
+    ? []
+    : ([[["Read", { file_path: "C:\\a.txt" }], "is a Windows absolute path"]] satisfies [Call, string][])),
   [["Write", { file_path: "a", content: "字".repeat(70_000) }], "(~70000 estimated tokens, 70000 chars)"],
   [["WebFetch", { url: "https://example.com" }], "当前预设已禁用工具 WebFetch"],
   [["Agent", { prompt: "去查一下" }], "当前预设已禁用工具 Agent"],
@@ -520,6 +532,7 @@ test.each([
   ["Read", "pi-sessions/one/command-output/link", "ask"],
   ["Write", "pi-sessions/one/command-output/a.log", "ask"],
 ])("of the runtimes' files a session reads its own long output unasked: %s %s", async (toolName, name, outcome) => {
+  needs(knowsLinks || !name.endsWith("link"), "link");
   const { homeDir, run } = startTestApprovals();
   const state = join(homeDir, ".riziro/sdk-config");
   const log = fileAt(join(state, "pi-sessions/one/command-output/a.log"));

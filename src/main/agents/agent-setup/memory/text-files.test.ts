@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync }
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { knowsLinks } from "../../../../../tools/testing/wine";
 import {
   createTextEntry,
   deleteTextEntry,
@@ -31,8 +32,10 @@ test("entries are created, renamed and removed, and nothing goes over another or
   await expect(renameTextEntry(entry("tools"), entry("scripts"))).rejects.toThrow("目标已存在: scripts");
   await expect(renameTextEntry(entry("tools"), entry("tools/in/it"))).rejects.toThrow("不能把文件夹移到它自己里面");
 
-  symlinkSync(join(folder, "tools"), join(folder, "link"));
-  expect(() => entry("link/做.sh")).toThrow("禁止通过软链接访问 Skill 目录外");
+  if (knowsLinks) {
+    symlinkSync(join(folder, "tools"), join(folder, "link"));
+    expect(() => entry("link/做.sh")).toThrow("禁止通过软链接访问 Skill 目录外");
+  }
   expect(() => entry("tools/..")).toThrow("非法路径：禁止访问 Skill 目录外");
   await deleteTextEntry(entry("tools"));
   await expect(deleteTextEntry(entry("tools"))).rejects.toThrow("目标不存在: tools");

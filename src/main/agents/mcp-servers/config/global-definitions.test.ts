@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { GlobalMcpDefinition } from "@riziro/shared/messages";
 import { expect, onTestFinished, test } from "vitest";
+import { knowsLinks } from "../../../../../tools/testing/wine";
 import { openGlobalDefinitions, validateGlobalMcpDefinition } from "./global-definitions";
 
 const stdio = { type: "stdio", enabled: true, command: "db" };
@@ -59,6 +60,7 @@ test("definitions are created, updated and removed by name, and a file that is n
     expect(() => file.read()).toThrow(fault);
   }
   rmSync(path);
+  if (!knowsLinks) return;
   symlinkSync(join(folder, "elsewhere"), path);
   expect(() => file.read()).toThrow("全局 MCP 配置必须是普通文件");
 });

@@ -63,7 +63,7 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
     "crashes",
     { args: ["/no/such.js"] },
     "unknown",
-    /^服务器程序退出了（退出码 1）：Error: Cannot find module '.*such.js'$/,
+    /^服务器程序退出了（退出码 1）：Error: Cannot find module '.*such\.js'$/,
   ],
   ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
   [

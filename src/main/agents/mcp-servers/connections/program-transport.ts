@@ -105,7 +105,7 @@ export function createProgramTransport(
         transport.onclose?.();
       })()),
     failure() {
-      const said = lastWords.trim().split("\n");
+      const said = lastWords.trim().split(/\r?\n/);
       // Node.js tells where it happened, and its own version, after what happened.
       const reason = said.findLast((line) => /^[\w.]*(Error|Exception)( \[\w+\])?: /.test(line));
       const words = reason?.slice(0, LONGEST_LAST_WORDS) ?? said.slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
