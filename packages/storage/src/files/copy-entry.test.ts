@@ -1,10 +1,17 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { open } from "node:fs/promises";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { open, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createSmallDisk } from "../../../../tools/torture/small-disk";
-import { moveEntry } from "./copy-entry";
+import { needs } from "../../../../tools/testing/needs";
+import { knowsLinks } from "../../../../tools/testing/wine";
+import { copyEntry, moveEntry } from "./copy-entry";
+
+vi.mock("node:fs/promises", async (load) => {
+  const real = await load<typeof import("node:fs/promises")>();
+  return { ...real, symlink: vi.fn(real.symlink) };
+});
 
 test("a move to a disk that is full can be tried again", async ({ skip }) => {
   const disk = createSmallDisk();
@@ -33,4 +40,17 @@ test("a move to a disk that is full can be tried again", async ({ skip }) => {
   // Two files and two folders: after a power cut nothing else would be left of them.
   expect(flush).toHaveBeenCalledTimes(4);
   expect([readdirSync(home), readFileSync(join(disk.folder, name, "1.txt"), "utf8")]).toEqual([[], "一"]);
+});
+
+test("a linked folder is copied as one also by a person who may make no other links on Windows", async () => {
+  needs(knowsLinks, "link");
+  const home = mkdtempSync(join(tmpdir(), "riziro-copy-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  mkdirSync(join(home, "project/packages/a"), { recursive: true });
+  writeFileSync(join(home, "project/packages/a/index.js"), "1");
+  symlinkSync(join(home, "project/packages/a"), join(home, "project/linked"), "junction");
+  vi.mocked(symlink).mockRejectedValueOnce(Object.assign(new Error("not permitted"), { code: "EPERM" }));
+  await copyEntry(join(home, "project"), join(home, "copy"));
+  expect(vi.mocked(symlink).mock.lastCall?.[2]).toBe("junction");
+  expect(readFileSync(join(home, "copy/linked/index.js"), "utf8")).toBe("1");
 });

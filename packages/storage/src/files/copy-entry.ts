@@ -1,7 +1,7 @@
 /** Copies what a person or an agent has made, whatever the names are, and moves it to other disks. */
 import { createHash } from "node:crypto";
 import { constants } from "node:fs";
-import { chmod, copyFile, lstat, mkdir, readlink, rm, symlink, utimes } from "node:fs/promises";
+import { chmod, copyFile, lstat, mkdir, readlink, rm, stat, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { nameFromDisk, onDisk, readFolderSync, renamePatiently } from "./disk-names";
 import { flushEntry } from "./durable-write";
@@ -27,7 +27,12 @@ export async function copyEntry(from: string, to: string, options: CopyOptions =
     if (stats.isSymbolicLink()) {
       const goal = nameFromDisk(await readlink(source, "buffer"));
       await rm(target, { recursive: true, force: true });
-      return await symlink(onDisk(goalOf(goal)), target);
+      const make = (kind?: "junction") => symlink(onDisk(goalOf(goal)), target, kind);
+      return await make().catch(async (error: unknown) => {
+        // Windows lets most people link folders only, and in this way; package managers do so.
+        const isFolder = errorCode(error) === "EPERM" && (await stat(source).catch(() => undefined))?.isDirectory();
+        return isFolder ? make("junction") : Promise.reject(error as Error);
+      });
     }
     if (stats.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
     else if (stats.isDirectory()) {
