@@ -12,6 +12,7 @@ import { shadowPathsOf } from "@riziro/storage/shadow-git";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
 import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { inShell } from "../../../../tools/testing/in-shell";
+import { needs } from "../../../../tools/testing/needs";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
 import type { SessionFolders } from "../../workplace/sessions";
@@ -29,6 +30,7 @@ const text = (...changed: number[]) =>
 
 /** Its imports last for as long as `hold` is on, as those of a large project would. */
 function slowGit() {
+  needs(process.platform !== "win32", "shell that runs in git's place");
   const path = join(parent, `slow-git-${randomUUID()}`);
   const git = findProgram("git")!;
   const slowness = 'while [ -e "$0.hold" ]; do sleep 0.05; done';
