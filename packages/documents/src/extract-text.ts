@@ -60,12 +60,18 @@ async function textUnderOldName(bytes: Buffer): Promise<string | undefined> {
   return text?.trimStart().startsWith("<") ? undefined : text;
 }
 
+/** Of letters, invoices, books and other files those that a person sees in their preview. */
+async function shownWords(path: string): Promise<string | undefined> {
+  const { previewOf, showsWords } = await import("./preview");
+  return showsWords(path) ? wordsOf((await previewOf(path, "")).html) : undefined;
+}
+
 /** Takes as long and as much memory as the file makes it: a host asks `createDocumentReader` instead. */
 export async function extractTextFromFile(path: string): Promise<string> {
   const bytes = await readFile(path);
-  const kind = documentKindOf(path) ?? "text";
-  const known = kind.startsWith("legacy-") ? await textUnderOldName(bytes) : undefined;
-  const text = known ?? (await readers[kind](bytes, extname(path).toLowerCase()));
+  const kind = documentKindOf(path);
+  const known = kind?.startsWith("legacy-") ? await textUnderOldName(bytes) : kind ? undefined : await shownWords(path);
+  const text = known ?? (await readers[kind ?? "text"](bytes, extname(path).toLowerCase()));
   if (text.length > MAX_TEXT_LENGTH) throw new Error(TEXT_TOO_LONG);
   return text;
 }

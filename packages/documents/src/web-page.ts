@@ -14,7 +14,24 @@ export async function pageIn(bytes: Buffer): Promise<string | undefined> {
 }
 
 const unseen = new Set(["head", "script", "style", "template"]);
-const lines = new Set(["br", "div", "h1", "h2", "h3", "h4", "h5", "h6", "li", "p", "table", "tr", "w:p"]);
+const lines = new Set([
+  "br",
+  "div",
+  "h1",
+  "h2",
+  "h3",
+  "h4",
+  "h5",
+  "h6",
+  "li",
+  "p",
+  "pre",
+  "section",
+  "table",
+  "text",
+  "tr",
+  "w:p",
+]);
 
 export async function wordsOf(page: string): Promise<string> {
   const { parse } = await import("parse5");

@@ -87,6 +87,13 @@ const formats: ReadonlyMap<string, Format> = new Map(
   ),
 );
 
+const picturesAlone: readonly (Format | undefined)[] = ["tiff", "heic", "jpegXl", "photoshop", "cursor", "keynote"];
+
+export function showsWords(path: string): boolean {
+  const format = formats.get(extname(path).toLowerCase());
+  return format !== undefined && !picturesAlone.includes(format);
+}
+
 /** Programs write one format under another's name: a ".doc" is often RTF or the newer format. */
 function formatOf(bytes: Buffer, extension: string): Format | undefined {
   const named = formats.get(extension);

@@ -6,6 +6,7 @@ import { gunzipSync, zipSync } from "fflate";
 import { CFB, utils, write } from "@e965/xlsx";
 import { afterAll, expect, test } from "vitest";
 import { previewOf } from ".";
+import { extractTextFromFile } from "../extract-text";
 
 const folder = mkdtempSync(join(tmpdir(), "riziro-documents-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -64,6 +65,14 @@ const book = zip({
   "o/a.opf": `<p><item id="b" href="二.xhtml"/><item id="a" href="一.xhtml"/><itemref idref="a"/><itemref idref="b"/></p>`,
   "o/一.xhtml": "<html><head><title>x</title></head><body><p>第一章</p></body></html>",
   "o/二.xhtml": `<html><body><a href="一.xhtml">回</a></body></html>`,
+});
+const mindMap = zip({
+  "content.json": `[{"rootTopic":{"title":"根","children":{"attached":[{"title":"枝"}]}}}]`,
+});
+const invoice = zip({
+  "OFD.xml": "<o:OFD><o:DocRoot>D/Document.xml</o:DocRoot></o:OFD>",
+  "D/Document.xml": `<o:Document><o:Pages><o:Page ID="1" BaseLoc="P.xml"/></o:Pages></o:Document>`,
+  "D/P.xml": `<o:Page><o:Layer>${["发票号码", "2439"].map((text) => `<o:TextObject Boundary="1 1 9 9"><o:TextCode X="1" Y="3">${text}</o:TextCode></o:TextObject>`).join("")}</o:Layer></o:Page>`,
 });
 const openSlides = zip({
   "styles.xml": `<d><style:page-layout style:name="L"><s:page-layout-properties fo:page-width="20cm" fo:page-height="10cm"/></style:page-layout>
@@ -140,12 +149,19 @@ test.each<[string, string | Uint8Array, string]>([
     `<p><img alt="" src="data:image/png;…"></p>`,
   ],
   ["book.epub", book, "<p>第一章</p><hr><a>回</a>"],
-  [
-    "map.xmind",
-    zip({ "content.json": `[{"rootTopic":{"title":"根","children":{"attached":[{"title":"枝"}]}}}]` }),
-    "<li>根<ul><li>枝</li></ul></li>",
-  ],
+  ["map.xmind", mindMap, "<li>根<ul><li>枝</li></ul></li>"],
 ])("shows %s", async (name, content, html) => expect((await shown(name, content)).html).toContain(html));
+
+test.each<[string, string | Uint8Array, string]>([
+  ["letter.msg", outlookLetter(), "（无主题）\n发件人\t王芳\n报价"],
+  ["letter.eml", mail, "hi\n发件人\t张三 <a@b.cn>\n正文"],
+  ["book.epub", book, "第一章\n回"],
+  ["map.xmind", mindMap, "根\n枝"],
+  ["invoice.ofd", invoice, "发票号码\n2439"],
+])("who reads %s gets the words that are shown", async (name, content, text) => {
+  writeFileSync(join(folder, name), content);
+  expect(await extractTextFromFile(join(folder, name))).toBe(text);
+});
 
 test("of what is odd the words are shown, and what cannot be read says why", async () => {
   const odd = zip({ "word/document.xml": "<w><w:p><w:t>字</w:t></w:p></w>" });
