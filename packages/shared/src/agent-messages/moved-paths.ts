@@ -1,10 +1,24 @@
 /** A copy in which every path into one folder leads into another. */
 export function withPathsMoved<Value>(value: Value, from: string, to: string): Value {
-  if (typeof value === "string") return value.replaceAll(from, () => to) as Value;
-  if (Array.isArray(value)) return value.map((one: unknown) => withPathsMoved(one, from, to)) as Value;
+  const goals = spellingsOf(to);
+  const ways = spellingsOf(from).map((spelling, place) => [spelling, goals[place] ?? to] as const);
+  return withTexts(value, (text) => ways.reduce((moved, [own, goal]) => moved.replaceAll(own, () => goal), text));
+}
+
+/** On Windows the system, code, people and a bash each write a path in a way of their own. */
+function spellingsOf(path: string): string[] {
+  const [, drive, steps] = /^([a-z]):(\\.*)$/i.exec(path) ?? [];
+  if (!drive || !steps) return [path];
+  const way = steps.replaceAll("\\", "/");
+  return [path, path.replaceAll("\\", "\\\\"), `${drive}:${way}`, `/${drive.toLowerCase()}${way}`];
+}
+
+function withTexts<Value>(value: Value, change: (text: string) => string): Value {
+  if (typeof value === "string") return change(value) as Value;
+  if (Array.isArray(value)) return value.map((one: unknown) => withTexts(one, change)) as Value;
   if (typeof value !== "object" || value === null) return value;
   // The provider has signed these words, and refuses them when they are changed.
   if ((value as { type?: unknown }).type === "thinking") return value;
-  const entries = Object.entries(value).map(([key, one]) => [key, withPathsMoved(one, from, to) as unknown]);
+  const entries = Object.entries(value).map(([key, one]) => [key, withTexts(one, change) as unknown]);
   return Object.fromEntries(entries) as Value;
 }

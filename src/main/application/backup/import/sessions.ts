@@ -97,10 +97,11 @@ function warnOfParted(titles: readonly string[], { warn }: Restoring["merge"]): 
 
 async function movePathsInLog(path: string, former: string, adapt: <Value>(value: Value) => Value): Promise<void> {
   const log = createLineLog(path);
-  const encoded = JSON.stringify(former).slice(1, -1);
+  // However the way there is written, its last step is in it.
+  const lastStep = JSON.stringify(former.split(/[\\/]/).at(-1)).slice(1, -1);
   async function* lines() {
     for await (const batch of log.readAll()) {
-      for (const line of batch) yield line.includes(encoded) ? moved(line, adapt) : line;
+      for (const line of batch) yield line.includes(lastStep) ? moved(line, adapt) : line;
     }
   }
   await log.replace(lines());
