@@ -1,7 +1,7 @@
 /** Pieces of work, which an agent writes unasked and a rewind takes back, and files that programs run or obey by themselves. */
 import { stat } from "node:fs/promises";
 import { delimiter, dirname, isAbsolute, relative, resolve, sep } from "node:path";
-import { isWithin } from "@riziro/storage/files";
+import { folded, isWithin } from "@riziro/storage/files";
 import { DEFAULT_LIMITS } from "@riziro/storage/shadow-git";
 import type { AgentGrant } from "@riziro/shared/sessions";
 
@@ -29,8 +29,12 @@ export const isUsedByPrograms = (real: string): boolean =>
   isOnSearchPath(real) || usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
 
 /** A file called "ls" there would run for whoever looks around. People keep such folders among their projects. */
-const isOnSearchPath = (real: string): boolean =>
-  (process.env.PATH ?? "").split(delimiter).some((folder) => isAbsolute(folder) && resolve(folder) === dirname(real));
+function isOnSearchPath(real: string): boolean {
+  const folder = folded(dirname(real));
+  return (process.env.PATH ?? "")
+    .split(delimiter)
+    .some((entry) => isAbsolute(entry) && folded(resolve(entry)) === folder);
+}
 
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
 async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {

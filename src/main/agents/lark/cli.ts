@@ -36,7 +36,7 @@ export function createLarkCli({ programEnvironment, windows, homeDir: cwd }: Lar
     const { stdout } = await runProcess(npm, ["prefix", "--global"], { env, cwd, timeoutMs: PROBE_MS });
     const prefix = stdout.trim();
     const folder = process.platform === "win32" ? prefix : `${prefix}/bin`;
-    return prefix ? findProgram(COMMAND, { ...env, PATH: folder }) : undefined;
+    return prefix ? findProgram(COMMAND, { PATH: folder }) : undefined;
   }
 
   return {

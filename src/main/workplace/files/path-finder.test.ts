@@ -46,7 +46,7 @@ test.each([
     "work/docs/a.md",
   ],
   ["work/README.md", { sessionId: "s" }, "work/work/README.md"],
-  ["work/docs/a.md", { sessionId: "s" }, "work/docs/a.md"],
+  [join("work", "docs", "a.md"), { sessionId: "s" }, "work/docs/a.md"],
   ["/old/place/moved.docx", { sessionId: "s" }, "other/sub/moved.docx"],
   [join(work, "docs/moved.docx"), { sessionId: "s" }, "work/docs/moved.docx"],
   ["~/notes/n.md", {}, "home/notes/n.md"],

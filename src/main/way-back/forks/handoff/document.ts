@@ -1,10 +1,11 @@
 /** The handoff document: what the model wrote for it, or else what the log itself can tell. */
-import { relative, sep } from "node:path";
+import { relative, resolve } from "node:path";
 import { isRecord, shortened } from "@riziro/shared";
 import { promptTextOf, replyText, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
 import { writesFiles } from "@riziro/shared/permissions";
 import { HANDOFF_REQUEST_TEXT } from "@riziro/shared/run-prompts";
+import { isWithin } from "@riziro/storage/files";
 
 const LONGEST_BODY = 12_000;
 const LONGEST_QUOTE = 600;
@@ -48,7 +49,9 @@ export function transcriptSummary(log: readonly SDKMessage[], cwd: string): stri
     for (const block of message.message.content) {
       const path =
         block.type === "tool_use" && writesFiles(block.name) && isRecord(block.input) && block.input["file_path"];
-      if (typeof path === "string") files.add(path.startsWith(cwd + sep) ? relative(cwd, path) : path);
+      if (typeof path !== "string") continue;
+      const file = resolve(cwd, path);
+      files.add(isWithin(cwd, file) ? relative(cwd, file) : path);
     }
   }
   const spoken = turns.filter(({ prompt }) => prompt !== "/compact" && prompt !== HANDOFF_REQUEST_TEXT);
