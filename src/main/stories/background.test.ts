@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
+import { isProcessAlive } from "@riziro/storage/root";
 import { describe, test, type TestContext } from "vitest";
 import type { Script, ScriptStep } from "../../../tools/model-provider";
 import { startSearchService } from "../../../tools/search-service";
@@ -30,14 +31,6 @@ const inBackground = (command: string, description?: string) => ({
   call: "Bash",
   with: { command, description, run_in_background: true },
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, "latin1"));
-  } catch {
-    return false;
-  }
-}
 
 describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%s", (runtime) => {
   async function begin({ onTestFinished }: TestContext) {
@@ -131,9 +124,9 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
       host.page.call("agent:kill-process", { sessionId, pid, startTime });
     expect(await kill({ pid: own.pid!, startTime: Date.now() })).toMatchObject({ ok: false });
     expect(await kill({ ...server, startTime: server.startTime - 5_000 })).toMatchObject({ ok: false });
-    expect(ours.pids.filter(isRunning)).toEqual(ours.pids);
+    expect(ours.pids.filter(isProcessAlive)).toEqual(ours.pids);
     expect(await kill(server)).toEqual({ ok: true, message: `已优雅结束进程 ${server.pid}` });
-    expect(ours.pids.filter(isRunning)).toEqual([]);
+    expect(ours.pids.filter(isProcessAlive)).toEqual([]);
     expect(await processes()).toEqual([]);
 
     // What an ordinary command leaves behind is in sight too, and ends with the program.
@@ -147,7 +140,7 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const { task } = await rowOn(plain.port);
     await until(async () => (await output(task!.id)).output === "正在监听\n");
     await host.restart();
-    expect([...left.pids, ...plain.pids, ...theirs.pids].filter(isRunning)).toEqual(theirs.pids);
+    expect([...left.pids, ...plain.pids, ...theirs.pids].filter(isProcessAlive)).toEqual(theirs.pids);
     play(say("我重新启动"), say("好"));
     await host.turn("服务还在吗，请看一下");
     expect(timesHeard(`后台任务 ${task!.id}（`)).toBe(1);
@@ -180,10 +173,10 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const build = (await processes()).find(({ isService }) => !isService)!;
     await host.page.call("agent:stop", sessionId);
     expect(await turn.end()).toMatchObject({ stoppedByUser: true });
-    expect([build.pid, ...first.pids].filter(isRunning)).toEqual(first.pids);
+    expect([build.pid, ...first.pids].filter(isProcessAlive)).toEqual(first.pids);
 
     await host.page.call("agent:delete-session", sessionId);
-    await until(() => !first.pids.some(isRunning));
+    await until(() => !first.pids.some(isProcessAlive));
     expect(host.events("external_run_started")).toHaveLength(3);
   });
 

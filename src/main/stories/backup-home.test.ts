@@ -8,7 +8,7 @@ import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { exported, imported, opened } from "./carry";
-import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost, inJson } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -194,7 +194,6 @@ test.each(["pi", "claude"] as const)(
     const asked = old.provider.requests.slice(before).map(({ body }) => JSON.stringify(body));
     const body = asked.find((one) => one.includes("是哪个词"))!;
     expect(body).toContain("蓝鲸");
-    const inJson = (path: string) => JSON.stringify(path).slice(1, -1);
     expect(body).toContain(`${inJson(root)}/报告.md`);
     expect(body).not.toContain(inJson(cwd));
     expect(existsSync(join(root, ".riziro/sessions", sessionId, "messages.jsonl"))).toBe(true);

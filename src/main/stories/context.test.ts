@@ -84,75 +84,65 @@ test.concurrent.for(["pi", "claude"] as const)(
   },
 );
 
-test.concurrent(
-  "pi sends old results as pointers to files that it may read",
-  async ({ expect, onTestFinished }) => {
-    const host = await startAgentHost("pi", { project: true });
-    onTestFinished(host.end);
-    host.provider.play(...[..."abcdefghijk"].map((name) => reply(read(put(host, `${name}.txt`, page(name))))), done);
-    await host.turn("把这些文件都读一遍");
-    const sizes = host.asked().map(({ length }) => length);
-    expect(sizes.at(-1)).toBeLessThan(Math.max(...sizes) - 50_000);
-    const [, file] = /完整输出（\d+ 个字符）已保存到 (.+?)；/.exec(host.asked().at(-1)!)!;
-    expect(readFileSync(file!, "utf8")).toBe(page("a"));
+test.concurrent("pi sends old results as pointers to files that it may read", async ({ expect, onTestFinished }) => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  host.provider.play(...[..."abcdefghijk"].map((name) => reply(read(put(host, `${name}.txt`, page(name))))), done);
+  await host.turn("把这些文件都读一遍");
+  const sizes = host.asked().map(({ length }) => length);
+  expect(sizes.at(-1)).toBeLessThan(Math.max(...sizes) - 50_000);
+  const [, file] = /完整输出（\d+ 个字符）已保存到 (.+?)；/.exec(host.asked().at(-1)!)!;
+  expect(readFileSync(file!, "utf8")).toBe(page("a"));
 
-    host.provider.play(reply(read(file!)), done);
-    await host.turn("再看看第一个");
-    expect(timesIn(host.asked().at(-1)!, "\\na lorem")).toBeGreaterThan(240);
-  },
-  200_000,
-);
+  host.provider.play(reply(read(file!)), done);
+  await host.turn("再看看第一个");
+  expect(timesIn(host.asked().at(-1)!, "\\na lorem")).toBeGreaterThan(240);
+});
 
-test.concurrent(
-  "the governor proves a task from what pi's tools did",
-  async ({ expect, onTestFinished }) => {
-    const host = await startAgentHost("pi");
-    onTestFinished(host.end);
-    const { sessionId, provider, layout } = host;
-    const view = async () => (await host.page.call("agent:get-pi-harness-snapshot", sessionId))!;
-    const addToGraph = (type: string, taskId: string, payload: object) =>
-      writeFileSync(
-        join(layout.agentSessionsDir, `${sessionId}-graph.jsonl`),
-        `${JSON.stringify({ type, taskId, timestamp: Date.now(), payload })}\n`,
-        { flag: "a" },
-      );
-    await allowAll(host);
-
-    provider.play({ refusal: { status: 529, message: "Overloaded" } }, done);
-    await host.turn("这个目录里有什么");
-    expect(await view()).toMatchObject({ goal: { state: "settled" }, tasks: {} });
-    expect(readFileSync(join(layout.agentSessionsDir, `${sessionId}-pi-harness.jsonl`), "utf8")).toContain(
-      '"retries":1',
+test.concurrent("the governor proves a task from what pi's tools did", async ({ expect, onTestFinished }) => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { sessionId, provider, layout } = host;
+  const view = async () => (await host.page.call("agent:get-pi-harness-snapshot", sessionId))!;
+  const addToGraph = (type: string, taskId: string, payload: object) =>
+    writeFileSync(
+      join(layout.agentSessionsDir, `${sessionId}-graph.jsonl`),
+      `${JSON.stringify({ type, taskId, timestamp: Date.now(), payload })}\n`,
+      { flag: "a" },
     );
+  await allowAll(host);
 
-    const check = reply(bash("node --test a.test.js"));
-    const write = (content: string) => reply({ call: "Write", with: { file_path: "a.test.js", content } });
-    provider.play(write("throw 1"), check, done);
-    await host.turn("请持续推进，把测试修好。\n@verify: node --test a.test.js");
-    const root = (await view()).goal!.activeTaskId!;
-    expect(host.asked().at(-1)).toContain(`active: ${root} — 请持续推进，把测试修好`);
-    expect((await view()).tasks[root]).toMatchObject({
-      assurance: { state: "failed" },
-      lastFactSummary: "Bash test failure exit=1",
-    });
+  provider.play({ refusal: { status: 529, message: "Overloaded" } }, done);
+  await host.turn("这个目录里有什么");
+  expect(await view()).toMatchObject({ goal: { state: "settled" }, tasks: {} });
+  expect(readFileSync(join(layout.agentSessionsDir, `${sessionId}-pi-harness.jsonl`), "utf8")).toContain('"retries":1');
 
-    addToGraph("task_created", "notes", { subject: "写说明 password=hunter2" });
-    provider.play(write(""), check, done);
-    await host.turn("再试一次");
-    expect(host.asked().at(-1)).toContain("assurance: failed");
-    expect((await view()).tasks).toMatchObject({
-      [root]: { assurance: { state: "verified" }, execution: { state: "settled" } },
-      notes: { shadowCandidate: { canManuallyContinue: true } },
-    });
+  const check = reply(bash("node --test a.test.js"));
+  const write = (content: string) => reply({ call: "Write", with: { file_path: "a.test.js", content } });
+  provider.play(write("throw 1"), check, done);
+  await host.turn("请持续推进，把测试修好。\n@verify: node --test a.test.js");
+  const root = (await view()).goal!.activeTaskId!;
+  expect(host.asked().at(-1)).toContain(`active: ${root} — 请持续推进，把测试修好`);
+  expect((await view()).tasks[root]).toMatchObject({
+    assurance: { state: "failed" },
+    lastFactSummary: "Bash test failure exit=1",
+  });
 
-    provider.play(reply("silence"));
-    const asked = host.asked().length;
-    await host.page.call("agent:continue-pi-harness-candidate", sessionId, "notes");
-    await until(() => host.asked().length > asked);
-    expect(host.asked().at(-1)).toMatch(/active: notes.*已就绪的任务：写说明 \[redacted\]/);
-    await host.page.call("agent:stop", sessionId);
-    expect((await view()).goal).toEqual({ state: "paused", activeTaskId: "notes", pauseReason: "user_stop" });
-    await expect(host.page.call("agent:continue-pi-harness-candidate", sessionId, "notes")).rejects.toThrow("已失效");
-  },
-  200_000,
-);
+  addToGraph("task_created", "notes", { subject: "写说明 password=hunter2" });
+  provider.play(write(""), check, done);
+  await host.turn("再试一次");
+  expect(host.asked().at(-1)).toContain("assurance: failed");
+  expect((await view()).tasks).toMatchObject({
+    [root]: { assurance: { state: "verified" }, execution: { state: "settled" } },
+    notes: { shadowCandidate: { canManuallyContinue: true } },
+  });
+
+  provider.play(reply("silence"));
+  const asked = host.asked().length;
+  await host.page.call("agent:continue-pi-harness-candidate", sessionId, "notes");
+  await until(() => host.asked().length > asked);
+  expect(host.asked().at(-1)).toMatch(/active: notes.*已就绪的任务：写说明 \[redacted\]/);
+  await host.page.call("agent:stop", sessionId);
+  expect((await view()).goal).toEqual({ state: "paused", activeTaskId: "notes", pauseReason: "user_stop" });
+  await expect(host.page.call("agent:continue-pi-harness-candidate", sessionId, "notes")).rejects.toThrow("已失效");
+});

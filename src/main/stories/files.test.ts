@@ -334,6 +334,8 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
   expect(await page.call("git:get-diff-contents", fileOf("图.png"))).toMatchObject({ omitted: "binary", isGone: true });
   expect(await changes()).toContain("project:c.txt modified +1 -1");
 
+  // Windows translates the names of such folders only on the screen.
+  if (process.platform === "win32") return;
   const download = join(folder, "home/下载/表.csv");
   writeFiles(folder, { "home/下载/表.csv": "甲,乙\n" });
   expect(await page.call("file:describe-path", download, access)).toEqual({ kind: "denied" });

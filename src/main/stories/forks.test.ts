@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { describe, test } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { rewind, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { rewind, startAgentHost, until, type AgentHost, inJson } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -109,8 +109,8 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtim
     await host.restart();
     const inFork = await turn(fork.id, 20);
     expect(inFork.knew).toBe("问1 答1 问20");
-    expect(inFork.body).toContain(keptByFork);
-    expect(inFork.body).not.toContain(host.cwd);
+    expect(inFork.body).toContain(inJson(keptByFork));
+    expect(inFork.body).not.toContain(inJson(host.cwd));
     await rewind(host, fork.id, first.uuid);
     expect((await turn(fork.id, 21)).knew).toBe("问1 答1 问21");
     const fourth = await turn(id, 4);

@@ -1,6 +1,6 @@
 /** The programs of Feishu's makers, played by small ones: their logins, and the server that a workspace's agents get. */
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -49,11 +49,13 @@ beforeEach(async () => {
   const bin = join(process.env.HOME!, "bin");
   mkdirSync(bin, { recursive: true });
   for (const [name, program] of Object.entries({ npx, "lark-cli": larkCli })) {
-    writeFileSync(join(bin, name), program);
-    chmodSync(join(bin, name), 0o755);
+    writeFileSync(join(bin, name), program, { mode: 0o755 });
+    // As npm does it.
+    if (process.platform === "win32")
+      writeFileSync(join(bin, `${name}.cmd`), `@"${process.execPath}" "%~dp0${name}" %*\r\n`);
   }
   // Programs are looked for where the person's login shell would find them.
-  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+  vi.stubEnv("PATH", [bin, process.env.PATH].join(delimiter));
   for (const profile of [".profile", ".bash_profile", ".zprofile"]) {
     writeFileSync(join(process.env.HOME!, profile), `export PATH="${bin}:$PATH"\n`);
   }

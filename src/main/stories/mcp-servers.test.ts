@@ -2,8 +2,10 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { isProcessAlive } from "@riziro/storage/root";
 import { expect, test } from "vitest";
 import type { Script } from "../../../tools/model-provider";
+import { runsClaude } from "../../../tools/testing/wine";
 import { MODEL, startAgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -11,14 +13,6 @@ provideHome();
 
 const PROGRAM = join(import.meta.dirname, "../agents/mcp-servers/testing/server-program.mjs");
 const call = (name: string, input: object = {}): Script => ({ steps: [{ call: name, with: input }] });
-
-function isAlive(pid: number): boolean {
-  try {
-    return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
-  } catch {
-    return false;
-  }
-}
 
 const resultsIn = (messages: readonly SDKMessage[]) =>
   messages.flatMap(({ type, ...rest }) => {
@@ -33,10 +27,12 @@ test("one process serves the agents of a workspace on both runtimes, and none is
   const { page, workspace, provider, channelId } = host;
   const pids = join(host.layout.configDir, "pids");
   // Behind a shell, as `npx` starts them too.
-  const script = join(host.layout.configDir, "start.sh");
-  writeFileSync(script, `"${process.execPath}" "${PROGRAM}" stays "${pids}"\necho done\n`);
-  const program = { command: "sh", args: [script], env: { SECRET: "秘密" } };
-  const server = { type: "stdio" as const, enabled: true, ...program, timeout: 120 };
+  const isWindows = process.platform === "win32";
+  const script = join(host.layout.configDir, isWindows ? "start.cmd" : "start.sh");
+  writeFileSync(script, isWindows ? "@%1 %2 stays %3\r\n@echo done\r\n" : '"$1" "$2" stays "$3"\necho done\n');
+  const args = [process.execPath, PROGRAM, pids];
+  const program = isWindows ? { command: script, args } : { command: "sh", args: [script, ...args] };
+  const server = { type: "stdio" as const, enabled: true, ...program, env: { SECRET: "秘密" }, timeout: 120 };
   await page.call("agent:save-mcp-config", workspace.slug, { servers: { 小工具: server } });
 
   const name = (tool: RegExp) => new RegExp(`"name":"(mcp__[\\w-]+__${tool.source})"`);
@@ -55,7 +51,7 @@ test("one process serves the agents of a workspace on both runtimes, and none is
   expect(onPi[1]).toMatch(/red dot.*"type":"image"/);
 
   const other = await page.call("agent:create-session", "第二个", channelId, workspace.id);
-  await page.call("agent:update-session-agent-runtime", other.id, "claude");
+  await page.call("agent:update-session-agent-runtime", other.id, runsClaude ? "claude" : "pi");
   await useTools(other.id);
   provider.play(call(echo!, { text: "再来" }), call(draw!), { steps: [{ say: "好" }] });
   await page.call("agent:send-message", {
@@ -71,7 +67,7 @@ test("one process serves the agents of a workspace on both runtimes, and none is
 
   const started = readFileSync(pids, "utf8").trim().split("\n").map(Number);
   expect(started).toHaveLength(1);
-  expect(isAlive(started[0]!)).toBe(true);
+  expect(isProcessAlive(started[0]!)).toBe(true);
   await host.end();
-  expect(isAlive(started[0]!)).toBe(false);
+  expect(isProcessAlive(started[0]!)).toBe(false);
 });

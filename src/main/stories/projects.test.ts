@@ -1,10 +1,10 @@
 /** One session's way through projects and workspaces, with both real runtimes on the whole host. */
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join, sep } from "node:path";
 import { test } from "vitest";
 import { exported, imported } from "./carry";
-import { MODEL, startAgentHost, until } from "./test-agent-host";
+import { MODEL, startAgentHost, until, inJson } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 const home = realpathSync(provideHome());
@@ -30,7 +30,8 @@ for (const runtime of ["pi", "claude"] as const) {
     const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
     git("init", "-q");
     writeFileSync(join(project, "a.txt"), "");
-    const trace = join(home, `${runtime}-started`);
+    const inShell = (path: string) => path.replaceAll(sep, "/");
+    const trace = inShell(join(home, `${runtime}-started`));
     for (const [name, content] of Object.entries(startersOf(trace))) {
       mkdirSync(dirname(join(project, name)), { recursive: true });
       writeFileSync(join(project, name), content);
@@ -42,10 +43,13 @@ for (const runtime of ["pi", "claude"] as const) {
     /** The turn sees all that was said before, and works where it should. */
     const said: string[] = [];
     async function talk(text: string, cwd: string): Promise<void> {
-      host.provider.play({ steps: [{ call: "Bash", with: { command: "echo at=$PWD." } }] }, { steps: [{ say: "好" }] });
+      host.provider.play(
+        { steps: [{ call: "Bash", with: { command: "echo at=$(basename $PWD)." } }] },
+        { steps: [{ say: "好" }] },
+      );
       await host.turn(text);
       said.push(text);
-      for (const words of [...said, `at=${cwd}.`]) expect(host.asked().at(-1)).toContain(words);
+      for (const words of [...said, `at=${basename(cwd)}.`]) expect(host.asked().at(-1)).toContain(words);
     }
 
     const { id: chatId } = await host.page.call("chat:create-conversation", "聊天", MODEL, host.channelId);
@@ -64,7 +68,7 @@ for (const runtime of ["pi", "claude"] as const) {
     // Moved away in the middle of a turn, it is not made anew, and the rest of the turn finds its log.
     const aside = `${project}-aside`;
     const shell = (command: string) => ({ steps: [{ call: "Bash", with: { command } }] });
-    const script = [shell(`mv ${project} ${aside}`), shell(`mkdir -p ${project}`)];
+    const script = [shell(`mv ${inShell(project)} ${inShell(aside)}`), shell(`mkdir -p ${inShell(project)}`)];
     host.provider.play(...script.slice(0, runtime === "pi" ? 1 : 2));
     await host.turn("搬家");
     await host.page.call("agent:relocate-project-workspace", { id: host.workspace.id, rootPath: aside });
@@ -93,7 +97,7 @@ for (const runtime of ["pi", "claude"] as const) {
     await host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId: workspace.id });
     await talk("第四句", moved);
     // What was sent to it has come along, and the agent learns where it lies now.
-    expect(host.asked().at(-1)).toContain(`到 ${join(moved, ".riziro/sessions", sessionId)} 里找同名文件`);
+    expect(host.asked().at(-1)).toContain(`到 ${inJson(join(moved, ".riziro/sessions", sessionId))} 里找同名文件`);
     expect(existsSync(trace)).toBe(false);
   });
 }

@@ -30,6 +30,9 @@ export const endsHeardBy = (page: MemoryPage): RunCompletion[] =>
     .received("agent:stream:event")
     .flatMap(([{ payload }]) => (payload.kind === "run_complete" ? [payload.completion] : []));
 
+/** A path as it stands in the body of a request. */
+export const inJson = (path: string): string => JSON.stringify(path).slice(1, -1);
+
 export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 
 /** With `ON_CORE` a Core on this machine has the data, and the host works with it. */
@@ -180,7 +183,7 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
       if (isKilled) freeze(root, frozen);
       await host.quit();
       if (isKilled) {
-        rmSync(root, { recursive: true });
+        await removeFolder(root);
         renameSync(frozen, root);
         // That of this very process.
         rmSync(layoutOf(root).executionLockDir, { recursive: true, force: true });

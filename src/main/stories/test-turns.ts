@@ -369,7 +369,7 @@ const scenarios: Record<string, Scenario> = {
 
 export function testTurnsOn(runtime: AgentRuntime): void {
   for (const [name, scenario] of Object.entries(scenarios)) {
-    test.concurrent(name, { timeout: 150_000 }, async ({ expect, onTestFinished }) => {
+    test.concurrent(name, async ({ expect, onTestFinished }) => {
       const host = await startAgentHost(runtime);
       onTestFinished(host.end);
       await scenario(host, expect);
