@@ -6,5 +6,7 @@ export const inShell = (line: string, { cwd }: { cwd: string }) =>
     cwd,
     env: { PATH: process.env["PATH"], SystemRoot: process.env["SystemRoot"] },
     shell: "bash",
+    // With a socket for its input, bash takes itself for a remote one and reads the settings of whoever runs the tests.
+    stdio: ["ignore", "pipe", "inherit"],
     encoding: "utf8",
   });

@@ -291,7 +291,7 @@ test("what earlier versions kept under built-in ids gets ids of its own, and ses
     ],
   };
   const path = fileAt(join(layout.agentWorkspacesDir, "default", "agent-presets.json"), legacy);
-  disk.refuses = "default/agent-presets.json";
+  disk.refuses = join("default", "agent-presets.json");
   expect(firstPresets.ensurePresetSystemReady()).toMatchObject({ status: "failed", failures: ["default: 磁盘已满"] });
   disk.refuses = "";
   await firstSessions.flush(5000);

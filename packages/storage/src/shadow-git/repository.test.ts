@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { findProgram } from "@riziro/desktop/processes";
 import { expect, onTestFinished, test } from "vitest";
 import { inShell } from "../../../../tools/testing/in-shell";
@@ -124,6 +125,17 @@ test("what a limit has hidden is neither new when it appears nor gone when it di
     { path: "z/new", after: null },
     { path: "z/old", before: { skipped: "not-reached" } },
   ]);
+});
+
+test("a file that is deleted and written anew is new, though Windows gives it the old one's time of birth", async () => {
+  const { open, run } = setUp("echo 1 > a; echo older > ../b");
+  await setTimeout(50);
+  const repository = await open();
+  await repository.capture();
+  run("rm a");
+  await repository.capture();
+  run("mv ../b a; echo 2 > a");
+  expect((await repository.capture()).changes).toMatchObject([{ path: "a", before: null }]);
 });
 
 test("the journal drops what is invalid, and gives up what has been pending for a day", () => {

@@ -51,6 +51,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
   let mostFileBytes = limits.maxFileBytes;
   let uncommitted = new Map<string, StoredVersion | null>();
   let last: (ShadowWalk & { at: number }) | undefined;
+  const haveGone = new Set<string>();
   /** In places that the walk does not reach, only a look at the very path tells that nothing is there. */
   const knownAbsent = new Set<string>();
   /** What was looked at by name, also before the first look everywhere has ended. */
@@ -102,8 +103,9 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     if (!knownAbsent.has(path) && (isUnder(last.blind, path) || isUnder(last.leftOut, path))) {
       return { skipped: NOT_REACHED };
     }
-    // It may be the only copy of something that lay elsewhere.
-    const madeAt = birthtimeMs || mtimeMs;
+    // It may be the only copy of something that lay elsewhere. Windows gives a new file the time of birth of one that had
+    // its name some seconds ago.
+    const madeAt = (!haveGone.has(path) && birthtimeMs) || mtimeMs;
     const isOlder = madeAt < last.at - tickOf(madeAt);
     return isOlder && !goneInodes.has(ino) ? { skipped: MOVED_IN } : null;
   }
@@ -140,7 +142,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       // Somebody has looked at it by name meanwhile, and knows better.
       if (files.get(path) !== known) continue;
       if (entry) files.set(path, entry);
-      else files.delete(path);
+      else if (files.delete(path)) haveGone.add(path);
       if (isSameContent(known, entry)) continue;
       uncommitted.set(path, storedOf(entry));
       // Against a manifest of another day everything may differ, and nobody asks.
