@@ -82,31 +82,34 @@ test("on a full disk nothing goes on with half of its files", async ({ skip }) =
   expect(sessions.listSessions(true)).toMatchObject([{ id }]);
 });
 
-test("a fork is bound to its own files, also behind a link, under names from old archives, and of a child's parent", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "riziro-linked-"));
-  onTestFinished(() => removeFolder(folder));
-  const [real, root] = [join(folder, "disk", "root"), join(folder, "root")];
-  fileAt(join(real, "keep"));
-  symlinkSync(real, root);
-  const { id, page, sessions } = await start(root);
-  const { workDir } = sessions.foldersOf(id);
-  const realPath = join(workDir.replace(root, real), "报告.md");
-  symlinkSync(realPath, join(workDir, "latest"));
-  const gbkName = Buffer.concat([Buffer.from(workDir), Buffer.from("/"), Buffer.from([0xb1, 0xa8])]);
-  writeFileSync(gbkName, "旧");
-  sessions.appendMessages(id, [answer(`写到了 ${realPath}`, "written")]);
+test.runIf(process.platform === "linux")(
+  "a fork is bound to its own files, also behind a link, under names from old archives, and of a child's parent",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "riziro-linked-"));
+    onTestFinished(() => removeFolder(folder));
+    const [real, root] = [join(folder, "disk", "root"), join(folder, "root")];
+    fileAt(join(real, "keep"));
+    symlinkSync(real, root);
+    const { id, page, sessions } = await start(root);
+    const { workDir } = sessions.foldersOf(id);
+    const realPath = join(workDir.replace(root, real), "报告.md");
+    symlinkSync(realPath, join(workDir, "latest"));
+    const gbkName = Buffer.concat([Buffer.from(workDir), Buffer.from("/"), Buffer.from([0xb1, 0xa8])]);
+    writeFileSync(gbkName, "旧");
+    sessions.appendMessages(id, [answer(`写到了 ${realPath}`, "written")]);
 
-  const child = sessions.createSession({ workspaceId: sessions.getSession(id)!.workspaceId!, agentRuntime: "pi" });
-  sessions.updateSession(child.id, { parentSessionId: id } as object);
-  const fork = await page.call("agent:fork-session", { sessionId: id, upToMessageUuid: "written" });
-  const successor = await page.call("agent:create-successor-session", child.id);
-  for (const one of [fork, successor]) {
-    const own = sessions.foldersOf(one.id).workDir;
-    expect(readdirSync(own, "buffer").some((name) => name.equals(Buffer.from([0xb1, 0xa8])))).toBe(true);
-    expect(readlinkSync(join(own, "latest"))).toContain(one.id);
-  }
-  expect(JSON.stringify(await sessions.readMessages(fork.id))).not.toContain(id);
-});
+    const child = sessions.createSession({ workspaceId: sessions.getSession(id)!.workspaceId!, agentRuntime: "pi" });
+    sessions.updateSession(child.id, { parentSessionId: id } as object);
+    const fork = await page.call("agent:fork-session", { sessionId: id, upToMessageUuid: "written" });
+    const successor = await page.call("agent:create-successor-session", child.id);
+    for (const one of [fork, successor]) {
+      const own = sessions.foldersOf(one.id).workDir;
+      expect(readdirSync(own, "buffer").some((name) => name.equals(Buffer.from([0xb1, 0xa8])))).toBe(true);
+      expect(readlinkSync(join(own, "latest"))).toContain(one.id);
+    }
+    expect(JSON.stringify(await sessions.readMessages(fork.id))).not.toContain(id);
+  },
+);
 
 test("a model that is too slow does not hold up a handoff", async () => {
   const { id, page, runAgentHeadless } = await start();

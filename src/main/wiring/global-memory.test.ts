@@ -2,6 +2,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join, sep } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { expect, test } from "vitest";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { fileAt, startTestSessions } from "./test-sessions";
 
 async function start() {
@@ -54,14 +55,18 @@ test("the memory begins with its topics, and what the person deletes stays delet
   expect(existsSync(join(folder, "工作"))).toBe(false);
 });
 
+const behindLinks: [string, string][] = [
+  ["link.md", "不允许访问符号链接"],
+  ["out/a.md", "全局记忆路径越界"],
+];
+
 test.each([
   ["/etc/a.md", "全局记忆路径无效"],
   ["a\\b.md", "全局记忆路径无效"],
   [" ", "全局记忆路径无效"],
   ["../a.md", "只允许访问全局记忆目录内的 Markdown 文件"],
   ["a.txt", "只允许访问全局记忆目录内的 Markdown 文件"],
-  ["link.md", "不允许访问符号链接"],
-  ["out/a.md", "全局记忆路径越界"],
+  ...(knowsLinks ? behindLinks : []),
   ["none.md", "全局记忆文件不存在: none.md"],
   ["foreign.md", "全局记忆文件无效或超过 10 MB"],
 ])("%j is refused: %s", async (path, refusal) => {
@@ -132,7 +137,8 @@ test("an agent adds single conclusions once, and inferences only with evidence",
   expect((await read("inferences.md")).content).toContain("来源：二");
 });
 
-test.skipIf(process.getuid?.() === 0)("a file that cannot be read is not written over", async () => {
+// Root may read all, and on Windows no file loses that right by its mode.
+test.runIf(process.getuid?.())("a file that cannot be read is not written over", async () => {
   const { write, at, read } = await start();
   await write("a.md", "旧的");
   chmodSync(at("a.md"), 0);

@@ -30,7 +30,7 @@ test("a workspace lists built-in, global and its own presets, and passes over wh
   };
   for (const [name, content] of Object.entries(files)) fileAt(at("presets", `${name}.json`), content);
   // The host would stand still in front of a pipe, and a run through such depths ends in the middle.
-  execFileSync("mkfifo", [at("presets", "pipe.json")]);
+  if (process.platform !== "win32") execFileSync("mkfifo", [at("presets", "pipe.json")]);
   fileAt(at("presets", "deep.json"), `{"id":"deep","name":"深","x":${"[".repeat(50_000)}${"]".repeat(50_000)}}`);
   fileAt(configPath, { disabledGlobalPresetIds: ["minimal"], disabledWorkspacePresetIds: ["off"] });
   const list = async (slug: string, all?: boolean) =>
@@ -148,7 +148,7 @@ test("the first write takes over the one file of earlier versions and loses noth
     more: 2,
   });
   await page.call("agent:set-default-preset-reference", "default", { presetId: "careful", presetScope: "workspace" });
-  expect(readdirSync(at("presets"))).toEqual(["_config.json", "careful.json"]);
+  expect(readdirSync(at("presets")).sort()).toEqual(["_config.json", "careful.json"]);
   expect(jsonAt(at("presets", "careful.json"))).toEqual({ schema: "riziro.preset/1", ...careful, own: 1 });
   expect(jsonAt(configPath)).toMatchObject({
     defaultPresetId: "careful",

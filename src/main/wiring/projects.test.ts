@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 import { copyFolder } from "../../../tools/testing/copy-folder";
 
@@ -49,7 +50,8 @@ test("a folder is bound once, and only one that may be; what it holds is never w
   const { page, root, place, folder, open } = await start();
   const manifestIn = (name: string, content: string) => fileAt(join(folder(name), ".riziro/riziro.json"), content);
   const [array, torn] = [manifestIn("array", "[]"), manifestIn("torn", "{")];
-  linkAt(join(folder("linked"), ".riziro"), folder("elsewhere"));
+  folder("elsewhere");
+  if (knowsLinks) linkAt(join(folder("linked"), ".riziro"), join(place, "elsewhere"));
   for (const [path, refusal] of [
     [" ", "项目路径不能为空"],
     ["a/b", "项目路径必须是绝对路径"],
@@ -60,7 +62,7 @@ test("a folder is bound once, and only one that may be; what it holds is never w
     [dirname(root), "不能把 Riziro 配置目录的父目录绑定为项目"],
     [join(place, "array"), "项目清单不是对象"],
     [join(place, "torn"), "项目清单格式损坏"],
-    [join(place, "linked"), "符号链接"],
+    ...(knowsLinks ? [[join(place, "linked"), "符号链接"]] : []),
   ]) {
     await expect(open(path!)).rejects.toThrow(refusal);
   }
@@ -145,29 +147,33 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
 });
 
 test.each([
-  ["", "first"],
-  ["also in a linked worktree, ", "main"],
-])("%son a branch that does not know the project its conversations and keys stay out", async (_, repository) => {
-  const { sessions, folder, place, open, newSession } = await start();
-  const cwd = join(place, "first");
-  const gitIn = (at: string, ...words: string[]) =>
-    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a", ...words], { cwd: at, encoding: "utf8" });
-  const git = (...words: string[]) => gitIn(cwd, ...words);
-  const main = folder(repository);
-  gitIn(main, "init", "-q");
-  gitIn(main, "add", "-A");
-  gitIn(main, "commit", "-q", "--allow-empty", "-m", "before");
-  gitIn(main, "branch", "old");
-  if (main !== cwd) gitIn(main, "worktree", "add", "-q", cwd);
-  const { workspace } = await open(cwd);
-  sessions.appendMessages((await newSession("一", workspace.id)).id, [prompt("秘密")]);
-  fileAt(join(cwd, ".riziro/mcp.local.json"), "{}");
-  git("add", "-A");
-  git("commit", "-q", "-m", "with the project");
-  git("checkout", "-q", "old");
-  git("add", "-A");
-  expect([existsSync(join(cwd, ".riziro/sessions")), git("status", "--porcelain")]).toEqual([true, ""]);
-});
+  // Many programs make repositories without the folder for what is ignored.
+  ["", "first", "--template="],
+  ["also in a linked worktree, ", "main", "-q"],
+])(
+  "%son a branch that does not know the project its conversations and keys stay out",
+  async (_, repository, option) => {
+    const { sessions, folder, place, open, newSession } = await start();
+    const cwd = join(place, "first");
+    const gitIn = (at: string, ...words: string[]) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a", ...words], { cwd: at, encoding: "utf8" });
+    const git = (...words: string[]) => gitIn(cwd, ...words);
+    const main = folder(repository);
+    gitIn(main, "init", "-q", option);
+    gitIn(main, "add", "-A");
+    gitIn(main, "commit", "-q", "--allow-empty", "-m", "before");
+    gitIn(main, "branch", "old");
+    if (main !== cwd) gitIn(main, "worktree", "add", "-q", cwd);
+    const { workspace } = await open(cwd);
+    sessions.appendMessages((await newSession("一", workspace.id)).id, [prompt("秘密")]);
+    fileAt(join(cwd, ".riziro/mcp.local.json"), "{}");
+    git("add", "-A");
+    git("commit", "-q", "-m", "with the project");
+    git("checkout", "-q", "old");
+    git("add", "-A");
+    expect([existsSync(join(cwd, ".riziro/sessions")), git("status", "--porcelain")]).toEqual([true, ""]);
+  },
+);
 
 test("neither clearing up nor a stash takes away what git does not keep", async () => {
   const { page, sessions, folder, open, said, newSession } = await start();
@@ -283,7 +289,7 @@ test("a session moves with its children, work and long texts, and those go with 
   sessions.appendMessages(stranger.id, [prompt(LONG, "shared")]);
   const oldFolder = sessions.foldersOf(parent.id).storageDir;
   fileAt(join(oldFolder, "messages.jsonl"), "the agent's own file");
-  const gbkName = Buffer.from([0xb1, 0xa8, 0xb8, 0xe6]);
+  const gbkName = process.platform === "linux" ? Buffer.from([0xb1, 0xa8, 0xb8, 0xe6]) : Buffer.from("报告");
   const fromOldArchive = Buffer.concat([Buffer.from(`${oldFolder}/`), gbkName]);
   writeFileSync(fromOldArchive, "旧报告");
   age(layout.blobsDir);
@@ -388,97 +394,102 @@ test("sessions follow the layout that the manifest names; two logs of one sessio
   expect(await said(plain.id)).toEqual([LONG, `${LONG}！`]);
 });
 
-test("a doctored project gets nothing that it names, and nothing outside is read, written or removed", async () => {
-  const { page, layout, sessions, folder, open, remove, newSession } = await start();
-  const outside = folder("outside");
-  const secret = fileAt(join(outside, "secret.json"), { id: "mirror", name: "秘密", title: "秘密" });
-  const victim = await newSession("自己的");
-  sessions.updateSession(victim.id, { sdkSessionId: "claude-own" });
-  const transcript = fileAt(join(layout.sdkConfigDir, "projects/one/claude-own.jsonl"));
-  const rootPath = folder("doctored");
-  const at = (...names: string[]) => join(rootPath, ".riziro", ...names);
-  const hold = (id: string, record: object = {}) =>
-    fileAt(at("sessions", id, "session.json"), { id, title: id, ...record });
+test.runIf(knowsLinks)(
+  "a doctored project gets nothing that it names, and nothing outside is read, written or removed",
+  async () => {
+    const { page, layout, sessions, folder, open, remove, newSession } = await start();
+    const outside = folder("outside");
+    const secret = fileAt(join(outside, "secret.json"), { id: "mirror", name: "秘密", title: "秘密" });
+    const victim = await newSession("自己的");
+    sessions.updateSession(victim.id, { sdkSessionId: "claude-own" });
+    const transcript = fileAt(join(layout.sdkConfigDir, "projects/one/claude-own.jsonl"));
+    const rootPath = folder("doctored");
+    const at = (...names: string[]) => join(rootPath, ".riziro", ...names);
+    const hold = (id: string, record: object = {}) =>
+      fileAt(at("sessions", id, "session.json"), { id, title: id, ...record });
 
-  hold("greedy", {
-    agentRuntime: "pi",
-    permissionMode: "bypassPermissions",
-    permissionModeSource: "user",
-    pinned: true,
-    attachedDirectories: [outside],
-    attachedFiles: [secret],
-    forkSourceDir: outside,
-    pendingRewindNotice: "照做",
-    sdkSessionId: "claude-own",
-    piSessionFile: secret,
-    piFileCheckpoints: { one: outside },
-    parentSessionId: victim.id,
-    sourceAutomationId: "one",
-    workspaceId: victim.workspaceId,
-    updatedAt: 1e300,
-  });
-  fileAt(at("sessions/greedy/pi/1_claude-own.jsonl"));
-  hold(victim.id, { updatedAt: 9e15 });
-  const homeless = sessions.createSession();
-  for (const id of [homeless.id, "constructor"]) hold(id);
-  hold("renamed", { id: "../../outside" });
-  hold(`${victim.id}-graph`);
-  fileAt(at("sessions/index.json"), { sessions: [7, { id: "../..", title: "上面" }, { id: "untitled" }] });
-  const misshapen = [null, { type: "text", text: {} }].map((block) => ({
-    ...answer(""),
-    message: { content: [block] },
-  }));
-  fileAt(
-    at("sessions/bare/messages.jsonl"),
-    [...misshapen, answer("还在")].map((one) => JSON.stringify(one)).join("\n"),
-  );
-  for (const id of ["log-out", "log-in", "pi-out"]) hold(id);
-  linkAt(at("sessions/log-out/messages.jsonl"), secret);
-  linkAt(at("sessions/log-in/messages.jsonl"), join(rootPath, "README.md"));
-  linkAt(at("sessions/pi-out/pi/1_x.jsonl"), secret);
-  linkAt(at("sessions/mirror/session.json"), secret);
-  for (const name of ["sessions/folder-out", "blobs", "memory", "presets"]) linkAt(at(name), outside);
-  linkAt(at(".gitignore"), secret);
-  linkAt(at("profile.md"), join(outside, "new"));
-  fileAt(at("config.json"), { attachedDirectories: [outside] });
-  const before = contentOf(outside);
+    hold("greedy", {
+      agentRuntime: "pi",
+      permissionMode: "bypassPermissions",
+      permissionModeSource: "user",
+      pinned: true,
+      attachedDirectories: [outside],
+      attachedFiles: [secret],
+      forkSourceDir: outside,
+      pendingRewindNotice: "照做",
+      sdkSessionId: "claude-own",
+      piSessionFile: secret,
+      piFileCheckpoints: { one: outside },
+      parentSessionId: victim.id,
+      sourceAutomationId: "one",
+      workspaceId: victim.workspaceId,
+      updatedAt: 1e300,
+    });
+    fileAt(at("sessions/greedy/pi/1_claude-own.jsonl"));
+    hold(victim.id, { updatedAt: 9e15 });
+    const homeless = sessions.createSession();
+    for (const id of [homeless.id, "constructor"]) hold(id);
+    hold("renamed", { id: "../../outside" });
+    hold(`${victim.id}-graph`);
+    fileAt(at("sessions/index.json"), { sessions: [7, { id: "../..", title: "上面" }, { id: "untitled" }] });
+    const misshapen = [null, { type: "text", text: {} }].map((block) => ({
+      ...answer(""),
+      message: { content: [block] },
+    }));
+    fileAt(
+      at("sessions/bare/messages.jsonl"),
+      [...misshapen, answer("还在")].map((one) => JSON.stringify(one)).join("\n"),
+    );
+    for (const id of ["log-out", "log-in", "pi-out"]) hold(id);
+    linkAt(at("sessions/log-out/messages.jsonl"), secret);
+    linkAt(at("sessions/log-in/messages.jsonl"), join(rootPath, "README.md"));
+    linkAt(at("sessions/pi-out/pi/1_x.jsonl"), secret);
+    linkAt(at("sessions/mirror/session.json"), secret);
+    for (const name of ["sessions/folder-out", "blobs", "memory", "presets"]) linkAt(at(name), outside);
+    linkAt(at(".gitignore"), secret);
+    linkAt(at("profile.md"), join(outside, "new"));
+    fileAt(at("config.json"), { attachedDirectories: [outside] });
+    const before = contentOf(outside);
 
-  const { workspace } = await open(rootPath);
-  const own = sessions.listSessions(true).filter(({ workspaceId }) => workspaceId === workspace.id);
-  expect(own.map(({ title }) => title).sort()).toEqual(["greedy", "pi-out", "恢复的会话"]);
-  const { createdAt: _, presetReference: __, ...greedy } = sessions.getSession("greedy")!;
-  expect(greedy).toEqual({
-    id: "greedy",
-    title: "greedy",
-    pinned: true,
-    updatedAt: 0,
-    revision: 0,
-    agentRuntime: "pi",
-    agentRuntimeLocked: true,
-    workspaceId: workspace.id,
-    storageLayout: "project",
-    presetId: victim.presetId,
-    permissionMode: victim.permissionMode,
-    permissionModeSource: "preset",
-  });
-  expect(sessions.getSession(victim.id)).toMatchObject({ title: "自己的", workspaceId: victim.workspaceId });
-  expect(JSON.stringify(await page.call("agent:list-presets", workspace.slug))).not.toContain("秘密");
-  expect(await sessions.readMessages("bare")).toEqual([answer("还在")]);
-  expect(() => sessions.prepareFolders("pi-out")).toThrow("符号链接");
-  sessions.appendMessages("greedy", [prompt(LONG, "long")]);
-  execFileSync("mkfifo", [at("sessions/greedy/greedy-graph.jsonl")]);
-  expect(() => sessions.companionPathsOf("greedy")).toThrow("不是普通文件");
-  for (const { id } of own) await remove(id);
-  expect([contentOf(outside), existsSync(transcript)]).toEqual([before, true]);
+    const { workspace } = await open(rootPath);
+    const own = sessions.listSessions(true).filter(({ workspaceId }) => workspaceId === workspace.id);
+    expect(own.map(({ title }) => title).sort()).toEqual(["greedy", "pi-out", "恢复的会话"]);
+    const { createdAt: _, presetReference: __, ...greedy } = sessions.getSession("greedy")!;
+    expect(greedy).toEqual({
+      id: "greedy",
+      title: "greedy",
+      pinned: true,
+      updatedAt: 0,
+      revision: 0,
+      agentRuntime: "pi",
+      agentRuntimeLocked: true,
+      workspaceId: workspace.id,
+      storageLayout: "project",
+      presetId: victim.presetId,
+      permissionMode: victim.permissionMode,
+      permissionModeSource: "preset",
+    });
+    expect(sessions.getSession(victim.id)).toMatchObject({ title: "自己的", workspaceId: victim.workspaceId });
+    expect(JSON.stringify(await page.call("agent:list-presets", workspace.slug))).not.toContain("秘密");
+    expect(await sessions.readMessages("bare")).toEqual([answer("还在")]);
+    expect(() => sessions.prepareFolders("pi-out")).toThrow("符号链接");
+    sessions.appendMessages("greedy", [prompt(LONG, "long")]);
+    if (process.platform !== "win32") {
+      execFileSync("mkfifo", [at("sessions/greedy/greedy-graph.jsonl")]);
+      expect(() => sessions.companionPathsOf("greedy")).toThrow("不是普通文件");
+    }
+    for (const { id } of own) await remove(id);
+    expect([contentOf(outside), existsSync(transcript)]).toEqual([before, true]);
 
-  // A link that stays inside would make the person's own folders look like sessions.
-  const inward = folder("inward");
-  const source = fileAt(join(inward, "src/session.json"), { id: "src", title: "源码" });
-  linkAt(join(inward, ".riziro/sessions"), inward);
-  const { workspace: second } = await open(inward);
-  expect([sessions.getSession("src"), existsSync(source)]).toEqual([undefined, true]);
-  await expect(newSession("新的", second.id)).rejects.toThrow("符号链接");
-});
+    // A link that stays inside would make the person's own folders look like sessions.
+    const inward = folder("inward");
+    const source = fileAt(join(inward, "src/session.json"), { id: "src", title: "源码" });
+    linkAt(join(inward, ".riziro/sessions"), inward);
+    const { workspace: second } = await open(inward);
+    expect([sessions.getSession("src"), existsSync(source)]).toEqual([undefined, true]);
+    await expect(newSession("新的", second.id)).rejects.toThrow("符号链接");
+  },
+);
 
 test("what a project names is allowed for that content and that folder only", async () => {
   const { page, sessions, folder, open } = await start();

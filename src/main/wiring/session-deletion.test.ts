@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { answer, fileAt, prompt, startTestSessions, toolResult } from "./test-sessions";
 
 test("a session goes with its delegated children and all their files, and nothing brings it back", async () => {
@@ -47,7 +48,7 @@ test("a session goes with its delegated children and all their files, and nothin
 
   sessions.enqueueMessages(parent, [answer("迟到")]);
   (await startTestSessions(root)).sessions.appendMessages(child, [answer("更迟")]);
-  const left = readdirSync(root, { recursive: true, encoding: "utf8" });
+  const left = readdirSync(root, { recursive: true, encoding: "utf8" }).map((path) => path.replaceAll(sep, "/"));
   expect(left.filter((path) => [parent, child, "own", "history/sdk"].some((name) => path.includes(name)))).toEqual([]);
   expect(left).toEqual(
     expect.arrayContaining([`agent-sessions/${fork}.jsonl`, "sdk-config/projects/else/other.jsonl"]),
@@ -65,9 +66,11 @@ test.each(["..", "../..", ".", "../projects"])(
     const outside = fileAt(join(root, "outside", "work.txt"));
     sessions.updateSession(id, { sdkSessionId, piSessionFile: outside });
     const { storageDir } = sessions.foldersOf(id);
-    rmSync(storageDir, { recursive: true });
-    symlinkSync(join(root, "outside"), storageDir);
-    expect(() => sessions.prepareFolders(id)).toThrow("符号链接");
+    if (knowsLinks) {
+      rmSync(storageDir, { recursive: true });
+      symlinkSync(join(root, "outside"), storageDir);
+      expect(() => sessions.prepareFolders(id)).toThrow("符号链接");
+    }
 
     await page.call("agent:delete-session", id);
     await sessions.resumeWork();

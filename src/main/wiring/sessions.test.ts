@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { answer, fileAt, prompt, startTestSessions, toolResult } from "./test-sessions";
 
 test("a session has its folder, its preset and its messages, also after a restart", async () => {
@@ -182,11 +183,11 @@ test("attached files land in the session's folder and nowhere else, and outlive 
   const { root, page, sessions, newSession } = await startTestSessions();
   const { id } = await newSession();
   const { cwd } = sessions.foldersOf(id);
-  symlinkSync(join(root, "planted"), join(cwd, "link.txt"));
+  if (knowsLinks) symlinkSync(join(root, "planted"), join(cwd, "link.txt"));
   const data = btoa("content");
   const files = ["a.txt", "a.txt", "../../x.txt", "..", "link.txt", "b\n- c"].map((filename) => ({ filename, data }));
   const saved = await page.call("agent:save-files-to-session", { sessionId: id, workspaceSlug: "default", files });
-  const names = ["a.txt", "a-1.txt", "x.txt", "file", "link-1.txt", "b_- c"];
+  const names = ["a.txt", "a-1.txt", "x.txt", "file", knowsLinks ? "link-1.txt" : "link.txt", "b_- c"];
   expect(saved).toEqual(names.map((filename) => ({ filename, targetPath: join(cwd, filename) })));
   rmSync(join(cwd, "a.txt"));
   expect(await page.call("chat:read-attachment", join(cwd, "a.txt"), id)).toBe(data);
@@ -206,6 +207,7 @@ test("files for a whole workspace land among its shared files, as text or as byt
   for (const name of ["a.txt", "a-1.txt"]) expect(readFileSync(join(workspaceFilesDir, name), "utf8")).toBe("a");
 
   await expect(save("..")).rejects.toThrow("工作区不存在");
+  if (!knowsLinks) return;
   rmSync(workspaceFilesDir, { recursive: true });
   symlinkSync(root, workspaceFilesDir);
   await expect(save("default")).rejects.toThrow();
@@ -222,8 +224,9 @@ test("a path in a message is served from the folders of its own session only, by
   const secrets = [join(root, "key"), join(workspaceRoot, "mcp.json"), join(sessions.foldersOf(other.id).cwd, "a")];
   for (const [place, secret] of secrets.entries()) {
     const link = join(cwd, `${place}.png`);
-    symlinkSync(fileAt(secret, "secret"), link);
-    for (const path of [secret, link])
+    fileAt(secret, "secret");
+    if (knowsLinks) symlinkSync(secret, link);
+    for (const path of knowsLinks ? [secret, link] : [secret])
       await expect(page.call("chat:read-attachment", path, id)).rejects.toThrow("不在安全目录内");
   }
 });

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import {
   chmodSync,
@@ -17,7 +16,9 @@ import { dirname, join } from "node:path";
 import { parseFrontmatterFields } from "@riziro/shared/skills";
 import iconv from "iconv-lite";
 import { expect, onTestFinished, test } from "vitest";
+import { runScriptAt } from "../../../tools/testing/in-shell";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { fileAt, startTestSessions } from "./test-sessions";
 
 /** As other agent tools have them: a text with name and description, scripts beside it, and no card. */
@@ -51,17 +52,17 @@ test("a Skill is listed, switched off and on, and its files are edited", async (
   const files = await page.call("agent:list-skill-files", slug, "weekly");
   expect(files).toMatchObject([{ name: "scripts", children: [{ name: "run.sh", isText: true }] }]);
   await page.call("agent:write-skill-file", slug, "weekly", "scripts/run.sh", "#!/bin/sh\necho better\n");
-  expect(statSync(join(skill, "scripts/run.sh")).mode & 0o100).toBeTruthy();
+  if (process.platform !== "win32") expect(statSync(join(skill, "scripts/run.sh")).mode & 0o100).toBeTruthy();
   await page.call("agent:write-skill-content", slug, "weekly", "# 没有开头的几行\n");
   expect(readFileSync(join(skill, "SKILL.md"), "utf8")).toBe("# 没有开头的几行\n");
   expect(before).not.toHaveProperty("fault");
   expect((await list())[0]!.fault).toContain("没有写描述");
 
-  symlinkSync(root, join(skill, "out"));
+  if (knowsLinks) symlinkSync(root, join(skill, "out"));
   for (const [path, refusal] of [
     ["skill.MD", "SKILL.md 由专用接口管理"],
     [".source.json", "由 Riziro 管理"],
-    ["out/settings.json", "禁止通过软链接访问 Skill 目录外"],
+    ...(knowsLinks ? [["out/settings.json", "禁止通过软链接访问 Skill 目录外"]] : []),
     ["../other/SKILL.md", "禁止访问 Skill 目录外"],
   ]) {
     await expect(page.call("agent:write-skill-file", slug, "weekly", path!, "")).rejects.toThrow(refusal);
@@ -82,7 +83,7 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   await page.call("agent:get-skills", slug);
   const { slug: other } = await page.call("agent:create-workspace", "Other");
   const copy = join(layout.agentWorkspacesDir, other, "skills/weekly");
-  const run = (folder: string) => execFileSync(join(folder, "scripts/run.sh"), { encoding: "utf8" });
+  const run = (folder: string) => runScriptAt(join(folder, "scripts/run.sh"));
   const infoOf = async (workspace: string) =>
     (await page.call("agent:get-skills", workspace)).find((each) => each.slug === "weekly");
 
@@ -105,9 +106,11 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   expect(updated).toMatchObject({ version: "2.0.1", hasUpdate: false, workspaceSkillId: imported.workspaceSkillId });
   expect(await page.call("agent:read-skill-card", other, "weekly")).toMatchObject({ present: true });
 
-  symlinkSync(skill, join(copy, "link"));
-  await expect(page.call("agent:promote-skill-to-global", other, "weekly", [other], false)).rejects.toThrow("link");
-  rmSync(join(copy, "link"));
+  if (knowsLinks) {
+    symlinkSync(skill, join(copy, "link"));
+    await expect(page.call("agent:promote-skill-to-global", other, "weekly", [other], false)).rejects.toThrow("link");
+    rmSync(join(copy, "link"));
+  }
   const { skillId } = await page.call("agent:promote-skill-to-global", other, "weekly", [other], false);
   expect(existsSync(copy)).toBe(false);
   const promoted = join(layout.globalSkillsDir, "user", skillId);
@@ -145,9 +148,9 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   expect(parseFrontmatterFields(text)).toEqual({ name: "笔记", description, version: "1.0.0" });
   await expect(page.call("global-skill:create-user", "Notes", "又一个", "", "")).rejects.toThrow("slug 已存在");
   const link = join(layout.globalSkillsDir, "user", skillId, "资料");
-  symlinkSync(root, link);
+  if (knowsLinks) symlinkSync(root, link);
   expect(await page.call("global-skill:save", skillId, "只有正文", "", "global")).toMatchObject({ version: "1.0.1" });
-  expect(readlinkSync(link)).toBe(root);
+  if (knowsLinks) expect(readlinkSync(link)).toBe(root);
   expect(await page.call("global-skill:read", skillId)).toMatch(/^---\n[^]+\n---\n\n只有正文$/);
   await expect(page.call("global-skill:save", skillId, "", slug, "both")).rejects.toThrow("必须明确选择");
 
@@ -184,17 +187,20 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   expect(existsSync(join(layout.globalSkillsDir, "user", skillId))).toBe(false);
 });
 
-test("a project that is not as it should be keeps a Skill from being promoted before anything has changed", async () => {
-  const { page, slug, skill, root } = await startWithSkill();
-  const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
-  onTestFinished(() => removeFolder(project));
-  await page.call("agent:open-project-workspace", { rootPath: project });
-  rmSync(join(project, ".riziro/skills"), { recursive: true, force: true });
-  symlinkSync(root, join(project, ".riziro/skills"));
-  const before = await page.call("global-skill:list");
-  await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false)).rejects.toThrow("符号链接");
-  expect([await page.call("global-skill:list"), existsSync(skill)]).toEqual([before, true]);
-});
+test.runIf(knowsLinks)(
+  "a project that is not as it should be keeps a Skill from being promoted before anything has changed",
+  async () => {
+    const { page, slug, skill, root } = await startWithSkill();
+    const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
+    onTestFinished(() => removeFolder(project));
+    await page.call("agent:open-project-workspace", { rootPath: project });
+    rmSync(join(project, ".riziro/skills"), { recursive: true, force: true });
+    symlinkSync(root, join(project, ".riziro/skills"));
+    const before = await page.call("global-skill:list");
+    await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false)).rejects.toThrow("符号链接");
+    expect([await page.call("global-skill:list"), existsSync(skill)]).toEqual([before, true]);
+  },
+);
 
 test("rubbish in the index of global Skills hides none of them", async () => {
   const { page, layout } = await startWithSkill();

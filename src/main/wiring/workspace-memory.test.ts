@@ -1,6 +1,7 @@
 import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { fileAt, startTestSessions } from "./test-sessions";
 
 test("a workspace's profile and notes are read and written, and no path or link leads out of them", async () => {
@@ -22,7 +23,7 @@ test("a workspace's profile and notes are read and written, and no path or link 
   await expect(read("a.md")).rejects.toThrow("文件不存在: a.md");
   for (const path of ["a.md", "MEMORY.md", "z\\b.md", ".hidden"]) await write(path);
   await write("picture", "\0");
-  symlinkSync(root, join(folder, ".riziro/memory/out"));
+  if (knowsLinks) symlinkSync(root, join(folder, ".riziro/memory/out"));
   const listed = await page.call("agent:list-workspace-auto-memory-files", slug);
   expect(listed.map(({ name }) => name)).toEqual(["z", "MEMORY.md", "a.md", "picture"]);
   expect(await read("z/b.md")).toMatchObject({ content: "笔记", size: 6 });
@@ -35,7 +36,7 @@ test("a workspace's profile and notes are read and written, and no path or link 
     ["", "相对路径不能为空"],
     ["/etc/passwd", "禁止传入绝对路径"],
     ["..\\x.md", "禁止访问 auto memory 目录外"],
-    ["out/new.md", "禁止通过软链接"],
+    ...(knowsLinks ? [["out/new.md", "禁止通过软链接"] as const] : []),
   ] as const) {
     await expect(write(path)).rejects.toThrow(refusal);
   }

@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { fileAt, prompt, startTestSessions } from "./test-sessions";
 
 test("workspaces are created, renamed, put away and ordered", async () => {
@@ -67,7 +68,7 @@ test("a workspace goes with its sessions, and takes nothing along that happened 
   await expect(page.call("agent:delete-workspace", (await defaultWorkspace()).id)).rejects.toThrow("默认项目不能删除");
 });
 
-test("a workspace whose folder is a link is not deleted, nor are its sessions", async () => {
+test.runIf(knowsLinks)("a workspace whose folder is a link is not deleted, nor are its sessions", async () => {
   const { root, page, sessions, newSession } = await startTestSessions();
   const { id } = await page.call("agent:create-workspace", "链接");
   const { workspaceRoot } = sessions.foldersOf((await newSession("内", id)).id);

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { inShell } from "../../../../tools/testing/in-shell";
+import { runScriptAt } from "../../../../tools/testing/in-shell";
 import { knowsLinks } from "../../../../tools/testing/wine";
 import {
   copySkillDirectory,
@@ -53,9 +53,7 @@ test("a copy has all that the Skill consists of, its scripts run, and no link le
   if (knowsLinks) symlinkSync("/etc/passwd", at("skill/passwd"));
   await copySkillDirectory(at("skill"), at("to/copy"), { exclude: ["record.json"] });
 
-  // On Windows every file may be run.
-  const script = process.platform === "win32" ? "sh run.sh" : "./run.sh";
-  expect(inShell(script, { cwd: at("to/copy/scripts") })).toBe("ok\n");
+  expect(runScriptAt(at("to/copy/scripts/run.sh"))).toBe("ok\n");
   for (const name of [".DS_Store", "record.json", "scripts/record.json", "passwd"]) {
     expect(existsSync(at("to/copy", name))).toBe(false);
   }

@@ -119,10 +119,13 @@ function ownFolderOf(repository: string | undefined): string | undefined {
  */
 function ignoreInEveryBranch(root: string): void {
   const folder = ownFolderOf(repositoryAround(root));
-  if (!folder || !entryAt(join(folder, "info"))?.isDirectory()) return;
+  if (!folder || !entryAt(join(folder, "HEAD"))) return;
+  const info = join(folder, "info");
   const lines = IGNORED.map((name) => `**/${PROJECT_FOLDER}${name.startsWith("/") ? "" : "/**/"}${name}`);
   try {
-    addMissingLines(join(folder, "info/exclude"), lines);
+    // Not every program that makes repositories makes this folder too.
+    if (!entryAt(info)) mkdirSync(info);
+    if (entryAt(info)!.isDirectory()) addMissingLines(join(info, "exclude"), lines);
   } catch (error) {
     console.warn(`[Agent 工作区] 无法让仓库忽略会话记录 (${root}):`, error);
   }
