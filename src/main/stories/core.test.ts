@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { Readable } from "node:stream";
 import { text as textOf } from "node:stream/consumers";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
@@ -122,7 +122,9 @@ test("a person works on a Core as here, and comes back", async () => {
   expect(JSON.stringify(messages)).toContain("写好了。");
   const ownId = session.id.split(":").at(-1)!;
   const cwd = join(layoutOf(rootOfCore).agentWorkspacesDir, workspace!.slug, "sessions", ownId);
-  expect(readFileSync(join(cwd, "here.txt"), "utf8").trim()).toBe(cwd);
+  // On Windows a bash has names of its own for folders.
+  const here = readFileSync(join(cwd, "here.txt"), "utf8");
+  expect(basename(here.trim())).toBe(ownId);
 
   // What a viewer opens by its address comes here as a copy, a page with what it shows.
   mkdirSync(join(cwd, "图"));
@@ -130,13 +132,13 @@ test("a person works on a Core as here, and comes back", async () => {
   writeFileSync(join(cwd, "page.html"), '<img src="图/a.svg">');
   const access = { sessionId: session.id };
   const text = await ask("file:resolve-path", join(cwd, "here.txt"), access);
-  expect([text?.resolvedPath, await loaded(text!.url)]).toEqual([join(cwd, "here.txt"), `${cwd}\n`]);
+  expect([text?.resolvedPath, await loaded(text!.url)]).toEqual([join(cwd, "here.txt"), here]);
   const shown = await ask("file:resolve-html-preview-path", join(cwd, "page.html"), access);
   expect(await loaded(new URL("图/a.svg", shown!.url).href)).toBe("<svg/>");
   await expect(ask("file:resolve-path", "/etc/passwd", access)).rejects.toThrow("读不到");
   desktop.dialogs.answerNext("saveFile", join(home, "saved.txt"));
   expect(await ask("file:save-copy", join(cwd, "here.txt"), access)).toBe(true);
-  expect(readFileSync(join(home, "saved.txt"), "utf8")).toBe(`${cwd}\n`);
+  expect(readFileSync(join(home, "saved.txt"), "utf8")).toBe(here);
 
   const conversation = await ask("chat:create-conversation", "聊聊", MODEL, channel!.id);
   expect(conversation.id).toMatch(/^core-chat:studio%3A1:/);
@@ -314,7 +316,8 @@ test("Skills and presets for a Core come out of files of this machine, and prese
   const scriptsIn = (root: string) =>
     readdirSync(root, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith("run.sh"));
   const [script] = scriptsIn(rootOfCore);
-  expect(statSync(join(rootOfCore, script!)).mode & 0o100).toBe(0o100);
+  // On Windows a name says what can be run.
+  if (process.platform !== "win32") expect(statSync(join(rootOfCore, script!)).mode & 0o100).toBe(0o100);
   expect(scriptsIn(rootOfDesktop)).toEqual([]);
 
   const preset = await ask("agent:create-preset", "default", { name: "校对" } as never);

@@ -10,6 +10,7 @@ import {
 } from "@riziro/shared/plugins";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test } from "vitest";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -152,8 +153,10 @@ test("a page reads and changes the files that it was allowed, as it has seen the
   mkdirSync(join(cwd, "notes"));
   writeFileSync(join(cwd, "notes/a.md"), Buffer.from("c4e3bac3", "hex"));
   writeFileSync(join(cwd, "secret.md"), "密");
-  symlinkSync(join(cwd, "secret.md"), join(cwd, "notes/link.md"));
-  symlinkSync("/etc", join(cwd, "notes/etc"));
+  if (knowsLinks) {
+    symlinkSync(join(cwd, "secret.md"), join(cwd, "notes/link.md"));
+    symlinkSync("/etc", join(cwd, "notes/etc"));
+  }
   await addPlugin(host, {
     permissions: ["workspace.files.read", "workspace.files.write"],
     workspaceScopes: [{ workspaceId, prefixes: ["notes"] }],
@@ -169,8 +172,7 @@ test("a page reads and changes the files that it was allowed, as it has seen the
   expect(await ask("workspace.files.list", { workspaceId })).toBe("插件必须指定已授权的资源前缀");
   for (const [path, refusal] of [
     ["notes2/a.md", "插件未获准访问该资源路径"],
-    ["notes/link.md", "插件未获准访问该资源路径"],
-    ["notes/etc/hostname", "插件未获准访问该资源路径"],
+    ...(knowsLinks ? ["notes/link.md", "notes/etc/hostname"] : []).map((path) => [path, "插件未获准访问该资源路径"]),
     ["notes/../secret.md", "资源 scope 前缀必须是相对路径"],
     ["/etc/hostname", "资源 scope 前缀非法"],
     ["notes/none.md", "插件宿主操作失败,文件不存在"],

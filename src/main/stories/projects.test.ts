@@ -30,8 +30,7 @@ for (const runtime of ["pi", "claude"] as const) {
     const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
     git("init", "-q");
     writeFileSync(join(project, "a.txt"), "");
-    const inShell = (path: string) => path.replaceAll(sep, "/");
-    const trace = inShell(join(home, `${runtime}-started`));
+    const trace = join(home, `${runtime}-started`).replaceAll(sep, "/");
     for (const [name, content] of Object.entries(startersOf(trace))) {
       mkdirSync(dirname(join(project, name)), { recursive: true });
       writeFileSync(join(project, name), content);
@@ -68,7 +67,7 @@ for (const runtime of ["pi", "claude"] as const) {
     // Moved away in the middle of a turn, it is not made anew, and the rest of the turn finds its log.
     const aside = `${project}-aside`;
     const shell = (command: string) => ({ steps: [{ call: "Bash", with: { command } }] });
-    const script = [shell(`mv ${inShell(project)} ${inShell(aside)}`), shell(`mkdir -p ${inShell(project)}`)];
+    const script = [shell(`mv "${project}" "${aside}"`), shell(`mkdir -p "${project}"`)];
     host.provider.play(...script.slice(0, runtime === "pi" ? 1 : 2));
     await host.turn("搬家");
     await host.page.call("agent:relocate-project-workspace", { id: host.workspace.id, rootPath: aside });

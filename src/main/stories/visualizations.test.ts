@@ -5,6 +5,7 @@ import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { VisualizationRecord } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test } from "vitest";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { MODEL, startAgentHost, until } from "./test-agent-host";
 
 const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined;
@@ -27,10 +28,12 @@ test.each<AgentRuntime>(["pi", "claude"])(
 
     writeFileSync(join(cwd, "a.html"), "<main>甲</main>");
     writeFileSync(join(cwd, "b.html"), String.raw`<div id="widget">\(x^2\)</div>`);
-    symlinkSync("/etc/hostname", join(cwd, "c.html"));
+    const outside = join(host.layout.configDir, "c.html");
+    writeFileSync(outside, "秘密");
+    if (knowsLinks) symlinkSync(outside, join(cwd, "c.html"));
     provider.play(
       present({ filePath: "a.html" }),
-      present({ filePath: "c.html" }),
+      present({ filePath: knowsLinks ? "c.html" : outside }),
       present({ chart: { ...chart, data }, objects: [] }),
       present({ chart: { ...chart, data } }),
       done,
