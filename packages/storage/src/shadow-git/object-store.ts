@@ -1,17 +1,18 @@
 /**
  * The bare repository itself. Git is handed contents and never a path of the person's, so no attribute, filter or nested
- * repository can have a say, and a capture takes one process however many files have changed.
+ * repository can have a say. A capture takes one process however many files have changed, and none when they are few.
  */
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { deflate } from "node:zlib";
-import { atomicWriteFile, ensureFolder } from "../files";
+import { deflate, deflateSync } from "node:zlib";
+import { atomicWriteFile, atomicWriteFileSync, ensureFolder } from "../files";
 import type { Git, HermeticOptions } from "../git";
 import type { ShadowPaths } from "./layout";
 import type { StoredVersion } from "./records";
+import { idOf, objectIdOf, putFile, readTree, treesIn, type Tree } from "./trees";
 
 export type ObjectStore = Awaited<ReturnType<typeof openObjectStore>>;
 
@@ -22,20 +23,32 @@ export interface TreeDelta {
   files: ReadonlyMap<string, StoredVersion | null>;
 }
 
+/** A commit that git can read whole. */
+interface Head {
+  commitId: string;
+  treeSha: string;
+  /** By the roots' ids. */
+  rootTrees: ReadonlyMap<string, string>;
+  /** Unknown after a commit of git's own. */
+  tree?: Tree;
+}
+
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
 const KEPT_REF = "refs/kept";
 const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
 const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
 const BATCH_BYTES = 64 * 1024 ** 2;
-/** So many are written sooner than git has started. */
-const FEW_BLOBS = 8;
+/** So many files are written sooner than git has started. */
+const FEW = 8;
 const NEW_LINE = Buffer.from("\n");
-const compress = (bytes: Uint8Array) => promisify(deflate)(bytes, { level: 1 });
+const LONGEST_LISTING = 256 * 1024 ** 2;
+const COMPRESSION = { level: 1 };
+const WHO = "Riziro <riziro@localhost>";
 
 export const isObjectId = (value: unknown): value is string => typeof value === "string" && /^[\da-f]{40}$/.test(value);
-export const blobIdOf = (bytes: Uint8Array) =>
-  createHash("sha1").update(`blob ${bytes.length}\0`).update(bytes).digest("hex");
+export const blobIdOf = (bytes: Uint8Array) => objectIdOf("blob", bytes);
+const objectOf = (kind: string, bytes: Uint8Array) => Buffer.concat([Buffer.from(`${kind} ${bytes.length}\0`), bytes]);
 
 /** Of a disk that is full git tells only which of its own files it could not write. */
 const reasonIn = (stderr: string) =>
@@ -48,8 +61,18 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     return result.stdout;
   }
 
-  /** `rootTrees` is known for the commits of this run. */
-  let head: { commitId: string; treeSha: string; rootTrees?: string } | undefined;
+  let head: Head | undefined;
+  const headFile = join(repoDir, headRef);
+  const headOnDisk = () => (existsSync(headFile) ? readFileSync(headFile, "utf8").trim() : undefined);
+  const moveHead = (commitId: string) => atomicWriteFileSync(headFile, `${commitId}\n`);
+
+  /** Undefined when a part of it is missing. */
+  async function treeOf(commitId: string): Promise<Tree | undefined> {
+    const place = { gitDir: repoDir, maxOutputBytes: LONGEST_LISTING };
+    const { ok, code, stderr, stdoutBytes } = await git.run(["ls-tree", "-r", "-t", "-z", commitId], place);
+    if (code === null) throw new Error(stderr.trim());
+    return ok ? readTree(stdoutBytes) : undefined;
+  }
 
   /** Mends a repository that git cannot work with, and keeps the contents that it still has. True when it had to. */
   async function check(): Promise<boolean> {
@@ -57,19 +80,20 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     const locks = [headRef, KEPT_REF].map((ref) => join(repoDir, `${ref}.lock`));
     for (const path of [...locks, tempDir]) rmSync(path, { recursive: true, force: true });
     head = undefined;
-    if (existsSync(join(repoDir, MARKER))) {
-      const found = await git.run(["rev-parse", headRef, `${headRef}^{tree}`], { gitDir: repoDir });
-      if (found.code === null) throw new Error(found.stderr.trim());
-      const [commitId = "", treeSha = ""] = found.stdout.split("\n");
-      if (found.ok) head = { commitId, treeSha };
+    const commitId = headOnDisk();
+    if (isObjectId(commitId) && existsSync(join(repoDir, MARKER))) {
+      const tree = await treeOf(commitId);
+      head = tree && headOf(commitId, tree);
     }
     if (head) return false;
     // The manifest would name objects that are not there, and a head without its commit would refuse every later one.
-    for (const path of [manifestPath, join(repoDir, headRef), join(repoDir, KEPT_REF)]) rmSync(path, { force: true });
+    for (const path of [manifestPath, headFile, join(repoDir, KEPT_REF)]) rmSync(path, { force: true });
     await initialize(git, repoDir);
     return true;
   }
   await check();
+
+  const objectFile = (sha: string) => join(repoDir, "objects", sha.slice(0, 2), sha.slice(2));
 
   let unsent = new Map<string, Uint8Array>();
   let unsentBytes = 0;
@@ -100,11 +124,18 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
    * writing. A thinning that is going on leaves it alone, because it is fresh.
    */
   async function saveBlob(sha: string, bytes: Uint8Array): Promise<void> {
-    const path = join(repoDir, "objects", sha.slice(0, 2), sha.slice(2));
+    const path = objectFile(sha);
     const now = new Date();
     if (existsSync(path)) await utimes(path, now, now);
-    else await atomicWriteFile(path, await compress(Buffer.concat([Buffer.from(`blob ${bytes.length}\0`), bytes])));
+    else await atomicWriteFile(path, await promisify(deflate)(objectOf("blob", bytes), COMPRESSION));
     unconfirmed.delete(sha);
+  }
+
+  /** For trees and commits: after a power cut, `check` notices what is missing, and they can be made again. */
+  function saveUnflushed(kind: string, sha: string, bytes: Uint8Array): void {
+    const path = objectFile(sha);
+    if (statSync(path, { throwIfNoEntry: false })?.size) return;
+    atomicWriteFileSync(path, deflateSync(objectOf(kind, bytes), COMPRESSION), 0o600, { isFlushed: false });
   }
 
   async function saveAll(contents: ReadonlyMap<string, Uint8Array>): Promise<void> {
@@ -115,9 +146,45 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   let underWay: Promise<unknown> = Promise.resolve();
   async function flush(): Promise<void> {
     const contents = takeUnsent();
-    const writing = contents.size > FEW_BLOBS ? send(contents) : saveAll(contents);
+    const writing = contents.size > FEW ? send(contents) : saveAll(contents);
     underWay = Promise.allSettled([underWay, writing]).then(() => {});
     await writing;
+  }
+
+  async function commitMany(parent: Head | undefined, message: string, roots: readonly TreeDelta[]): Promise<Head> {
+    const contents = takeUnsent();
+    await underWay;
+    const answer = await send(contents, commitCommands(headRef, parent?.commitId, message, roots));
+    const answers = answer.trimEnd().split("\n");
+    const [commitId = "", treeSha = "", ...trees] = [answers.pop()!, ...answers].map(
+      (line) => /^(?:\d+ tree )?([\da-f]{40})/.exec(line)?.[1] ?? EMPTY_TREE,
+    );
+    const rootTrees = new Map(roots.map(({ rootId }, index) => [rootId, trees[index]!]));
+    if (parent?.treeSha !== treeSha) return { commitId, treeSha, rootTrees };
+    moveHead(parent.commitId);
+    return { ...parent, rootTrees };
+  }
+
+  async function commitFew(parent: Head, message: string, roots: readonly TreeDelta[]): Promise<Head> {
+    const tree = parent.tree ?? (await treeOf(parent.commitId));
+    if (!tree) throw new Error("Shadow Git 仓库已损坏");
+    await saveAll(takeUnsent());
+    await underWay;
+    for (const { rootId, files } of roots) {
+      const entries = [...files].map(([path, file]) => [`roots/${rootId}/${path}`, file] as const);
+      // Removals first: a folder may stand where a file stood.
+      for (const [path, file] of entries) if (!file) putFile(tree, path, undefined);
+      for (const [path, file] of entries) if (file) putFile(tree, path, { mode: modeOf(file), id: file.sha });
+    }
+    const treeSha = idOf(tree, (id, bytes) => saveUnflushed("tree", id, bytes));
+    if (treeSha === parent.treeSha) return { ...parent, tree };
+    const by = `${WHO} ${Math.floor(Date.now() / 1000)} +0000`;
+    const lines = [`tree ${treeSha}`, `parent ${parent.commitId}`, `author ${by}`, `committer ${by}`, "", message];
+    const commit = Buffer.from(lines.join("\n"));
+    const commitId = objectIdOf("commit", commit);
+    saveUnflushed("commit", commitId, commit);
+    moveHead(commitId);
+    return headOf(commitId, tree);
   }
 
   return {
@@ -134,22 +201,12 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
 
     /** Moves the head, unless it has this very tree. Answers with the roots' trees in their order. */
     async commit(message: string, roots: readonly TreeDelta[]) {
-      const nameOf = (trees: string[]) => roots.map(({ rootId }, index) => `${rootId}:${trees[index]}`).join();
-      const known = roots.map((root) => root.treeSha);
-      if (head?.rootTrees === nameOf(known) && roots.every(({ files }) => files.size === 0)) {
-        return { commitId: head.commitId, treeSha: head.treeSha, trees: known };
-      }
-      const contents = takeUnsent();
-      await underWay;
-      const answer = await send(contents, commitCommands(headRef, head?.commitId, message, roots));
-      const answers = answer.trimEnd().split("\n");
-      const [commitId = "", treeSha = "", ...trees] = [answers.pop()!, ...answers].map(
-        (line) => /^(?:\d+ tree )?([\da-f]{40})/.exec(line)?.[1] ?? EMPTY_TREE,
-      );
-      if (head?.treeSha === treeSha) await run(["update-ref", headRef, head.commitId]);
-      else head = { commitId, treeSha };
-      head.rootTrees = nameOf(trees);
-      return { commitId: head.commitId, treeSha, trees };
+      const changeCount = roots.reduce((sum, { files }) => sum + files.size, 0);
+      if (!head || changeCount > FEW || !holdsJust(head, roots) || headOnDisk() !== head.commitId) {
+        head = await commitMany(head, message, roots);
+      } else if (changeCount > 0) head = await commitFew(head, message, roots);
+      const { commitId, treeSha, rootTrees } = head;
+      return { commitId, treeSha, trees: roots.map(({ rootId }) => rootTrees.get(rootId) ?? EMPTY_TREE) };
     },
 
     /** Of those that are there. */
@@ -171,8 +228,8 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
       const kept = await run(["mktree"], { input: shas.map((sha) => `100644 blob ${sha}\t${sha}\n`).join("") });
       await run(["update-ref", KEPT_REF, kept.trim()]);
       const commitId = (await run(["commit-tree", "-m", "riziro-shadow: thinned", head.treeSha])).trim();
-      await run(["update-ref", headRef, commitId]);
-      head = { commitId, treeSha: head.treeSha };
+      moveHead(commitId);
+      head = { ...head, commitId };
       // What is loose goes first: on a disk that is nearly full, that makes the room for the new pack.
       await run(["prune", `--expire=${begun}`]);
       await run(["repack", "-a", "-d", "-q", "-n", "--window=0", "--no-write-bitmap-index"], { env: KEEP_MEMORY });
@@ -246,11 +303,25 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
   writeFileSync(join(repoDir, MARKER), JSON.stringify({ schemaVersion: 1, createdAt: Date.now() }));
 }
 
+const headOf = (commitId: string, tree: Tree): Head => ({
+  commitId,
+  treeSha: idOf(tree),
+  rootTrees: treesIn(tree, "roots"),
+  tree,
+});
+
+/** Whether these are its roots, and as they were before the changes. */
+function holdsJust({ rootTrees }: Head, roots: readonly TreeDelta[]): boolean {
+  const isHeld = ({ rootId, treeSha }: TreeDelta) => (rootTrees.get(rootId) ?? EMPTY_TREE) === treeSha;
+  return roots.every(isHeld) && [...rootTrees.keys()].every((known) => roots.some(({ rootId }) => rootId === known));
+}
+
+const modeOf = ({ mode }: StoredVersion) => (mode & 0o100 ? "100755" : "100644");
 const octalOf = (character: string) => `\\${(character.charCodeAt(0) & 0xff).toString(8).padStart(3, "0")}`;
 
 /** Git answers with the whole tree, the roots' trees and the commit, a line each. */
 function commitCommands(ref: string, parent: string | undefined, message: string, roots: readonly TreeDelta[]): string {
-  const committer = `committer Riziro <riziro@localhost> ${Math.floor(Date.now() / 1000)} +0000`;
+  const committer = `committer ${WHO} ${Math.floor(Date.now() / 1000)} +0000`;
   const lines = [`commit ${ref}`, "mark :1", committer, `data ${Buffer.byteLength(message)}`, message];
   if (parent) lines.push(`from ${parent}`);
   lines.push("deleteall");
@@ -260,7 +331,7 @@ function commitCommands(ref: string, parent: string | undefined, message: string
     // Removals first: a folder may stand where a file stood.
     for (const [path, file] of files) if (!file) lines.push(`D ${quoted(path)}`);
     for (const [path, file] of files) {
-      if (file) lines.push(`M ${file.mode & 0o100 ? "100755" : "100644"} ${file.sha} ${quoted(path)}`);
+      if (file) lines.push(`M ${modeOf(file)} ${file.sha} ${quoted(path)}`);
     }
   }
   lines.push('ls ""', ...roots.map(({ rootId }) => `ls "roots/${rootId}"`), "", "get-mark :1", "");

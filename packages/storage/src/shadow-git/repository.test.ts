@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { findProgram } from "@riziro/desktop/processes";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { inShell } from "../../../../tools/testing/in-shell";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createGit } from "../git";
@@ -199,6 +199,35 @@ test.each([3, 30])("a commit finds all of %i contents that a look in between has
   const commit = () => store.commit("all", [{ rootId: "w", treeSha: EMPTY_TREE, files }]);
   await Promise.all([store.flush(), commit()]);
   expect(await ask("ls-tree", "-r", "--name-only", paths.headRef)).toHaveLength(count);
+});
+
+test("a few changes are committed without git, and make the very trees that git would", async () => {
+  const { open, run, ask, paths } = setUp("mkdir -p a/b 名; echo 1 > a/b/c; echo 2 > a.b; echo 3 > a-b; echo > 名/字");
+  let repository = await open();
+  await repository.capture();
+  const running = vi.spyOn(git, "run");
+  const treeAfter = async (change: string) => {
+    run(change);
+    const { result } = await repository.capture();
+    return result.ok && result.treeSha;
+  };
+  const changes = [
+    "echo 4 > a/b/d",
+    "rm -r a; echo 5 > a; chmod +x a",
+    "rm a 名/字; mkdir a; echo 6 > a/名",
+    "echo 7 > b",
+  ];
+  const trees: unknown[] = [];
+  for (const change of changes) trees.push(await treeAfter(change));
+  // The first one asks for the tree that git has made.
+  expect(running.mock.calls.map(([[command]]) => command)).toEqual(["ls-tree"]);
+  running.mockRestore();
+  expect((await git.run(["fsck", "--strict"], { gitDir: paths.repoDir })).ok).toBe(true);
+  expect(await ask("rev-list", "--count", paths.headRef)).toEqual(["5"]);
+
+  rmSync(paths.baseDir, { recursive: true });
+  repository = await open();
+  expect(await treeAfter("true")).toBe(trees.at(-1));
 });
 
 test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
