@@ -39,20 +39,54 @@ function tableAtCaret({ state, view, isEditable }: Editor): HTMLElement | null {
   return null;
 }
 
+const GAP = 8;
+
+/**
+ * Beside the table, or upright in the margin of a page with a wide one: there it covers nothing. Only a narrow page has no
+ * room for either.
+ */
+function putBeside(menu: HTMLElement, table: HTMLElement): void {
+  const surface = menu.offsetParent!;
+  const around = surface.getBoundingClientRect();
+  const place = table.getBoundingClientRect();
+  // The table itself is as wide as the page.
+  const end = table.querySelector("tr")!.getBoundingClientRect().right;
+  const page = table.closest(".riziro-document")!;
+  const margin = page.getBoundingClientRect().right - parseFloat(getComputedStyle(page).paddingRight);
+  const top = place.top - around.top + surface.scrollTop;
+
+  function fits(besides: number, isUpright = false): boolean {
+    const left = besides - around.left + GAP;
+    menu.toggleAttribute("data-upright", isUpright);
+    Object.assign(menu.style, { left: `${left}px`, top: `${top}px` });
+    return left + menu.offsetWidth + GAP <= surface.clientWidth;
+  }
+  if (fits(end) || fits(Math.max(margin, end), true)) return;
+  fits(Math.max(around.left, place.left - GAP));
+  const above = top - menu.offsetHeight - GAP;
+  const isLast = !table.nextElementSibling?.textContent;
+  menu.style.top = `${isLast || above < 0 ? top + place.height + GAP : above}px`;
+}
+
 /** Adds and removes rows and columns of the table that someone writes in. It scrolls with the text. */
 export function TableBubbleMenu({ editor }: { editor: Editor }) {
   const table = useEditorState(editor, tableAtCaret);
   const menu = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const surface = menu.current?.offsetParent;
-    if (!menu.current || !surface || !table) return;
-    const place = table.getBoundingClientRect();
-    const around = surface.getBoundingClientRect();
-    const top = place.top - around.top + surface.scrollTop - menu.current.offsetHeight - 6;
-    const bottom = place.bottom - around.top + surface.scrollTop + 6;
-    menu.current.style.top = `${top < 0 ? bottom : top}px`;
-    menu.current.style.left = `${Math.max(8, place.left - around.left)}px`;
-  });
+    const element = menu.current;
+    const around = element?.offsetParent;
+    if (!element || !around || !table) return;
+    const place = () => void (table.querySelector("tr") && putBeside(element, table));
+    place();
+    // The next click is for the same button, also when the table has grown.
+    const watch = new ResizeObserver(() => element.matches(":hover") || place());
+    for (const one of [around, table, ...table.querySelectorAll("tr")]) watch.observe(one);
+    element.addEventListener("pointerleave", place);
+    return () => {
+      watch.disconnect();
+      element.removeEventListener("pointerleave", place);
+    };
+  }, [table]);
   if (!table) return null;
   return (
     <div
@@ -60,7 +94,7 @@ export function TableBubbleMenu({ editor }: { editor: Editor }) {
       role="toolbar"
       aria-label="表格"
       onMouseDown={(event) => event.preventDefault()}
-      className={`${floatingSurface} absolute z-10 flex items-center gap-0.5 p-1`}
+      className={`${floatingSurface} group absolute z-10 flex w-max items-center gap-0.5 p-1 data-upright:flex-col`}
     >
       {commands.map((command, index) => {
         if (!command) return <ToolSeparator key={index} />;
