@@ -10,6 +10,7 @@ import {
   encodingNote,
   encodingOfFile,
   extractWords,
+  LEGIBLE_DOCUMENTS,
   textIn,
   type ExtractText,
 } from "@riziro/agent-core/texts";
@@ -47,7 +48,7 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
 
   return {
     ...tool,
-    description: `${tool.description} Word, Excel, PowerPoint, WPS and PDF files come as the words in them, in their old formats too.`,
+    description: `${tool.description} ${LEGIBLE_DOCUMENTS} come as the words in them, in their old formats too.`,
     async execute(id, given, ...rest) {
       const input = { ...(given as object), path: await meantFile(pathOf(given)) };
       // Before the reading: a change in between then counts as one that the agent has not seen.

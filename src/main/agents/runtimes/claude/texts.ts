@@ -12,6 +12,7 @@ import {
   extractWords,
   IN_GBK,
   inOtherFiles,
+  LEGIBLE_DOCUMENTS,
   mayStandInGbk,
   readLines,
   type ExtractText,
@@ -29,8 +30,8 @@ export const createTextTools = (extractText: ExtractText): AgentTool[] => [
     name: "ReadDocument",
     knownAs: "Read",
     description:
-      "Reads the words of Word, Excel, PowerPoint, WPS and PDF files, in their old formats too. Use it where Read " +
-      "refuses such a file or would only show its pages.",
+      `Reads the words of ${LEGIBLE_DOCUMENTS}, in their old formats too. Use it where Read refuses such a file or ` +
+      "would only show its pages.",
     input: () => z.object({ file_path, offset: z.number().optional().describe("The line to start reading from") }),
     runsBesideOthers: true,
     run: async (input) => textOutcome(pageOf(await extractWords(extractText, input.file_path), input.offset)),
@@ -55,7 +56,7 @@ export const textGuidance = (offers: (toolName: string) => boolean): string =>
     (offers("Read") || offers("Edit")) && "## 文档和其他编码的文本",
     bullets(
       offers("Read") &&
-        "Word、Excel、PowerPoint、WPS 文件和较长的 PDF，用 `mcp__texts__ReadDocument` 读取其中的文字；`Read` 会拒绝它们。",
+        "Word、Excel、PowerPoint、WPS、OFD 文件、邮件、电子书和较长的 PDF，用 `mcp__texts__ReadDocument` 读取其中的文字；`Read` 会拒绝它们。",
       offers("Edit") &&
         "GBK 等编码的文本可以照常读取和搜索，修改用 `mcp__texts__EditEncoded`，它保持原来的编码。不要为了修改把文件转成 UTF-8，也不要删掉重写。",
     ),
