@@ -48,39 +48,49 @@ export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[
 }
 
 /** Ends a family: politely at first, then by force, and again until nobody is found, for the dying may start others. */
-export async function sweep(family: Family, tidyUpMs = TIDY_UP_MS): Promise<SweepEnd> {
+export async function sweep({ mark, roots }: Family, tidyUpMs = TIDY_UP_MS): Promise<SweepEnd> {
   let isForced = false;
   const began = performance.now();
   const asked = new Set<number>();
-  let members: number[] = [];
+  const ended = new Set<number>();
+  let members: ProcessEntry[] = [];
+  let lookedAt = 0;
   for (let pauseMs = 5; ; pauseMs = Math.min(pauseMs * 2, 100)) {
-    // Who was found through a parent stays a member when that parent has gone.
-    const known = members.map((pid) => ({ pid, startedAt: Date.now() }));
     const table = await readProcessTable().catch((error: unknown) => {
       if (process.platform !== "win32") throw error;
       console.warn("[进程守护] 无法读取进程列表，改用 taskkill:", error);
       return undefined;
     });
     if (!table) {
-      endTreesNow(family.roots.filter(({ endedAt }) => endedAt === undefined).map(({ pid }) => pid));
+      endTreesNow(roots.filter(({ endedAt }) => endedAt === undefined).map(({ pid }) => pid));
       return "forced";
     }
-    members = membersOf({ ...family, roots: [...family.roots, ...known] }, table);
-    if (members.length === 0) return isForced ? "forced" : "graceful";
+    // Who was found through a parent stays a member when that parent has gone.
+    const known = [...roots, ...members.map(({ pid }): Root => ({ pid, startedAt: lookedAt }))];
+    for (const member of members) if (!table.some(isSameAs(member))) ended.add(member.pid);
+    const family = known.map((root) => (ended.has(root.pid) ? { ...root, endedAt: root.endedAt ?? lookedAt } : root));
+    const pids = membersOf({ ...(mark && { mark }), roots: family }, table);
+    if (pids.length === 0) return isForced ? "forced" : "graceful";
+    members = table.filter(({ pid }) => pids.includes(pid));
+    lookedAt = Date.now();
     const elapsedMs = performance.now() - began;
     isForced = elapsedMs > tidyUpMs;
-    for (const pid of members) {
+    for (const pid of pids) {
       if (isForced) signal(pid, "SIGKILL");
       else if (!asked.has(pid)) signal(pid, "SIGTERM");
       asked.add(pid);
     }
     if (elapsedMs > tidyUpMs + LONGEST_FORCE_MS) {
-      console.warn(`[进程守护] 这些进程迟迟没有结束: ${members.join(", ")}`);
+      console.warn(`[进程守护] 这些进程迟迟没有结束: ${pids.join(", ")}`);
       return "survived";
     }
     await wait(pauseMs);
   }
 }
+
+/** Windows soon gives the id of a program that has ended to another. */
+const isSameAs = (one: ProcessEntry) => (other: ProcessEntry) =>
+  one.pid === other.pid && one.startedAt === other.startedAt;
 
 function signal(pid: number, name: NodeJS.Signals): void {
   try {

@@ -1,0 +1,23 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { readProcessTable, type ProcessEntry } from "./process-table";
+import { sweep } from "./sweep";
+
+vi.mock("./process-table", () => ({ readProcessTable: vi.fn() }));
+
+test("who gets the id of a program that has just been ended is let live", async () => {
+  const kill = vi.spyOn(process, "kill").mockReturnValue(true);
+  onTestFinished(() => kill.mockRestore());
+  const [ours, child] = [
+    { pid: 10, parent: 1, startedAt: 100 },
+    { pid: 20, parent: 10, startedAt: 200 },
+  ];
+  const reborn = (entry: ProcessEntry) => ({ ...entry, startedAt: Date.now() + 1000 });
+  const looks = [
+    [ours, child],
+    [reborn(ours), child],
+    [reborn(ours), reborn(child)],
+  ];
+  vi.mocked(readProcessTable).mockImplementation(async () => looks.shift() ?? [reborn(ours), reborn(child)]);
+  expect(await sweep({ roots: [ours] }, 0)).toBe("forced");
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([10, 20, 20]);
+});
