@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { inJson, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -78,7 +78,7 @@ test("a workspace's agents get the official server, and no file its secret", asy
 
   host.provider.play({ steps: [{ call: "mcp__lark-mcp__who_am_i", with: {} }] }, { steps: [{ say: "好" }] });
   await host.turn("我是谁");
-  expect(host.asked().at(-1)).toContain(`cli_a1 in ${process.env.HOME}`);
+  expect(host.asked().at(-1)).toContain(`cli_a1 in ${inJson(process.env.HOME!)}`);
 
   expect(await page.call("lark:start-mcp-login")).toMatchObject({ started: true });
   await until(() => page.received("lark:mcp-login-event").length === 2);
