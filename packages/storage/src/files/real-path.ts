@@ -1,6 +1,7 @@
 /** Where a path really leads, and whether it lies in a folder. */
-import { readdir, readlink, realpath } from "node:fs/promises";
+import { readdir, readlink } from "node:fs/promises";
 import { basename, dirname, join, parse, sep } from "node:path";
+import { realpath } from "./drive-path";
 import { errorCode } from "./error-code";
 
 const isWindows = process.platform === "win32";

@@ -1,9 +1,9 @@
 /** Where a workspace keeps its data: in the application's own folder, or inside a project folder of the user's. */
-import { accessSync, constants, existsSync, mkdirSync, realpathSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import { errorCode } from "../files";
+import { errorCode, realpathSync } from "../files";
 import { assertProjectSessionPathInside } from "../root";
 import { isProjectThere } from "./project-there";
 
@@ -98,7 +98,7 @@ function ensureSessionFolder(folder: string): string {
 /** Two paths name the same folder exactly when this is the same for both. */
 function canonicalPath(path: string): string {
   try {
-    return realpathSync.native(path);
+    return realpathSync(path);
   } catch {
     return resolve(path);
   }

@@ -1,6 +1,7 @@
 /** The one queue of a workspace, the thread of its repository, and the turns that want to know what changes there. */
-import { realpath, rm, stat } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { realpath } from "@riziro/storage/files";
 import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
 import type {
   CaptureReason,

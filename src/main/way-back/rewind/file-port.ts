@@ -1,9 +1,9 @@
 /** The only way in which a rewind itself reads or writes a person's file: never through a link, never over a change. */
 import { createHash, randomUUID } from "node:crypto";
-import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
+import { lstat, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
-import { errorCode, onDisk, renamePatiently } from "@riziro/storage/files";
+import { errorCode, onDisk, realpath, renamePatiently } from "@riziro/storage/files";
 import type { FileVersion } from "@riziro/storage/rewind";
 import { RewindError } from "./rewind-error";
 

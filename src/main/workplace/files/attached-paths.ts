@@ -1,6 +1,7 @@
 /** Folders and files outside that the person hands to one session, or to all of a workspace. */
-import { realpath, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { realpath } from "@riziro/storage/files";
 import type { PageMessages } from "@riziro/desktop";
 import type { FilesPorts } from "./ports";
 import { isAbsolutePath, type Reach } from "./reach";

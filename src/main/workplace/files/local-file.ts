@@ -1,7 +1,7 @@
 /** Files that agents name, for what is done with them outside their own tools. */
-import { readFile, realpath, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
-import { writtenPath } from "@riziro/storage/files";
+import { realpath, writtenPath } from "@riziro/storage/files";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { LocalFile, LocalPicture } from "./interface";
 import type { Reach } from "./reach";

@@ -1,7 +1,7 @@
 /** A workspace's "config.json". In a project it arrives by clone or pull, so what it names outside waits for approval. */
-import { readFileSync, realpathSync, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { atomicWriteFileSync, errorCode, isWithin, resolveInside } from "@riziro/storage/files";
+import { atomicWriteFileSync, errorCode, isWithin, realpathSync, resolveInside } from "@riziro/storage/files";
 import { assertWorkspaceThere } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, WorktreeRepo } from "@riziro/shared/messages";
@@ -39,7 +39,7 @@ const listOf = <Item>(value: unknown, isItem: (item: unknown) => item is Item) =
 export function canonicalPath(given: string): string {
   const path = resolve(given);
   try {
-    return realpathSync.native(path);
+    return realpathSync(path);
   } catch {
     return dirname(path) === path ? path : join(canonicalPath(dirname(path)), basename(path));
   }

@@ -1,6 +1,6 @@
 /** The person's own repositories, as the file panel shows them. Only reverts and rewinds ever write to one. */
-import { realpath } from "node:fs/promises";
 import { basename } from "node:path";
+import { realpath } from "@riziro/storage/files";
 import type { PageMessages } from "@riziro/desktop";
 import type { WorktreeRepo } from "@riziro/shared/messages";
 import { createChanges } from "./changes";

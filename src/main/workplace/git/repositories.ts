@@ -1,7 +1,7 @@
 /** Finds the person's repositories and asks git in them. All paths are real ones. */
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isWithin } from "@riziro/storage/files";
+import { isWithin, realpath } from "@riziro/storage/files";
 import type { Git, GitRunResult } from "@riziro/storage/git";
 import type { GitWorktree } from "@riziro/shared/messages";
 import { parseWorktrees } from "./listings";

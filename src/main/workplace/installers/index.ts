@@ -1,8 +1,8 @@
 /** Official installers of programs that agents need: downloaded, checked, and opened for the person to click through. */
-import { realpath, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { hashFile, isWithin } from "@riziro/storage/files";
+import { hashFile, isWithin, realpath } from "@riziro/storage/files";
 import type { InstallerEntry, InstallerManifest, InstallerProgress } from "@riziro/shared/messages";
 import { downloadInstaller } from "./download";
 import { createInstallerManifest, type ManifestPorts } from "./manifest";

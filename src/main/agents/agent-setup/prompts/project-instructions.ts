@@ -1,7 +1,8 @@
 /** The runtimes load nothing from a folder by themselves, so its instructions for agents are passed on here, as text. */
 import { createHash } from "node:crypto";
-import { lstat, readFile, realpath, stat } from "node:fs/promises";
+import { lstat, readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { realpath } from "@riziro/storage/files";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import { readWorkspaceProfile } from "../memory";

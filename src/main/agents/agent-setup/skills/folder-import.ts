@@ -1,9 +1,9 @@
 /** Skills in the common form, a folder with a SKILL.md, that were made for any agent. */
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
-import { readdir, readFile, realpath } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { replaceFolder } from "@riziro/storage/files";
+import { realpath, replaceFolder } from "@riziro/storage/files";
 import {
   copySkillDirectory,
   GLOBAL_BOOKKEEPING,

@@ -1,6 +1,6 @@
 /** A package that is being written: files and documents go in, and what cannot is noted and left out. */
 import { lstatSync } from "node:fs";
-import { lstat, realpath } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import {
   createPortableNames,
@@ -9,7 +9,7 @@ import {
   type ArchivedFile,
   type PackingThreads,
 } from "@riziro/storage/archives";
-import { onDisk, readFolderSync, type FolderEntry } from "@riziro/storage/files";
+import { type FolderEntry, onDisk, readFolderSync, realpath } from "@riziro/storage/files";
 import { createPace } from "@riziro/storage/work";
 import { messageOf } from "@riziro/shared";
 import { AGENT_RUNTIME_IDS, agentRuntimeLabel } from "@riziro/shared/sessions";

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { copyFile, mkdtemp, readdir, realpath, rename, rm, stat } from "node:fs/promises";
+import { copyFile, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { errorCode, renamePatiently } from "@riziro/storage/files";
+import { errorCode, realpath, renamePatiently } from "@riziro/storage/files";
 
 export const MOST_DOWNLOAD_BYTES = 4 * 1024 ** 3;
 

@@ -1,8 +1,8 @@
 /** Files of the store, and what agents hand in. Agents can write anywhere near, so nothing is taken for what it seems. */
 import { constants } from "node:fs";
-import { lstat, mkdir, open, readdir, realpath } from "node:fs/promises";
+import { lstat, mkdir, open, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { atomicWriteFile, errorCode } from "@riziro/storage/files";
+import { atomicWriteFile, errorCode, realpath } from "@riziro/storage/files";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import { refuse } from "../checks/fields";
 

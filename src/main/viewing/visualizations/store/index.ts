@@ -4,9 +4,9 @@
  */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ensureFolder, errorCode } from "@riziro/storage/files";
+import { ensureFolder, errorCode, realpath } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
 import { withoutAbsent } from "@riziro/shared";
 import { categoryOf, type ChartSpec, type ViewState } from "@riziro/shared/charts";

@@ -1,8 +1,8 @@
 /** Whether a folder may become a project. */
 import { randomUUID } from "node:crypto";
-import { lstatSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { lstatSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
-import { errorCode } from "@riziro/storage/files";
+import { errorCode, realpathSync } from "@riziro/storage/files";
 import { PROJECT_FOLDER } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
 
@@ -15,7 +15,7 @@ export function validateProjectRootPath(given: unknown, configRoot: string): str
   if (dirname(root) === root) {
     throw new ProjectWorkspaceError("path-is-filesystem-root", `不能把文件系统根目录绑定为项目：${root}`);
   }
-  const config = realpathSync.native(configRoot);
+  const config = realpathSync(configRoot);
   if ((root + sep).startsWith(config + sep)) {
     throw new ProjectWorkspaceError("path-inside-config-dir", `不能把 Riziro 配置目录或其子目录绑定为项目：${root}`);
   }
@@ -33,7 +33,7 @@ export function validateProjectRootPath(given: unknown, configRoot: string): str
 
 function realFolder(path: string): string {
   try {
-    if (statSync(path).isDirectory()) return realpathSync.native(path);
+    if (statSync(path).isDirectory()) return realpathSync(path);
   } catch (cause) {
     const isMissing = ["ENOENT", "ENOTDIR"].includes(errorCode(cause) ?? "");
     const message = isMissing ? `项目路径不存在：${path}` : `项目路径不可访问：${path}`;

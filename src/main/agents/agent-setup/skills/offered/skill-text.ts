@@ -1,6 +1,6 @@
 /** Reads what lies in a Skill's folder, as long as it really lies there and is not too much. */
-import { open, readFile, realpath, stat } from "node:fs/promises";
-import { isWithin } from "@riziro/storage/files";
+import { open, readFile, stat } from "node:fs/promises";
+import { isWithin, realpath } from "@riziro/storage/files";
 import { withoutMark } from "@riziro/shared/text-encoding";
 
 /** Bytes. Longer than any model should read at once. */
