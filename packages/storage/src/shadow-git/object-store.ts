@@ -54,6 +54,15 @@ const objectOf = (kind: string, bytes: Uint8Array) => Buffer.concat([Buffer.from
 const reasonIn = (stderr: string) =>
   /unable to write|no space left|write error/i.test(stderr) ? "文件快照无法写入磁盘，可能是空间不足" : stderr.trim();
 
+/** On Windows a virus scanner may hold a new file for longer. What was done with it is done, and the next start clears up. */
+function clear(temporaryFolder: string): void {
+  try {
+    rmSync(temporaryFolder, { recursive: true, force: true, maxRetries: 3 });
+  } catch (error) {
+    console.warn("[Shadow Git] 暂时无法清理临时文件:", error);
+  }
+}
+
 export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, manifestPath }: ShadowPaths) {
   async function run(args: string[], options?: HermeticOptions): Promise<string> {
     const result = await git.run(args, { gitDir: repoDir, ...options });
@@ -77,8 +86,8 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   /** Mends a repository that git cannot work with, and keeps the contents that it still has. True when it had to. */
   async function check(): Promise<boolean> {
     // Nobody else works here, so these are what a killed host has left.
-    const locks = [headRef, KEPT_REF].map((ref) => join(repoDir, `${ref}.lock`));
-    for (const path of [...locks, tempDir]) rmSync(path, { recursive: true, force: true });
+    for (const ref of [headRef, KEPT_REF]) rmSync(join(repoDir, `${ref}.lock`), { force: true });
+    clear(tempDir);
     head = undefined;
     const commitId = headOnDisk();
     if (isObjectId(commitId) && existsSync(join(repoDir, MARKER))) {
@@ -264,7 +273,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
           if (code !== null && code < 128) return undefined;
           throw new Error(stderr.trim() || "git merge-file 失败");
         },
-        end: () => rmSync(folder, { recursive: true, force: true }),
+        end: () => clear(folder),
       };
     },
   };

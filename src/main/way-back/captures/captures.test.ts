@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join, relative } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { findProgram } from "@riziro/desktop/processes";
 import { createGit } from "@riziro/storage/git";
@@ -119,7 +119,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
     result.ok
       ? Object.fromEntries(
           result.entries.map(({ path, action, reason, choice }) => [
-            relative(project, path),
+            relative(project, path).replaceAll(sep, "/"),
             `${action} ${reason}${choice ? ` or ${choice.otherwise.action}` : ""}`,
           ]),
         )
@@ -204,7 +204,8 @@ test("what is said to be safe comes back, and nothing else is said to be", async
         "s",
         paths.map((path) => join(bench.project, path)),
       );
-    expect(await isSafe("记录.md", "d/x")).toBe(true);
+    // Nobody waits long for the first capture.
+    await expect.poll(() => isSafe("记录.md", "d/x")).toBe(true);
     for (const path of [...Object.keys(made), "../outside", "never"]) expect.soft(await isSafe(path), path).toBe(false);
     expect(await isSafe("d/x", "large")).toBe(false);
     await agent.run("rm -r 记录.md d");

@@ -8,6 +8,7 @@ import type { McpServerEntry } from "@riziro/shared/messages";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
+import { slowness } from "../../../../../tools/testing/wine";
 import { createMcpConnections } from ".";
 import { testMcpServerConnection } from "../test-server";
 import { classifyMcpFailure } from "./failure";
@@ -36,6 +37,7 @@ function open() {
     enabled: true,
     command: process.execPath,
     args: [PROGRAM, manner, pidFile],
+    timeout: 30 * slowness,
     ...more,
   });
   return {
@@ -122,7 +124,10 @@ test("connections are shared, stay as long as a run needs them, and start anew w
   const { connections, server, starts } = open();
   const [first, same] = [server("works"), server("works")];
   const ofFile = (
-    await Promise.all([connections.toolsWithin(first, 20_000), connections.toolsWithin(same, 20_000)])
+    await Promise.all([
+      connections.toolsWithin(first, 20_000 * slowness),
+      connections.toolsWithin(same, 20_000 * slowness),
+    ])
   )[0];
   expect(ofFile.map(({ name }) => name)).toEqual(["echo", "画图", "leave"]);
   expect([starts(), connections.snapshots()]).toMatchObject([1, [{ state: "connected", toolCount: 3 }]]);
@@ -134,7 +139,7 @@ test("connections are shared, stay as long as a run needs them, and start anew w
   endRun();
   expect(connections.snapshots()).toEqual([]);
 
-  await connections.toolsWithin(first, 20_000);
+  await connections.toolsWithin(first, 20_000 * slowness);
   const { pid } = connections.snapshots()[0]!;
   await connections.closeWorkspace("w");
   // Its entry stays for a moment, until this process has taken its exit code.
@@ -182,7 +187,7 @@ test("a server that we manage is started anew with new credentials", async () =>
   let APP_SECRET = "first";
   const connections = createMcpConnections({ ...ports, managedPlace: () => ({ cwd: folder, env: { APP_SECRET } }) });
   onTestFinished(connections.dispose);
-  const list = () => connections.toolsWithin(server("works"), 60_000);
+  const list = () => connections.toolsWithin(server("works"), 60_000 * slowness);
   await list();
   await list();
   expect(starts()).toBe(1);
