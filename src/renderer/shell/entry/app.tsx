@@ -19,6 +19,10 @@ const OnboardingView = lazy(async () => ({
 const TOUR_DELAY_MS = 800;
 const TOUR_AFTER_WELCOME_MS = 600;
 
+/** Asked before anything is drawn: while the host starts, each answer that is waited for takes its time. */
+const settingsAtStart = desktopAPI.getSettings();
+settingsAtStart.catch(() => {}); // told where they are needed
+
 /** A newcomer is welcomed before the window is theirs. */
 type Phase = "loading" | "welcoming" | "welcomed" | "known";
 
@@ -41,7 +45,7 @@ export function App() {
 
   useEffect(() => {
     let tour: number | undefined;
-    desktopAPI.getSettings().then(
+    settingsAtStart.then(
       ({ onboardingCompleted, coachTourVersion = 0 }) => {
         setPhase(onboardingCompleted ? "known" : "welcoming");
         if (!onboardingCompleted || coachTourVersion >= COACH_TOUR_VERSION) return;
