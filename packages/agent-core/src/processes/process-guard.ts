@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 import path from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { hasTree, startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
 import { startWatch } from "@riziro/shared";
 import { jobOf } from "./jobs";
@@ -25,6 +26,7 @@ export interface ProcessScope {
   membersIn(table: readonly ProcessEntry[]): number[];
 }
 
+const STOPPED = "任务已经停止，不再启动新的进程";
 /** A watcher that ends later than this was ended by somebody. */
 const SOUND_LIFE_MS = 1000;
 
@@ -90,8 +92,13 @@ export function createProcessGuard(watcherOptions?: WatcherOptions): ProcessGuar
 
     return {
       async start(command, args, options = {}) {
-        if (hasEnded()) throw new Error("任务已经停止，不再启动新的进程");
-        ensureWatcher();
+        if (hasEnded()) throw new Error(STOPPED);
+        if (!watcher && watcherOptions) {
+          ensureWatcher();
+          // The host stands still for each new process, so others have their turn between two.
+          await nextTurn();
+          if (hasEnded()) throw new Error(STOPPED);
+        }
         const startedAt = Date.now();
         const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark };
         const launch = withLimitMark(command, args, env);

@@ -6,7 +6,11 @@ import type { ProcessScope } from "@riziro/agent-core/processes";
 
 const KEPT_ERROR_OUTPUT = 2_000;
 
-/** To find it, the library has a report written about the whole host, which stands still meanwhile. Once is enough. */
+/**
+ * To find it, the library has a report written about the whole host, which stands still meanwhile. Once is enough, and it
+ * need not ask the network for the name of each address that the host is connected with: that can take seconds.
+ */
+Object.assign(process.report, { excludeNetwork: true });
 let knownPath: string | undefined;
 export const knownProgram = () => (knownPath ? { pathToClaudeCodeExecutable: knownPath } : {});
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { PassThrough } from "node:stream";
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
@@ -98,6 +98,9 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
 
   async function converse(relay: KeyRelay, program: ReturnType<typeof createProgram>): Promise<void> {
     const library = await loadLibrary();
+    const options = queryOptions(library, request, relay, stop.signal, legibleResults(request, { shell, extractText }));
+    // What follows starts the program, and the words of others are under way.
+    await nextTurn();
     if (stop.signal.aborted) return;
     const reader = createMessageReader(request, {
       relay,
@@ -105,7 +108,6 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       lastWords: program.lastWords,
       limit: () => limit,
     });
-    const options = queryOptions(library, request, relay, stop.signal, legibleResults(request, { shell, extractText }));
     const { prompt, outputFormat } = request;
     const first = options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt;
     void send(first, "next", request.onPromptHeard);

@@ -3,6 +3,13 @@ import { parametersOf, textOutcome, type AgentTool } from "@riziro/agent-core/co
 import { messageOf } from "@riziro/shared";
 import type { ClaudeLibrary } from "./library";
 
+/** For what a server asks its user. Ours ask nothing, and the library would take some milliseconds for each to be ready. */
+const jsonSchemaValidator = {
+  getValidator(): never {
+    throw new Error("A tool of the host asks through the host");
+  },
+};
+
 /**
  * The host's tools in the form in which the library calls them. Its own way to define one takes only schemas of our
  * making, and a person's servers bring theirs.
@@ -13,7 +20,7 @@ export function createToolServer(
   tools: readonly AgentTool[],
   stopped: AbortSignal,
 ): McpSdkServerConfigWithInstance {
-  const server = new ToolServer({ name, version: "1.0.0" }, { capabilities: { tools: {} } });
+  const server = new ToolServer({ name, version: "1.0.0" }, { capabilities: { tools: {} }, jsonSchemaValidator });
   server.setRequestHandler(ListToolsRequestSchema, () => ({
     tools: tools.map((tool) => ({
       name: tool.name,
