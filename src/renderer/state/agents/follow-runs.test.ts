@@ -17,6 +17,7 @@ const host = vi.hoisted(() => ({
   startIndex: 0,
   waiting: [] as { sessionId: string }[],
   read: [] as string[],
+  notices: [] as string[],
   replay: () => {},
   push: (() => {}) as Parameters<DesktopApi["onAgentStreamEvent"]>[0],
   invalidate: (() => {}) as Parameters<DesktopApi["onAgentSessionActivityInvalidated"]>[0],
@@ -25,7 +26,7 @@ vi.mock("../../lib/desktop-api", () => ({
   desktopAPI: {
     onAgentStreamEvent: (push: typeof host.push) => ((host.push = push), () => {}),
     onAgentSessionReleased: () => () => {},
-    showDesktopNotification: async () => {},
+    showDesktopNotification: async (_: string, body: string) => void host.notices.push(body),
     withdrawDesktopNotifications: async () => {},
     clearAgentCompletionState: async (id: string) => (host.read.push(id), { id, revision: 3 }),
     onAgentSessionActivityInvalidated: (hear: typeof host.invalidate) => ((host.invalidate = hear), () => {}),
@@ -174,6 +175,14 @@ test("changes of sessions that show together are known at once to whoever needs 
   // Its end reads a session that is looked at.
   push({ kind: "run_complete", completion: { sessionId: "s", startedAt: 1 } });
   expect(host.read).toEqual(["s"]);
+  await vi.advanceTimersByTimeAsync(100);
+
+  // The title has come with the end, or with the question.
+  vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  showSessionsTogether(store, session(2, { title: "新会话" }));
+  showSessionsTogether(store, session(3, { title: "合同" }));
+  push({ kind: "run_complete", completion: { sessionId: "s", startedAt: 1 } });
+  expect(host.notices.at(-1)).toContain("合同");
   await vi.advanceTimersByTimeAsync(100);
 
   showSessionsTogether(store, session(4));

@@ -23,7 +23,7 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
   const isForParent = session?.sourceDelegationId && session.parentSessionId && end.initiator !== "user";
   if (!session || isForParent) return;
   showWaitingSessions(store);
-  const { title } = session;
+  const title = titleOf(store, sessionId);
   const failure = describeRunFailure(end);
   const isSuccess = !failure && !end.stoppedByUser;
   const isHalfway = store.get(childrenAtomOf(sessionId)).some((child) => isAtWork(child) && child.parentSessionId);
@@ -47,6 +47,7 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
 
 export function tellOfRequest(store: Store, request: PersonRequest): void {
   const { sessionId } = request;
+  showWaitingSessions(store);
   const notice = noticeOfRequest(request, titleOf(store, sessionId));
   showAppNotification(store, {
     ...notice,
