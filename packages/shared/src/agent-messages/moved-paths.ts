@@ -2,7 +2,26 @@
 export function withPathsMoved<Value>(value: Value, from: string, to: string): Value {
   const goals = spellingsOf(to);
   const ways = spellingsOf(from).map((spelling, place) => [spelling, goals[place] ?? to] as const);
-  return withTexts(value, (text) => ways.reduce((moved, [own, goal]) => moved.replaceAll(own, () => goal), text));
+  const move = isOfWindows(from) === isOfWindows(to) ? moveWithin : moveAcross;
+  return withTexts(value, (text) => ways.reduce((moved, [own, goal]) => move(moved, own, goal), text));
+}
+
+const isOfWindows = (path: string) => /^([a-z]:)?\\/i.test(path);
+
+const moveWithin = (text: string, own: string, goal: string) => text.replaceAll(own, () => goal);
+
+/** From one kind of system to the other, which separates the names behind the folder by another sign. */
+function moveAcross(text: string, own: string, goal: string): string {
+  const separator = isOfWindows(goal) ? "\\" : "/";
+  const [first = "", ...others] = text.split(own);
+  const isPath = first === "" && others.length === 1 && !text.includes("\n");
+  const moved = others.map((rest) => {
+    // Within a sentence nobody can tell a name with a blank from the next word.
+    const end = isPath ? -1 : rest.search(/[\s"'`<>|*?，。；：）]/);
+    const names = end < 0 ? rest : rest.slice(0, end);
+    return names.replaceAll(/[\\/]+/g, () => separator) + rest.slice(names.length);
+  });
+  return [first, ...moved].join(goal);
 }
 
 /** On Windows the system, code, people and a bash each write a path in a way of their own. */
