@@ -1,6 +1,6 @@
-import { lstat, rename } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { errorCode } from "../files";
+import { errorCode, renamePatiently } from "../files";
 import type { DefaultSkillEntries } from "./sync-state";
 
 export type RenamedSkill = readonly [former: string, current: string];
@@ -18,7 +18,7 @@ export async function renameDefaultSkill(
   if (await exists(from)) {
     if (await exists(to)) return console.warn(`[配置] 默认 Skill slug 迁移冲突，保留新旧目录: ${former} / ${current}`);
     try {
-      await rename(from, to);
+      renamePatiently(from, to);
       console.info(`[配置] 已迁移默认 Skill: ${former} → ${current}`);
     } catch (error) {
       return console.warn(`[配置] 迁移默认 Skill 失败 (${former} → ${current}):`, error);
@@ -26,7 +26,7 @@ export async function renameDefaultSkill(
   }
   const [history, newHistory] = [join(places.historyDirectory, former), join(places.historyDirectory, current)];
   try {
-    if ((await exists(history)) && !(await exists(newHistory))) await rename(history, newHistory);
+    if ((await exists(history)) && !(await exists(newHistory))) renamePatiently(history, newHistory);
   } catch (error) {
     console.warn(`[配置] 迁移默认 Skill 历史失败 (${former} → ${current}):`, error);
   }

@@ -46,11 +46,14 @@ function changed(how: keyof typeof cryptography, bytes: Buffer): Buffer {
 export const dataProtection: Keychain = {
   // eslint-disable-next-line require-yield -- the system answers at once
   *masterKey() {
-    const localData = process.env["LOCALAPPDATA"];
-    if (!localData) throw new Error("找不到用户的应用数据文件夹，无法使用系统安全存储");
-    const file = path.join(localData, "Riziro", "master-key");
+    // The first goes along to other computers where the person's settings do, and so does the system's own key.
+    const [file, earlier] = ["APPDATA", "LOCALAPPDATA"].map((name) => {
+      const folder = process.env[name];
+      if (!folder) throw new Error("找不到用户的应用数据文件夹，无法使用系统安全存储");
+      return path.join(folder, "Riziro", "master-key");
+    }) as [string, string];
 
-    const kept = readIfPresent(file);
+    const kept = readIfPresent(file) ?? readIfPresent(earlier);
     if (kept !== undefined) {
       return masterKeyFrom(changed("CryptUnprotectData", Buffer.from(kept, "base64")).toString("base64"));
     }

@@ -1,35 +1,15 @@
 import type { DefaultApplication } from "../../runtime";
-import { runPowershell } from "./powershell";
 import { askShell, type Shell } from "./shell-process";
-
-const applicationScript = `
-Add-Type -AssemblyName System.Drawing
-Add-Type -Namespace Riziro -Name Shell -MemberDefinition '[DllImport("shlwapi.dll", CharSet = CharSet.Unicode)] public static extern int AssocQueryString(int flags, int what, string extension, string verb, System.Text.StringBuilder text, ref int length);'
-function Ask($what) {
-  $length = 1024
-  $text = New-Object Text.StringBuilder $length
-  $result = [Riziro.Shell]::AssocQueryString(0x400, $what, [IO.Path]::GetExtension($request.path), [NullString]::Value, $text, [ref]$length)
-  if ($result -eq 0) { $text.ToString() }
-}
-$name = Ask 4
-$program = Ask 2
-if (-not $program) { $program = $request.path }
-if ($name) {
-  $png = New-Object IO.MemoryStream
-  [Drawing.Icon]::ExtractAssociatedIcon($program).ToBitmap().Save($png, [Drawing.Imaging.ImageFormat]::Png)
-  $answer = @{ name = $name; appPath = $program; iconDataUrl = 'data:image/png;base64,' + [Convert]::ToBase64String($png.ToArray()) }
-}
-`;
-
-export const defaultApplicationFor = async (path: string) =>
-  (await runPowershell<DefaultApplication | null>(applicationScript, { path }, 4_000)) ?? undefined;
 
 export async function moveToTrash(path: string): Promise<void> {
   await askShell(trash, path);
 }
 export const programsHolding = async (path: string) => (await askShell(holders, path, { timeoutMs: 3_000 })) ?? [];
 
-// Their texts run in another process, so these two name nothing outside themselves.
+export const defaultApplicationFor = async (path: string) =>
+  (await askShell(application, path, { timeoutMs: 4_000 })) ?? undefined;
+
+// Their texts run in another process, so these name nothing outside themselves.
 
 /** Only what does not fit into the bin is asked about, before it is deleted for good. */
 function trash({ koffi, owner }: Shell, path: string): void {
@@ -69,4 +49,60 @@ function holders({ call }: Shell, path: string): string[] {
     const start = index * bytesOfOne + nameAt;
     return found.toString("utf16le", start, start + nameBytes).split("\0")[0]!;
   });
+}
+
+function application({ call }: Shell, path: string): DefaultApplication | null {
+  const ending = /\.[^.\\/]+$/.exec(path)?.[0];
+  const ask = (what: number): string => {
+    const [text, length] = [Buffer.alloc(2048), Buffer.from([0, 4, 0, 0])];
+    const declaration = "int AssocQueryStringW(uint32_t, int, str16, void *, void *, void *)";
+    const result = ending ? call("shlwapi", declaration, 0x400, what, ending, null, text, length) : -1;
+    return result === 0 ? text.toString("utf16le").split("\0")[0]! : "";
+  };
+  const [name, appPath] = [ask(4), ask(2) || path];
+  if (!name) return null;
+
+  const [about, icon, side] = [Buffer.alloc(696), Buffer.alloc(32), 32];
+  call(
+    "shell32",
+    "uintptr_t SHGetFileInfoW(str16, uint32_t, void *, uint32_t, uint32_t)",
+    appPath,
+    0,
+    about,
+    696,
+    0x100,
+  );
+  if (!call("user32", "int GetIconInfo(uintptr_t, void *)", about.readBigUInt64LE(), icon)) return { name, appPath };
+  // A picture of four bytes for each point, from the top.
+  const form = Buffer.alloc(40);
+  for (const [place, value] of [40, side, -side, 1 | (32 << 16)].entries()) form.writeInt32LE(value, place * 4);
+  const points = Buffer.alloc(side * side * 4);
+  const screen = call("user32", "uintptr_t GetDC(uintptr_t)", 0);
+  const declaration = "int GetDIBits(uintptr_t, uintptr_t, uint32_t, uint32_t, void *, void *, uint32_t)";
+  call("gdi32", declaration, screen, icon.readBigUInt64LE(24), 0, side, points, form, 0);
+
+  const isOld = !points.some((value, index) => index % 4 === 3 && value > 0);
+  const rows = Array.from({ length: side }, (_, row) => {
+    const line = points.subarray(row * side * 4, (row + 1) * side * 4);
+    for (let at = 0; at < line.length; at += 4) {
+      line.subarray(at, at + 3).reverse();
+      // It has no transparency of its own, and nothing is drawn where it is black.
+      if (isOld && line.readUIntLE(at, 3) > 0) line[at + 3] = 255;
+    }
+    return Buffer.concat([Buffer.alloc(1), line]);
+  });
+  const { deflateSync, crc32 } = process.getBuiltinModule("node:zlib");
+  const piece = (kind: string, content: Buffer) => {
+    const [body, ends] = [Buffer.concat([Buffer.from(kind), content]), Buffer.alloc(8)];
+    ends.writeUInt32BE(content.length);
+    ends.writeUInt32BE(crc32(body), 4);
+    return Buffer.concat([ends.subarray(0, 4), body, ends.subarray(4)]);
+  };
+  const png = Buffer.concat([
+    Buffer.from("89504e470d0a1a0a", "hex"),
+    piece("IHDR", Buffer.from([0, 0, 0, side, 0, 0, 0, side, 8, 6, 0, 0, 0])),
+    piece("IDAT", deflateSync(Buffer.concat(rows))),
+    piece("IEND", Buffer.alloc(0)),
+  ]);
+  return { name, appPath, iconDataUrl: `data:image/png;base64,${png.toString("base64")}` };
 }

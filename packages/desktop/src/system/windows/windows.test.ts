@@ -1,33 +1,15 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
-import { useFakePrograms } from "../fake-programs";
 import { takeSteps } from "../keychain";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { systemFunctions } from "../../processes/windows/library";
 import { patternsOf, windowsDialogs } from "./dialogs";
-import { defaultApplicationFor, moveToTrash } from "./files";
+import { moveToTrash } from "./files";
 import { registryValues } from "./launcher";
 import { commandLine } from "./run-key";
-
-const programs = useFakePrograms();
-
-test.skipIf(process.platform === "win32")(
-  "a path reaches a script beside its text, and the answer comes back",
-  async () => {
-    programs.install(
-      "powershell",
-      `const request = JSON.parse(process.env.RIZIRO_REQUEST);
-    const script = Buffer.from(args.at(-1), "base64").toString("utf16le");
-    const json = JSON.stringify({ answer: { name: request.path, appPath: String(script.includes("引号")) } });
-    process.stdout.write(Buffer.from(json).toString("base64"));`,
-    );
-    const name = `'; Remove-Item $HOME "引号".txt`;
-    expect(await defaultApplicationFor(name)).toEqual({ name, appPath: "false" });
-  },
-);
 
 test.each([
   [["C:\\Program Files\\riziro.exe", "--hidden"], String.raw`"C:\Program Files\riziro.exe" "--hidden"`],
@@ -86,7 +68,8 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
 
   test("the clipboard, the bin and the master key", { timeout: 200_000 }, async () => {
     const folder = mkdtempSync(path.join(tmpdir(), "李 小龙 "));
-    vi.stubEnv("LOCALAPPDATA", folder);
+    vi.stubEnv("APPDATA", path.join(folder, "Roaming"));
+    vi.stubEnv("LOCALAPPDATA", path.join(folder, "Local"));
     const text = "剪贴板 & 𝄞\r\n二";
     await windowsClipboard.writeText(text);
     expect(await windowsClipboard.readText()).toBe(text);
@@ -98,8 +81,10 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
     const ask = () => takeSteps(dataProtection.masterKey(false), new AbortController().signal);
     const key = Buffer.from(await ask());
     expect(Buffer.from(await ask())).toEqual(key);
-    const kept = Buffer.from(readFileSync(path.join(folder, "Riziro/master-key"), "utf8"), "base64");
+    const kept = Buffer.from(readFileSync(path.join(folder, "Roaming/Riziro/master-key"), "utf8"), "base64");
     expect([kept.length > key.length, kept.includes(key)]).toEqual([true, false]);
+    renameSync(path.join(folder, "Roaming"), path.join(folder, "Local"));
+    expect(Buffer.from(await ask())).toEqual(key);
     rmSync(folder, { recursive: true });
   });
 });

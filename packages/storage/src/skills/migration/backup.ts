@@ -1,8 +1,8 @@
 /** Before the migration touches a workspace's Skills they are copied, and what it retires is kept. */
 import { existsSync } from "node:fs";
-import { cp, mkdir, rename, rm } from "node:fs/promises";
+import { cp, mkdir, rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { atomicWriteFile } from "../../files";
+import { atomicWriteFile, renamePatiently } from "../../files";
 import { fingerprintSkillContent } from "../content-hash";
 import { readSourceMark } from "../source-mark";
 import type { WorkspaceSkillPlaces, WorkspaceSkills } from "../workspace-skills";
@@ -34,7 +34,7 @@ export async function backupWorkspaceSkillsBeforeMigration(
     const unfinished = `${copy}.unfinished`;
     await rm(unfinished, { recursive: true, force: true });
     await cp(folder.path, unfinished, { recursive: true, verbatimSymlinks: true });
-    await rename(unfinished, copy);
+    renamePatiently(unfinished, copy);
   }
   const { globalSkills } = workspaces.readWorkspaceSkillOverrides(workspaceSlug);
   const skillOverrides = existsSync(places.overridesPath) ? { schemaVersion: 1, globalSkills } : null;
@@ -56,7 +56,7 @@ export async function retireLegacySkillCopy(
     }
   } else {
     await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-    return rename(folder, target);
+    return renamePatiently(folder, target);
   }
   await rm(folder, { recursive: true });
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { copyFile, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises";
+import { copyFile, mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -65,7 +65,8 @@ export function saveStream(
 export function moveFile(source: string, path: string): Promise<void> {
   return replaceWith(path, async (file) => {
     try {
-      await rename(source, file);
+      // It has just been written, and a virus scanner looks at it.
+      renamePatiently(source, file);
     } catch (error) {
       if (errorCode(error) !== "EXDEV") throw error;
       await copyFile(source, file);
