@@ -248,7 +248,7 @@ test("what only looks the same stays apart, and what is no good keeps nothing el
   putSkill(old, "旧电脑的");
   putSkill(next, "这里的");
   const server = { enabled: true, type: "stdio", command: "true", env: { API_KEY: "sk-env" } } as const;
-  const foreign = { ...server, externalStatePaths: [process.platform === "win32" ? "/srv/data" : "C:\\data"] };
+  const foreign = { ...server, externalStatePaths: ["data"] };
   writeFileSync(folder(old, "mcp.json"), JSON.stringify({ servers: { 异地: foreign, 资料库: server } }));
   await old.page.call("agent:save-global-mcp", { name: "notes", entry: server, workspaceIds: [] }, "create");
   const { path } = await exported(old, "open.riziro-backup");
