@@ -8,15 +8,19 @@ import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { exported, imported, opened } from "./carry";
-import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost, inJson } from "./test-agent-host";
+import { MODEL, endsHeardBy, startAgentHost, until, inJson, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
-provideHome();
+const home = provideHome();
 beforeEach(({ skip }) => skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here"));
 
 async function start(): Promise<AgentHost> {
   const host = await startAgentHost("pi");
-  onTestFinished(host.end);
+  onTestFinished(async () => {
+    await host.end();
+    // What it has imported.
+    await removeFolder(join(home, "Riziro"));
+  });
   return host;
 }
 
@@ -168,7 +172,6 @@ test.each(["pi", "claude"] as const)(
 
     const next = await start();
     const { projectsFolder } = await opened(next, path, "correct horse");
-    onTestFinished(() => removeFolder(projectsFolder!));
     const outcome = await imported(next, path, "correct horse");
     expect(outcome.warnings).toEqual([expect.stringContaining("需要你确认后再启用: 资料库")]);
     const moved = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === workspace.id)!;
@@ -243,7 +246,6 @@ test.runIf(process.platform === "linux")(
 
     const next = await start();
     const { projectsFolder } = await opened(next, path);
-    onTestFinished(() => removeFolder(projectsFolder!));
     expect((await imported(next, path)).warnings).toEqual([expect.stringContaining("需要你确认后再启用: weekly")]);
     const root = join(projectsFolder!, workspace.name);
     expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
@@ -265,7 +267,6 @@ test("a project that travels by Git has its conversations, and takes them along 
   const { warnings } = await imported(next, path, "correct horse");
   expect(warnings).toEqual([expect.stringContaining("重新定位")]);
   const project = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === old.workspace.id)!;
-  onTestFinished(() => removeFolder(dirname(project.rootPath!)));
   expect(readdirSync(project.rootPath!)).toEqual([".riziro"]);
 
   const clone = join(next.layout.configDir, "../clone");

@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { describe, test } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { rewind, startAgentHost, until, type AgentHost, inJson } from "./test-agent-host";
+import { rewind, startAgentHost, until, inJson, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmdirSync
 import { basename, dirname, join, sep } from "node:path";
 import { test } from "vitest";
 import { exported, imported } from "./carry";
-import { MODEL, startAgentHost, until, inJson } from "./test-agent-host";
+import { inJson, MODEL, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 const home = realpathSync(provideHome());
