@@ -1,7 +1,9 @@
 import { Copy, Download, X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { useRef, useState, type ReactNode } from "react";
+import { FocusPasser } from "../ui/dialog-frame";
 import { IconButton } from "../ui/icon-button";
+import { rememberFocus } from "../ui/return-focus";
 import { zoomAndPan } from "./zoom-and-pan";
 
 interface ImagePreviewDialogProps {
@@ -32,6 +34,7 @@ const plate = "absolute right-4 flex gap-1 rounded-lg bg-popover p-1 shadow-floa
 export function ImagePreviewDialog({ address, name, onCopy, onSave, children }: ImagePreviewDialogProps) {
   const [isOpen, setIsOpen] = useState(false);
   const room = useRef<HTMLDivElement>(null);
+  const formerFocus = useRef<ReturnType<typeof rememberFocus>>(null);
   return (
     <Radix.Root open={isOpen} onOpenChange={setIsOpen}>
       {children}
@@ -40,6 +43,7 @@ export function ImagePreviewDialog({ address, name, onCopy, onSave, children }: 
           ref={room}
           data-browser-blocking
           onOpenAutoFocus={(event) => {
+            formerFocus.current = rememberFocus();
             event.preventDefault(); // a button would show its tooltip, and take the first Escape for it
             room.current?.focus();
           }}
@@ -47,6 +51,7 @@ export function ImagePreviewDialog({ address, name, onCopy, onSave, children }: 
           onInteractOutside={(event) => event.preventDefault()} // only notices lie outside
           className="dark-sample fixed inset-0 z-50 flex items-center justify-center overflow-hidden bg-background/85 backdrop-blur-sm outline-none data-[state=closed]:animate-leave data-[state=open]:animate-appear"
         >
+          <FocusPasser to={formerFocus} />
           <Radix.Title className="sr-only">{name || "图片预览"}</Radix.Title>
           <Radix.Description className="sr-only">预览图片：{name || "图片"}</Radix.Description>
           <img

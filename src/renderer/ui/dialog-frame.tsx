@@ -51,8 +51,8 @@ function focusFirstField(event: Event): void {
   field.focus();
 }
 
-/** Shows nothing. What it does at its end comes before React takes the dialog out of the page. */
-function FocusPasser({ to }: { to: RefObject<ReturnType<typeof rememberFocus> | null> }) {
+/** Shows nothing. What it does at its end comes before React takes the dialog that it stands in out of the page. */
+export function FocusPasser({ to }: { to: RefObject<ReturnType<typeof rememberFocus> | null> }) {
   useLayoutEffect(() => () => to.current?.passOn(), [to]);
   return null;
 }
