@@ -96,7 +96,8 @@ test("a file is shown from a private copy, and from another one when somebody ha
   expect([sessionId, readFileSync(filePath, "utf8"), statSync(filePath).mode & 0o777]).toEqual([
     "core:core:s",
     "# 好",
-    0o400,
+    // Windows knows only whether a file may be written.
+    process.platform === "win32" ? 0o444 : 0o400,
   ]);
   // As programs do that write a new file in the place of the old one.
   rmSync(filePath);
