@@ -12,7 +12,7 @@ const STARTED_WHEN_OPENED: Partial<Record<NodeJS.Platform, RegExp>> = {
   linux: /\.(desktop|appimage|jar|run|exe|msi|flatpakref)$/i,
   darwin: /\.(app|command|tool|terminal|workflow|action|pkg|mpkg|jar|scpt|webloc|inetloc|fileloc|prefpane)$/i,
   win32:
-    /\.(exe|com|bat|cmd|ps1|msi|msp|scr|pif|lnk|url|hta|cpl|msc|reg|jar|jse?|vb[se]?|ws[fh]|pyw?|sh|chm|scf|application|appref-ms)[. ]*$/i,
+    /\.(exe|com|bat|cmd|ps1|ms[ip]|msix(bundle)?|appx(bundle)?|appinstaller|scr|pif|lnk|url|hta|cpl|msc|reg|jar|jnlp|jse?|vb[se]?|ws[cfh]|sct|py[wz]?|pyzw|sh|chm|scf|application|appref-ms|settingcontent-ms|diagcab|gadget|xll|accde|[am]de)[. ]*$/i,
 };
 const PROGRAM_BEGINNING = /^(2321|7f454c46|cffaedfe|cafebabe)/;
 
