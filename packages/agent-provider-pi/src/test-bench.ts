@@ -31,7 +31,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
   const adapter = createPiAdapter({
     productVersion: "1.2.3",
     async extractText(file) {
-      if (path.extname(file) !== ".docx") throw new Error("不是文档");
+      if (!/\.(docx|eml)$/.test(file)) throw new Error("不是文档");
       return "甲方\n乙方\n金额";
     },
   });

@@ -6,6 +6,9 @@ export type ExtractText = (path: string) => Promise<string>;
 /** For the descriptions of tools. */
 export const LEGIBLE_DOCUMENTS = "Word, Excel, PowerPoint, WPS, PDF and OFD files, letters and books";
 
+/** They are text, in which Chinese stands as Base64. */
+export const isLetter = (path: string): boolean => /\.(eml|mbox)$/i.test(path);
+
 const NO_WORDS = "这个文件读不出文字，请用相应的 Skill、命令或脚本";
 
 export const DOCUMENT_NOTE = "[以上是文档里的文字，不含版式。修改用相应的 Skill，不要用 edit 和 write。]";

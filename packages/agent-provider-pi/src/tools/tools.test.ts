@@ -197,10 +197,12 @@ describe("files", () => {
     writeFileSync(path.join(bench.cwd, "停电.log"), `started\n${"\0".repeat(99)}stopped`);
     const write = call("write", { path: "报价.docx", content: "文字" });
     bench.provider.play(call("read", { path: "报价.docx", offset: 2 }), write);
-    bench.provider.play(...["合同.pdf", "停电.log"].map((name) => call("read", { path: name })));
+    writeFileSync(path.join(bench.cwd, "报价.eml"), "Subject: =?UTF-8?B?5oql5Lu3?=\n\n5oql5Lu3");
+    bench.provider.play(...["报价.eml", "合同.pdf", "停电.log"].map((name) => call("read", { path: name })));
     expect(answersIn(await bench.turn("读"))).toEqual([
       containing("got 乙方\n金额"),
       containing("会损坏它"),
+      containing("got 甲方\n乙方"),
       containing("读不出文字"),
       "got started\n␀stopped",
     ]);

@@ -29,7 +29,7 @@ export async function startClaude() {
     createClaudeAdapter({
       productVersion: "1.2.3",
       async extractText(file) {
-        if (!/\.(docx|pdf)$/.test(file)) throw new Error("不是文档");
+        if (!/\.(docx|eml|pdf)$/.test(file)) throw new Error("不是文档");
         return "甲方\n乙方\n金额";
       },
     }),

@@ -12,6 +12,7 @@ import {
   extractWords,
   IN_GBK,
   inOtherFiles,
+  isLetter,
   LEGIBLE_DOCUMENTS,
   mayStandInGbk,
   readLines,
@@ -81,13 +82,15 @@ export function legibleResults({ cwd, credentials }: AgentQueryRequest, { shell,
   const search = createSearch(shell);
 
   async function legibleFile(result: FileReadOutput) {
-    if (result.type === "pdf" && credentials.provider !== "anthropic") {
-      // Others refuse a request with a PDF in it, or pass over it. One without words may still be seen.
+    const isTextOfLetter = result.type === "text" && isLetter(result.file.filePath);
+    // Others refuse a request with a PDF in it, or pass over it. One without words may still be seen.
+    if (isTextOfLetter || (result.type === "pdf" && credentials.provider !== "anthropic")) {
       const words = await extractText(result.file.filePath).catch(() => undefined);
       if (words === undefined) return undefined;
-      const content = pageOf(words);
+      const startLine = result.type === "text" ? result.file.startLine : 1;
+      const content = pageOf(words, startLine);
       const numLines = content.split("\n").length;
-      const file = { filePath: result.file.filePath, content, numLines, startLine: 1, totalLines: numLines };
+      const file = { filePath: result.file.filePath, content, numLines, startLine, totalLines: numLines };
       return { updatedToolOutput: { type: "text", file } };
     }
     if (result.type !== "text" || !(result.file.notText || result.file.content.includes("\ufffd"))) return undefined;

@@ -253,11 +253,13 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
   writeFileSync(join(cwd, "新的.txt"), "回款");
   writeFileSync(pdf, "%PDF-1.7\n");
   writeFileSync(docx, "PK\x03\x04\0\0");
+  writeFileSync(join(cwd, "报价.eml"), "Subject: x\n\n5oql5Lu3\n");
   provider.play(
     calls("Read", { file_path, offset: 2, limit: 1 }),
     calls("Grep", { pattern: "回款", output_mode: "content" }),
     calls("Grep", { pattern: "回款" }),
     calls("Read", { file_path: pdf }),
+    calls("Read", { file_path: join(cwd, "报价.eml"), offset: 3 }),
     calls("mcp__texts__ReadDocument", { file_path: "报价.docx", offset: 2 }),
     calls("Write", { file_path, content: "" }),
     calls("mcp__texts__EditEncoded", { file_path, old_string: "82", new_string: "91" }),
@@ -269,6 +271,7 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
     "新的.txt:1:回款\n纪要.txt:2:回款完成 82%",
     "Found 2 files\n新的.txt\n纪要.txt",
     expect.stringContaining("2\t乙方"),
+    expect.stringMatching(/^3\t金额/),
     expect.stringMatching(/"乙方\\n金额\\n/),
     expect.stringContaining("not valid UTF-8"),
     expect.stringContaining("updated"),
@@ -276,9 +279,9 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
   expect(lastSent()).toContain("文件的编码是 GB18030。mcp__texts__EditEncoded 会保持它");
   expect(iconv.decode(readFileSync(file_path), "gbk")).toBe("金额\r\n回款完成 91%\r\n");
   // For the host they are the library's own.
-  const names = ["Read", "Grep", "Grep", "Read", "Read", "Write", "Edit"];
+  const names = ["Read", "Grep", "Grep", "Read", "Read", "Read", "Write", "Edit"];
   expect(asked.map(([name]) => name)).toEqual(names);
-  expect(asked[4]![1]).toMatchObject({ file_path: docx });
+  expect(asked[5]![1]).toMatchObject({ file_path: docx });
   expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
 });
 
