@@ -61,6 +61,8 @@ test.each([
   ["src/a.ts", "a.ts", "src/a.ts"],
   ["", "a.ts", "a.ts"],
   ["/work", "/work/a.ts", "/work/a.ts"],
+  ["src/lib", "src/lib\\a.ts", "src/lib\\a.ts"],
+  ["src/lib", "src\\lib\\a.ts", "src\\lib\\a.ts"],
 ])("a search of %j that finds %s means %s", (searched, file, meant) => expect(foundFile(searched, file)).toBe(meant));
 
 test("output loses what was meant for a terminal", () => {

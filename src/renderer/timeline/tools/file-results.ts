@@ -45,7 +45,9 @@ export function pathInSession(path: string, sessionId: string, projectRoot: stri
 /** A search names what it finds from the folder that was searched, or from where the agent works. */
 export function foundFile(searched: string, file: string): string {
   const folder = searched.replace(/^\.[\\/]|[\\/]+$/g, "");
-  if (!folder || folder === "." || file.startsWith(`${folder}/`)) return file;
+  // On Windows an agent writes them either way, and the program that searches in its own.
+  const [around, found] = [folder, file].map((path) => path.replaceAll("\\", "/")) as [string, string];
+  if (!folder || folder === "." || pathBelow(around, found)) return file;
   return lastPartOf(folder) === file && /\.\w+$/.test(file) ? folder : joinPath(folder, file);
 }
 
