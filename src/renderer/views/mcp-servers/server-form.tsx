@@ -3,6 +3,7 @@ import { PlugZap, RotateCw } from "lucide-react";
 import { useState, type FormEvent, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { isWindows } from "../../lib/platform";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useTestAnswer } from "../../lib/use-test-answer";
@@ -168,7 +169,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
               {...fieldOf("args")}
               label="参数"
               minHeight={64}
-              placeholder="例如 -y, @modelcontextprotocol/server-filesystem, /home/me/文档"
+              placeholder={`例如 -y, @modelcontextprotocol/server-filesystem, ${isWindows() ? "D:\\文档" : "/home/me/文档"}`}
               description={
                 values.args.includes("，") ? "用英文逗号分隔。中文逗号“，”不会分开参数。" : "用英文逗号分隔。"
               }
