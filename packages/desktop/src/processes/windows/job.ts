@@ -21,15 +21,17 @@ const { CreateJobObjectW, SetInformationJobObject, QueryInformationJobObject, As
     CloseHandle: "int CloseHandle(uintptr_t)",
   });
 
-const LIMITS = { kind: 9, bytes: 144, flagsAt: 16, endWithLastHandle: 0x2000 };
+const LIMITS = { kind: 9, bytes: 144, flagsAt: 16, endWithLastHandle: 0x2000, withoutChildren: 0x1000 };
 const MEMBERS = 3;
 const MAY_TERMINATE_AND_SET_QUOTA = 0x0101;
 
-export function createJob(): Job {
+/** With `withoutChildren` those that its members start are nobody of it: the person may have wanted them. */
+export function createJob({ withoutChildren = false } = {}): Job {
   const job = CreateJobObjectW(null, null);
   if (!job) throw new Error("Windows 没有创建作业对象");
   const limits = Buffer.alloc(LIMITS.bytes);
-  limits.writeUInt32LE(LIMITS.endWithLastHandle, LIMITS.flagsAt);
+  const flags = LIMITS.endWithLastHandle | (withoutChildren ? LIMITS.withoutChildren : 0);
+  limits.writeUInt32LE(flags, LIMITS.flagsAt);
   SetInformationJobObject(job, LIMITS.kind, limits, limits.length);
 
   return {

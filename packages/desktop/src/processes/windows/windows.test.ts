@@ -21,17 +21,21 @@ describe.runIf(process.platform === "win32")("asked of Windows itself", () => {
     }
   });
 
-  test("a job knows whom a program has left behind, and ends them", async () => {
-    const leavesOne = `const { spawn } = require("node:child_process");
+  test.each([false, true])(
+    "a job ends whom a program has left behind, unless it is without children: %s",
+    async (withoutChildren) => {
+      const leavesOne = `const { spawn } = require("node:child_process");
       const child = spawn(process.execPath, ["-e", "setTimeout(() => {}, 60000)"], { detached: true, stdio: "ignore" });
       console.log(child.pid); child.unref();`;
-    const job = createJob();
-    const program = await startProcess(process.execPath, ["-e", leavesOne], { job });
-    const left = Number((await once(program.stdout, "data"))[0]);
-    await program.exited;
-    expect(job.members()).toEqual([left]);
-    expect(isRunning(left)).toBe(true);
-    job.close();
-    await vi.waitFor(() => expect(isRunning(left)).toBe(false));
-  });
+      const job = createJob({ withoutChildren });
+      const program = await startProcess(process.execPath, ["-e", leavesOne], { job });
+      const left = Number((await once(program.stdout, "data"))[0]);
+      await program.exited;
+      onTestFinished(() => void (isRunning(left) && process.kill(left)));
+      expect(job.members()).toEqual(withoutChildren ? [] : [left]);
+      expect(isRunning(left)).toBe(true);
+      job.close();
+      await vi.waitFor(() => expect(isRunning(left)).toBe(withoutChildren));
+    },
+  );
 });

@@ -20,9 +20,10 @@ interface MessageRequest extends Pick<MessageOptions, "kind" | "title" | "text">
   manifest: string;
 }
 
+/** A file can be opened from within a dialog, and its program stays. */
 let endsWithHost: Job | undefined;
 const ask: typeof askShell = (dialog, request, options) =>
-  askShell(dialog, request, { ...options, job: (endsWithHost ??= createJob()) });
+  askShell(dialog, request, { ...options, job: (endsWithHost ??= createJob({ withoutChildren: true })) });
 
 /** A box grows with its text, and its buttons have to stay on the screen. */
 const longestText = 1_200;
