@@ -397,6 +397,8 @@ test("what another session writes during a command is not this one's", async () 
 test("turns that begin and end together share their captures, and each is taken back alone", async () => {
   const bench = setUp({ own: "old", theirs: "old" });
   const [agent, ...others] = await Promise.all(["s", "b", "c"].map(bench.begin));
+  // What comes before a turn's first capture is not of that turn.
+  await bench.captures().attributionsOf("s");
   await agent!.write("own", "new");
   await others[0]!.write("theirs", "new");
   await Promise.all([agent!, ...others].map(({ end }) => end()));
@@ -498,7 +500,7 @@ test("a session tells what its agent has made of files, and nothing that is agai
   const bench = setUp({ plan: "old", table: "old", back: "old", mine: "old" });
   const changes = async () =>
     (await bench.captures().changesOf("s"))?.map(({ path, kind, isByCommand }) =>
-      [relative(bench.project, path), kind, ...(isByCommand ? ["by command"] : [])].join(" "),
+      [relative(bench.project, path).replaceAll(sep, "/"), kind, ...(isByCommand ? ["by command"] : [])].join(" "),
     );
   await bench.turn(async (agent) => {
     await agent.write("plan", "new");
