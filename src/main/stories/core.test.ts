@@ -17,7 +17,7 @@ import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
 import { createCoreConnection } from "../outside/core/connection";
-import { buildShadowThread } from "../way-back/captures/test-thread";
+import { buildShadowThread } from "../../../tools/testing/shadow-thread";
 import { KEY, MODEL, endsHeardBy, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 

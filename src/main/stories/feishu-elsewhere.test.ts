@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startCore, type Core } from "../../../tools/core";
 import { startFeishuService, type FeishuService } from "../../../tools/feishu-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
-import { buildShadowThread } from "../way-back/captures/test-thread";
+import { buildShadowThread } from "../../../tools/testing/shadow-thread";
 import { KEY, MODEL, until, type AgentHost } from "./test-agent-host";
 import { startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";

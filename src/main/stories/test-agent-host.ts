@@ -17,7 +17,7 @@ import { startModelProvider, type ModelProviderOptions } from "../../../tools/mo
 import { needs } from "../../../tools/testing/needs";
 import { runsClaude, slowness } from "../../../tools/testing/wine";
 import { createHost } from "../app";
-import { buildShadowThread } from "../way-back/captures/test-thread";
+import { buildShadowThread } from "../../../tools/testing/shadow-thread";
 import { createRuns, type Runs } from "../agents/runs";
 import { copyFolder } from "../../../tools/testing/copy-folder";
 

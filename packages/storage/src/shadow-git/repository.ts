@@ -13,6 +13,7 @@ import { blobIdOf, openObjectStore } from "./object-store";
 import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "./records";
 import { createRestorer } from "./restore";
 import { readContent, watchRoot, type RootWatch } from "./root-watch";
+import { createScout, type Scout } from "./scout";
 import { changesOf } from "./session-changes";
 import { isDueForThinning, THINNING, thinOut } from "./thinning";
 import { DEFAULT_LIMITS, isRepositoryName, rootStatusOf, type ShadowWalkLimits } from "./walk";
@@ -25,12 +26,14 @@ export interface ShadowRepositoryOptions {
   /** Absolute. Each counts in the roots that it lies inside. */
   excludedPaths?: readonly string[];
   limits?: Partial<ShadowWalkLimits>;
+  /** "thread-program.ts", built, for a second thread. Without it, a look at a large root takes longer. */
+  program?: string;
 }
 
 export type TurnHeading = Omit<TurnAttribution, "changes" | "unchangedEvidence">;
 
 export async function openShadowRepository(git: Git, options: ShadowRepositoryOptions) {
-  const { shadowDir, workspaceId, excludedPaths = [] } = options;
+  const { shadowDir, workspaceId, excludedPaths = [], program } = options;
   const limits = { ...DEFAULT_LIMITS, ...options.limits };
   const paths = shadowPathsOf(shadowDir, workspaceId);
   const store = await openObjectStore(git, paths);
@@ -39,6 +42,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   const { allAttributions, appendAttribution, attributionsUntilNow, keepRunningTurn, ...log } =
     openAttributionLog(paths);
   const watches = new Map<string, RootWatch>();
+  const scouts = new Map<string, Scout>();
   let isManifestBehind = false;
   let hasFailed = false;
   /** When it has failed, the turn that began with it is in no record. */
@@ -62,7 +66,9 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
           ...excludedPaths,
           ...roots.filter(({ kind }) => kind !== "attached").map((main) => main.rootPath),
         ];
-        watches.set(rootId, watchRoot(root, { store, limits, excludedPaths: inner, remembered }));
+        if (program && !scouts.has(rootPath)) scouts.set(rootPath, createScout(program, rootPath));
+        const scout = scouts.get(rootPath);
+        watches.set(rootId, watchRoot(root, { store, limits, excludedPaths: inner, remembered, scout }));
       }
       return watches.get(rootId)!;
     });

@@ -9,6 +9,7 @@ import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
 import { blobIdOf, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
 import { MOVED_IN, NOT_REACHED, ONLY_LISTED } from "./records";
 import type { CapturedRoot, FileVersion, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
+import type { Scout } from "./scout";
 import { createBreather, isAbsence, isIgnoredName, isRepositoryName, skipReasonOf, walkShadowRoot } from "./walk";
 import type { ShadowWalk, ShadowWalkLimits } from "./walk";
 
@@ -19,6 +20,7 @@ interface RootWatchOptions {
   limits: ShadowWalkLimits;
   excludedPaths: readonly string[];
   remembered: ManifestRoot | undefined;
+  scout: Scout | undefined;
 }
 
 /** It counts only whether it is there. */
@@ -43,8 +45,9 @@ const tickOf = (time: number) => (time % 1000 === 0 ? 2000 : 20);
 const isUnder = (folders: readonly string[], path: string) =>
   folders.some((folder) => folder === "" || path === folder || path.startsWith(`${folder}/`));
 
-export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPaths, remembered }: RootWatchOptions) {
+export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const { rootId, rootPath } = root;
+  const { store, limits, excludedPaths, remembered, scout } = options;
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;
@@ -177,11 +180,20 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       const differing: [string, Stats][] = [];
       knownAbsent.clear();
       namedMeanwhile.clear();
-      const walk = await walkShadowRoot(rootPath, { limits, excluded }, (path, stats) => {
+      const isAsKnown = (path: string) => {
+        const entry = files.get(path);
+        if (!scout?.confirms(path, entry) || !entry || "skipped" in entry) return false;
+        seen.push(path);
+        sizes.push(entry.size);
+        return true;
+      };
+      scout?.begin();
+      const walk = await walkShadowRoot(rootPath, { limits, excluded, isAsKnown }, (path, stats) => {
         seen.push(path);
         if (stats.isFile() && stats.size <= limits.maxFileBytes) sizes.push(stats.size);
         if (!isUnchanged(path, stats)) differing.push([path, stats]);
       });
+      scout?.end(seen);
       const newCount = differing.filter(([path]) => !files.has(path)).length;
       const present = seen.length - newCount < files.size ? new Set(seen) : undefined;
       // What was not looked at is not gone.
@@ -257,9 +269,10 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
 
 /** Of a project that holds more than we keep, the largest files are left out. */
 function largestThatFits(sizes: number[], { maxFileBytes, maxTotalBytes }: ShadowWalkLimits): number {
+  if (sizes.reduce((sum, size) => sum + size, 0) <= maxTotalBytes) return maxFileBytes;
   let room = maxTotalBytes;
   const tooMuch = sizes.sort((one, other) => one - other).findIndex((size) => (room -= size) < 0);
-  return tooMuch < 0 ? maxFileBytes : sizes[tooMuch]! - 1;
+  return sizes[tooMuch]! - 1;
 }
 
 /** Content and identity come from one open file, which is neither a link nor a pipe. Undefined when it is gone. */

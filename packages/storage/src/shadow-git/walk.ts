@@ -16,6 +16,13 @@ export const DEFAULT_LIMITS: ShadowWalkLimits = {
   maxTotalBytes: 1024 ** 3,
 };
 
+interface ShadowWalkOptions {
+  limits: ShadowWalkLimits;
+  excluded: ReadonlySet<string>;
+  /** Asked before a look at a file, which it can save. */
+  isAsKnown(path: string): boolean;
+}
+
 export interface ShadowWalk {
   /** All that were entered. */
   folders: Set<string>;
@@ -54,10 +61,13 @@ export function rootStatusOf(rootPath: string): "ok" | "missing" | "unreadable" 
 
 export const isAbsence = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
 
-/** Tells `visit` of all that is no folder, and of repositories. Links are never followed. Paths are relative, with "/". */
+/**
+ * Tells `visit` of all that is no folder and not as known, and of repositories. Links are never followed. Paths are
+ * relative, with "/".
+ */
 export async function walkShadowRoot(
   rootPath: string,
-  { limits, excluded }: { limits: ShadowWalkLimits; excluded: ReadonlySet<string> },
+  { limits, excluded, isAsKnown }: ShadowWalkOptions,
   visit: (path: string, stats: Stats) => void,
 ): Promise<ShadowWalk> {
   const walk: ShadowWalk = { folders: new Set(), leftOut: [], blind: [] };
@@ -94,6 +104,7 @@ export async function walkShadowRoot(
         if (isRepositoryName(entry.name)) attempt(path, (absolutePath) => visit(path, statsOf(absolutePath)));
         continue;
       }
+      if (entry.isFile() && isAsKnown(path)) continue;
       const stats = entry.isDirectory() ? undefined : attempt(path, statsOf);
       if (entry.isDirectory() || stats?.isDirectory()) inner.push(path);
       else if (stats) visit(path, stats);

@@ -18,7 +18,7 @@ import { knowsLinks } from "../../../../tools/testing/wine";
 import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
 import type { SessionFolders } from "../../workplace/sessions";
 import { createCaptures, type TurnRestoreResult } from ".";
-import { buildShadowThread } from "./test-thread";
+import { buildShadowThread } from "../../../../tools/testing/shadow-thread";
 
 const ODD = process.platform === "win32" ? "odd 名" : 'odd "\n\\名';
 
