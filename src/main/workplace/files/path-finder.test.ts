@@ -58,7 +58,7 @@ test.each([
   // What the page names is a place to look in, and opens nothing.
   ["/old/key.pem", { candidateBasePaths: [secret] }, "/old/key.pem"],
 ])("%s with %j is looked at in %s", async (path, access, place) => {
-  expect(await findMoved(path, access)).toBe(resolve(folder, place));
+  expect(await findMoved(path, access)).toBe(place.startsWith("/") ? resolve(place) : join(folder, place));
 });
 
 test("a file that is to be changed is never another one of its name", async () => {
