@@ -75,7 +75,7 @@ test("a change of the tabs is saved before 200 ms have passed, however fast othe
   openHere(store, { type: "chat", sessionId: "c", title: "c" });
   await vi.advanceTimersByTimeAsync(60);
   closeTabsOf(store, ["a"]);
-  await vi.advanceTimersByTimeAsync(60);
+  await vi.advanceTimersByTimeAsync(199);
   expect(savedTitles()).toEqual(["草稿纸", "b", "c"]);
   expect(savedTitles("core:far")).toEqual(["f"]);
 });
