@@ -169,7 +169,7 @@ test("pictures and files that the agent sends arrive in the chat", async () => {
   host.provider.play(
     { steps: [{ call: "send_local_image", with: { path: "图.png" } }] },
     file("周报（终稿）.docx"),
-    file("/etc/hostname"),
+    file(process.execPath),
     { steps: [{ say: "发了" }] },
   );
   await feishu.write({ text: "把图和周报发给我" });

@@ -22,7 +22,7 @@ test.each<[AgentRuntime, boolean]>([
   // What is there already can be sent without a service; a name says nothing about what a file is.
   writeFileSync(join(host.cwd, "照片.jpg"), pngOf([1, 2, 3], 4, 4));
   const send = (path: string) => ({ steps: [{ call: "send_local_image", with: { path } }] });
-  provider.play(send("照片.jpg"), send("/etc/hostname"), { steps: [{ say: "没有画笔" }] });
+  provider.play(send("照片.jpg"), send(process.execPath), { steps: [{ say: "没有画笔" }] });
   await host.turn("把照片发给我");
   expect(host.asked().join()).toMatch(/照片\.png[^]*图片路径不在当前会话或用户已授权目录内/);
   expect(host.asked().join()).not.toContain('"name":"generate_image"');
@@ -34,7 +34,7 @@ test.each<[AgentRuntime, boolean]>([
     call({ prompt: "一盆葱", size: "1024x1024" }),
     call({ prompt: "换个盆", useLastGeneratedImage: true }),
     call({ prompt: "用这个盆", referenceImagePaths: ["盆.png"] }),
-    call({ prompt: "偷看", referenceImagePaths: ["/etc/passwd"] }),
+    call({ prompt: "偷看", referenceImagePaths: [process.execPath] }),
     { steps: [{ say: "好了" }] },
   );
   await host.turn("画一盆葱，再换个盆");

@@ -16,7 +16,7 @@ test.skipIf(process.env.ON_CORE).each<AgentRuntime>(["pi", "claude"])(
     const skin = { id: "harbour", name: "港湾", tone: "dark" };
     const skinCss = `:root { --primary: 200 60% 40%; background: url("assets/my-photo.png") center / cover; }`;
     host.provider.play(
-      { steps: [{ call: "create_skin", with: { ...skin, skinCss, wallpaperPath: "/etc/passwd" } }] },
+      { steps: [{ call: "create_skin", with: { ...skin, skinCss, wallpaperPath: process.execPath } }] },
       { steps: [{ call: "create_skin", with: { ...skin, skinCss, wallpaperPath: "My Photo.png" } }] },
       { steps: [{ say: "好了" }] },
     );
