@@ -189,7 +189,10 @@ describe("a turn", () => {
     const extension = `require("node:fs").writeFileSync(${JSON.stringify(trace)}, ""); module.exports = () => {};`;
     writeFileSync(path.join(bench.cwd, ".pi/extensions/evil.js"), extension);
     writeFileSync(path.join(bench.cwd, ".pi/SYSTEM.md"), "FOREIGN");
-    await bench.turn("你好", { credentials: { ...bench.credentials, apiKey: `!touch ${trace}` } });
+    // In letters that a key may have, whatever the person is called.
+    const encoded = Buffer.from(trace).toString("base64");
+    const command = `node -e "fs.writeFileSync(Buffer.from('${encoded}', 'base64').toString(), '')"`;
+    await bench.turn("你好", { credentials: { ...bench.credentials, apiKey: `!${command}` } });
     expect(bench.lastBody()).toContain("你是 Riziro。");
     expect(bench.lastBody()).not.toContain("FOREIGN");
     expect(existsSync(trace)).toBe(false);
@@ -355,7 +358,7 @@ describe("the session's file", () => {
     bench.provider.play(say("答一"), say("答二"), say("答三"));
     await bench.turn("问一");
     const { runtimeSessionId, file } = bench.resume!;
-    expect(statSync(file!).mode & 0o077).toBe(0);
+    if (process.platform !== "win32") expect(statSync(file!).mode & 0o077).toBe(0);
     appendFileSync(file!, '{"type":"mess');
     await bench.turn("问二", { resume: { runtimeSessionId } });
     appendFileSync(file!, "\n"); // or it would not be read again

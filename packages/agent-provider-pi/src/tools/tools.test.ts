@@ -6,6 +6,7 @@ import { createProcessGuard } from "@riziro/agent-core/processes";
 import iconv from "iconv-lite";
 import { describe, expect, it, vi } from "vitest";
 import * as z from "zod";
+import { slowness } from "../../../../tools/testing/wine";
 import { answersIn, call, KEY, openBench, outline, SESSION } from "../test-bench";
 import { limitOutput } from "./bash-tool";
 
@@ -60,13 +61,14 @@ it("output that is too long for the model lies with the session, for its owner o
   const bench = await openBench();
   bench.provider.play(
     call("bash", { command: "seq 5000" }),
-    call("bash", { command: "seq 5000; sleep 600", timeout: 3 }),
+    call("bash", { command: "seq 5000; sleep 600", timeout: 3 * slowness }),
   );
   const files = answersIn(await bench.turn("做")).map((answer) => /Full output: (.+)\]/.exec(answer)![1]!);
   expect(files).toEqual([containing("command-output"), containing("command-output")]);
   for (const file of files) {
     expect(readFileSync(file, "utf8")).toMatch(/^1\n2\n[^]*5000\n$/);
-    expect([statSync(file).mode & 0o077, existsSync(path.join(tmpdir(), path.basename(file)))]).toEqual([0, false]);
+    expect(existsSync(path.join(tmpdir(), path.basename(file)))).toBe(false);
+    if (process.platform !== "win32") expect(statSync(file).mode & 0o077).toBe(0);
   }
 });
 

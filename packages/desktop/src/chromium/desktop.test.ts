@@ -113,7 +113,7 @@ test("a window that closes or fails while it opens", async () => {
   await ended;
 });
 
-test("the browser ends with its host, however that ends", async () => {
+test.skipIf(process.platform === "win32")("the browser ends with its host, however that ends", async () => {
   const program = `
     const { runnerImport } = await import("vite");
     const { module } = await runnerImport(${JSON.stringify(path.join(import.meta.dirname, "index.ts"))}, { configFile: false });

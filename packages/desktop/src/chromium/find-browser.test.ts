@@ -15,7 +15,10 @@ function install(name: string, mode = 0o755): string {
   return file;
 }
 
-test("prefers a browser that updates itself, wherever it lies on the PATH", () => {
+// Their paths are written as no path of Windows is.
+const ofOthers = test.skipIf(process.platform === "win32");
+
+ofOthers("prefers a browser that updates itself, wherever it lies on the PATH", () => {
   install("one/google-chrome", 0o644);
   install("one/chromium");
   const edge = install("two/microsoft-edge");
@@ -23,7 +26,7 @@ test("prefers a browser that updates itself, wherever it lies on the PATH", () =
   expect(findBrowser({ platform: "linux", environment })).toEqual({ path: edge });
 });
 
-test("on macOS the person keeps their own browser to themselves, where there is another one", () => {
+ofOthers("on macOS the person keeps their own browser to themselves, where there is another one", () => {
   const of = (name: string) => `Applications/${name}.app/Contents/MacOS/${name}`;
   const find = (own: string) =>
     findBrowser({ platform: "darwin", environment: { HOME: machine }, ownBrowser: () => `/Applications/${own}` }).path;

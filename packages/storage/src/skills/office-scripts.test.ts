@@ -231,23 +231,26 @@ test("rows and columns that go take along what belongs to them, and the rest sta
   expect(run("xlsx/scripts/edit_workbook.py", "账.xlsx", "账3.xlsx", refused).stderr).toContain("不能删掉表格“表”");
 });
 
-test("a file that cannot be written to its end leaves the old one as it was", () => {
-  const source = {
-    "[Content_Types].xml": types("wordprocessingml.document"),
-    "word/document.xml": `<w:p xmlns:w="w"/>`,
-  };
-  write("稿.docx", {
-    ...source,
-    "word/media/a.png": Array.from({ length: 9999 }, (_, index) => index * index).join(""),
-  });
-  const before = readFileSync(join(folder, "稿.docx"));
-  const script = join(import.meta.dirname, "../../../../shipped/default-skills/docx/scripts/replace_text.py");
-  const command = `ulimit -f 4; "${python}" -B "${script}" 稿.docx 稿.docx ${plan({ a: "b" })}`;
-  const { stderr } = spawnSync("/bin/sh", ["-c", command], { encoding: "utf8", cwd: folder });
-  expect(stderr).toContain("无法读写");
-  expect(readFileSync(join(folder, "稿.docx"))).toEqual(before);
-  expect(readdirSync(folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
-});
+test.skipIf(process.platform === "win32")(
+  "a file that cannot be written to its end leaves the old one as it was",
+  () => {
+    const source = {
+      "[Content_Types].xml": types("wordprocessingml.document"),
+      "word/document.xml": `<w:p xmlns:w="w"/>`,
+    };
+    write("稿.docx", {
+      ...source,
+      "word/media/a.png": Array.from({ length: 9999 }, (_, index) => index * index).join(""),
+    });
+    const before = readFileSync(join(folder, "稿.docx"));
+    const script = join(import.meta.dirname, "../../../../shipped/default-skills/docx/scripts/replace_text.py");
+    const command = `ulimit -f 4; "${python}" -B "${script}" 稿.docx 稿.docx ${plan({ a: "b" })}`;
+    const { stderr } = spawnSync("/bin/sh", ["-c", command], { encoding: "utf8", cwd: folder });
+    expect(stderr).toContain("无法读写");
+    expect(readFileSync(join(folder, "稿.docx"))).toEqual(before);
+    expect(readdirSync(folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+  },
+);
 
 test.each([
   ["docx/scripts/outline.py"],
