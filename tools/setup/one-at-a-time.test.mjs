@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { expect, test, vi } from "vitest";
+import { slowness } from "../testing/wine";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
 test("work for the same key never overlaps", async () => {
@@ -11,7 +12,7 @@ test("work for the same key never overlaps", async () => {
   let most = 0;
   const work = async () => {
     most = Math.max(most, ++running);
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    await new Promise((resolve) => setTimeout(resolve, 20 * slowness));
     running--;
   };
   await Promise.all([1, 2, 3, 4].map(() => oneAtATime(key, { work, whenWaiting })));

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type AddressInfo } from "node:net";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { tellsWhoListens } from "../../../../../tools/testing/wine";
+import { slowness, tellsWhoListens } from "../../../../../tools/testing/wine";
 import { commandLineOf, createJob, listListeners, listWindowsProcesses, startProcess } from "..";
 
 const isRunning = (pid: number) => listWindowsProcesses().some((one) => one.pid === pid);
@@ -10,7 +10,7 @@ describe.runIf(process.platform === "win32")("asked of Windows itself", () => {
   test("this process, since when it runs, how it was started, and where it listens", async () => {
     const own = listWindowsProcesses().find(({ pid }) => pid === process.pid)!;
     expect(own.parent).toBe(process.ppid);
-    expect(Math.abs(own.startedAt - performance.timeOrigin)).toBeLessThan(2_000);
+    expect(Math.abs(own.startedAt - performance.timeOrigin)).toBeLessThan(2_000 * slowness);
     expect(commandLineOf(process.pid)).toContain("node.exe");
     for (const address of ["127.0.0.1", "::1"]) {
       const server = createServer().listen(0, address);

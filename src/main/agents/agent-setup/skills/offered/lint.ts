@@ -136,8 +136,9 @@ function lintNeeds(
     if (tool.startsWith("mcp__") || isPresetToolName(tool)) continue;
     report("dependency-tool-unavailable", "warning", `依赖的工具当前不可用: ${tool}`);
   }
+  // Windows' Python has no number in its name.
   for (const command of manifest?.dependencies?.commands ?? []) {
-    if (findProgram(command)) continue;
+    if (findProgram(command) ?? (command === "python3" && findProgram("python"))) continue;
     report("dependency-command-missing", "warning", `这台电脑上没有找到需要的程序: ${command}`);
   }
   for (const hostClass of manifest?.requires?.hostClasses ?? []) {

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { lintSkill } from "./lint";
 import { isExcluded, resolveSkillRoutingReason } from "./routing";
 import { migrateRoutingSidecar } from "./routing-migration";
@@ -93,4 +93,19 @@ test("what could keep a Skill from being found is told", () => {
   expect(lintSkill({ path: folders[1]!, slug: "short" }).at(-1)!.message).toContain(
     "有 1 个词表词描述里没写（如 图表）",
   );
+});
+
+test("a Skill that needs Python finds it under the name that it has on Windows", () => {
+  const { folders } = writeSkills({
+    office: {
+      "SKILL.md": skillText("改表格"),
+      "SKILL.json": JSON.stringify({ schemaVersion: 1, dependencies: { commands: ["python3"] } }),
+      [process.platform === "win32" ? "python.exe" : "python"]: "",
+    },
+  });
+  const [path] = folders as [string];
+  for (const name of readdirSync(path)) chmodSync(join(path, name), 0o755);
+  vi.stubEnv("PATH", path);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(lintSkill({ path, slug: "office" }).map(({ code }) => code)).not.toContain("dependency-command-missing");
 });
