@@ -11,10 +11,11 @@ test.each([
   ["one of usual size", `<row r="1">${title.replaceAll('s="1"', 's="0"')}</row>`, "A1:F1", undefined],
   ["one with a height of its own", `<row r="1" ht="18">${title}</row>`, "A1:F1", "18"],
   ["one over several rows", `<row r="1">${title}</row>`, "A1:F2", undefined],
+  ["one below an empty row", `<row r="9" ht="8"/><row r="1">${title}</row>`, "A1:F1", "26.00"],
   ["one beside other texts", `<row r="1">${title}<c r="G1"><v>1</v></c></row>`, "A1:F1", undefined],
 ])("a merged title gets room: %s", (_, row, merged, height) => {
   const xml = `<worksheet><sheetData>${row}</sheetData><mergeCells><mergeCell ref="${merged}"/></mergeCells></worksheet>`;
   const given = zipSync({ "xl/styles.xml": strToU8(styles), "xl/worksheets/sheet1.xml": strToU8(xml) });
   const sheet = strFromU8(unzipSync(giveTitlesRoom(given) ?? given)["xl/worksheets/sheet1.xml"]!);
-  expect(/<row [^>]*\bht="([^"]*)"/.exec(sheet)?.[1]).toBe(height);
+  expect(/<row (?=[^>]*r="1")[^>]*\bht="([^"]*)"/.exec(sheet)?.[1]).toBe(height);
 });

@@ -45,7 +45,7 @@ function withTitleHeights(xml: string, sizes: readonly number[]): string {
     ),
   );
   if (titles.size === 0) return xml;
-  return xml.replace(/<row ([^>]*)>(.*?)<\/row>/gs, (row, attributes: string, content: string) => {
+  return xml.replace(/<row ([^>]*[^>/])>(.*?)<\/row>/gs, (row, attributes: string, content: string) => {
     if (/\bht="/.test(attributes)) return row;
     // The library still has to find the height of a row with other texts in it.
     const written = [...content.matchAll(cells)].filter(([, , , , text]) => text);
