@@ -2,12 +2,12 @@
  * The bare repository itself. Git is handed contents and never a path of the person's, so no attribute, filter or nested
  * repository can have a say. A capture takes one process however many files have changed, and none when they are few.
  */
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { utimes } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { promisify } from "node:util";
-import { deflate, deflateSync } from "node:zlib";
+import { deflate, deflateSync, inflateSync } from "node:zlib";
 import { atomicWriteFile, atomicWriteFileSync, ensureFolder } from "../files";
 import type { Git, HermeticOptions } from "../git";
 import type { ShadowPaths } from "./layout";
@@ -303,13 +303,25 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
   };
   const lines = Object.entries(settings).map(([section, values]) => `[${section}]\n\t${values.join("\n\t")}\n`);
   writeFileSync(join(repoDir, "config"), lines.join(""), { flag: "a" });
-  // A power cut can leave an object's file empty, and git would never write that content again.
   for (const entry of readdirSync(join(repoDir, "objects"), { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    if (entry.isFile() && statSync(path).size === 0) rmSync(path);
+    if (entry.isFile() && !isWhole(entry.parentPath, entry.name)) rmSync(join(entry.parentPath, entry.name));
   }
   mkdirSync(join(repoDir, "refs", "workspaces"), { recursive: true });
   writeFileSync(join(repoDir, MARKER), JSON.stringify({ schemaVersion: 1, createdAt: Date.now() }));
+}
+
+/** A power cut can leave an object's file empty, or on Windows full of zeros, and nobody would write that content again. */
+function isWhole(folder: string, name: string): boolean {
+  const path = join(folder, name);
+  const start = basename(folder);
+  // Packs, which git itself writes safely.
+  if (start.length !== 2) return statSync(path).size > 0;
+  try {
+    const content = inflateSync(readFileSync(path));
+    return createHash("sha1").update(content).digest("hex") === start + name;
+  } catch {
+    return false;
+  }
 }
 
 const headOf = (commitId: string, tree: Tree): Head => ({

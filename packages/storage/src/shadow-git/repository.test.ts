@@ -179,6 +179,7 @@ test.for([
   "rm -r repo.git",
   "rm -r repo.git/refs; : > repo.git/HEAD; echo [[ > repo.git/config",
   "for file in repo.git/objects/??/*; do rm -f $file; : > $file; done",
+  "for file in repo.git/objects/??/*; do rm -f $file; head -c 99 /dev/zero > $file; done",
 ])("a repository is mended while it is in use, after: %s", async (damage) => {
   const { open, run, ask, paths } = setUp("echo a > a");
   const repository = await open();
@@ -228,6 +229,21 @@ test("a few changes are committed without git, and make the very trees that git 
   rmSync(paths.baseDir, { recursive: true });
   repository = await open();
   expect(await treeAfter("true")).toBe(trees.at(-1));
+});
+
+test("what stood in a file's or a folder's place for a moment takes neither out of the next capture", async () => {
+  const { open, run, captured, roots, rootPath } = setUp("echo 1 > file; mkdir folder; echo 2 > folder/in; echo 3 > b");
+  const repository = await open();
+  await repository.capture();
+  const look = async () => {
+    for (const path of ["file/in", "folder"]) await repository.look(roots, join(rootPath, path));
+  };
+  run("mv file folder ..; mkdir file; echo 4 > file/in; echo 5 > folder");
+  await look();
+  run("rm -r file folder; mv ../file ../folder .");
+  await look();
+  await repository.capture();
+  expect(await captured()).toEqual(["b", "file", "folder/in"]);
 });
 
 test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
