@@ -90,9 +90,10 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal, mak
     async canUseTool(name, input, { toolUseID, signal, agentID }) {
       if (name === "Agent" && input["isolation"]) return { behavior: "deny", message: NO_ISOLATION };
       const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]), subagentId: agentID };
+      const hostName = hostToolName(name, request);
       const decision = stopped.aborted
         ? undefined
-        : await canUseTool(hostToolName(name, request), withPlainPath(name, input, cwd), call);
+        : await canUseTool(hostName, withPlainPath(hostName, input, cwd), call);
       if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
       if (decision.behavior !== "allow") return decision;
       return { behavior: "allow", updatedInput: withoutServerKeys(name, decision.updatedInput) };

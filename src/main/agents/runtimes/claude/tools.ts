@@ -39,15 +39,17 @@ export const hostToolName = (name: string, { tools }: Pick<AgentQueryRequest, "t
   [...planTools, ...tools].find((tool) => fullToolName(tool) === name || (tool.knownAs && tool.name === name))
     ?.knownAs ?? name;
 
+/** By the host's names. What another server's "file_path" means is for that server to say. */
+const PATH_FIELDS: Record<string, string> = { Read: "file_path", Edit: "file_path", Grep: "path", Glob: "path" };
+
 /**
  * The library resolves the path of its own Read and Edit before it asks, but a search's only afterwards, and ours never.
  * What runs must be what was judged.
  */
-export function withPlainPath(name: string, input: ToolInput, cwd: string): ToolInput {
-  const field = name === "Grep" || name === "Glob" ? "path" : "file_path";
-  const path = input[field];
-  if (typeof path !== "string") return input;
-  return { ...input, [field]: writtenPath(cwd, path.trim()) };
+export function withPlainPath(hostName: string, input: ToolInput, cwd: string): ToolInput {
+  const field = PATH_FIELDS[hostName];
+  const path = field && input[field];
+  return typeof path === "string" ? { ...input, [field!]: writtenPath(cwd, path.trim()) } : input;
 }
 
 /** A search passes over the keys of a project's servers, and so nobody has to be asked about it. */

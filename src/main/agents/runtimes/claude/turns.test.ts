@@ -285,16 +285,16 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
   expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
 });
 
-test("a parameter whose Chinese name no provider takes has another for the model alone", async () => {
+test("another server gets what the model has said, under a Chinese name too, which no provider takes", async () => {
   const { provider, turn, lastQuestion } = await startClaude();
   const run = vi.fn<AgentTool["run"]>(async () => ({ content: [{ type: "text", text: "晴" }] }));
-  const parameters = { type: "object", properties: { 城市: { type: "string" }, day: {} }, required: ["城市"] };
+  const parameters = { type: "object", properties: { 城市: { type: "string" }, file_path: {} }, required: ["城市"] };
   const foreign = { server: { name: "天气", type: "http" }, parameters };
   const weather = { server: "sky", name: "weather", description: "天气", input: z.looseObject({}), foreign, run };
-  provider.play(calls("mcp__sky__weather", { [callableName("城市", 64)]: "昆明", day: 1 }), says("晴"));
+  provider.play(calls("mcp__sky__weather", { [callableName("城市", 64)]: "昆明", file_path: "main/a" }), says("晴"));
   const { asked, blocks } = await turn({ tools: [weather] });
   expect(lastQuestion().results).toEqual([expect.stringContaining("晴")]);
-  const input = { 城市: "昆明", day: 1 };
+  const input = { 城市: "昆明", file_path: "main/a" };
   expect(run).toHaveBeenCalledWith(input, expect.anything());
   expect(asked).toEqual([["mcp__sky__weather", input]]);
   expect(blocks[0]).toMatchObject({ input });
