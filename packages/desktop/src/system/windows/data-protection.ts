@@ -46,14 +46,15 @@ function changed(how: keyof typeof cryptography, bytes: Buffer): Buffer {
 export const dataProtection: Keychain = {
   // eslint-disable-next-line require-yield -- the system answers at once
   *masterKey() {
-    // The first goes along to other computers where the person's settings do, and so does the system's own key.
+    // The first goes along to other computers where the person's settings do, and so does the system's own key. Another
+    // computer may have sent one along, but what this one has secured opens only with its earlier key.
     const [file, earlier] = ["APPDATA", "LOCALAPPDATA"].map((name) => {
       const folder = process.env[name];
       if (!folder) throw new Error("找不到用户的应用数据文件夹，无法使用系统安全存储");
       return path.join(folder, "Riziro", "master-key");
     }) as [string, string];
 
-    const kept = readIfPresent(file) ?? readIfPresent(earlier);
+    const kept = readIfPresent(earlier) ?? readIfPresent(file);
     if (kept !== undefined) {
       return masterKeyFrom(changed("CryptUnprotectData", Buffer.from(kept, "base64")).toString("base64"));
     }

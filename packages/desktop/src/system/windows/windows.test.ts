@@ -83,7 +83,12 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
     expect(Buffer.from(await ask())).toEqual(key);
     const kept = Buffer.from(readFileSync(path.join(folder, "Roaming/Riziro/master-key"), "utf8"), "base64");
     expect([kept.length > key.length, kept.includes(key)]).toEqual([true, false]);
+
+    // An earlier version kept it there. Then a key of another computer comes along.
     renameSync(path.join(folder, "Roaming"), path.join(folder, "Local"));
+    vi.stubEnv("LOCALAPPDATA", path.join(folder, "Other"));
+    expect(Buffer.from(await ask())).not.toEqual(key);
+    vi.stubEnv("LOCALAPPDATA", path.join(folder, "Local"));
     expect(Buffer.from(await ask())).toEqual(key);
     rmSync(folder, { recursive: true });
   });
