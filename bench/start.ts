@@ -78,15 +78,9 @@ const whenUncovered = (page: Page): Promise<number | undefined> =>
         new Promise<number | undefined>((resolve) => {
           if (!document.querySelector("#root")) return resolve(undefined);
           const look = () => {
-            // While it fades it lets everything through.
-            if (!document.querySelector("#boot-sheet:not(.leaving)"))
-              resolve(performance.timeOrigin + performance.now());
+            if (!document.querySelector("#boot-sheet")) resolve(performance.timeOrigin + performance.now());
           };
-          new MutationObserver(look).observe(document.body, {
-            childList: true,
-            subtree: true,
-            attributeFilter: ["class"],
-          });
+          new MutationObserver(look).observe(document.body, { childList: true });
           look();
         }),
     )
