@@ -15,8 +15,11 @@ test("a first memory that was cut off is whole at the next look", async () => {
   buildSync({ ...hostBundle({ entry: "tools/torture/first-memory-program.ts" }), outfile: program, sourcemap: false });
   for (const afterCalls of [1, 2, 3, 6, 11]) {
     const directory = join(folder, String(afterCalls));
-    const { signal } = spawnSync(process.execPath, [program, directory, String(afterCalls)], { env: { HOME: folder } });
-    expect(signal).toBe("SIGKILL");
+    const { status, signal } = spawnSync(process.execPath, [program, directory, String(afterCalls)], {
+      env: { HOME: folder },
+    });
+    // Windows knows only a number of who has ended a process.
+    expect(signal ?? status).toBe(process.platform === "win32" ? 1 : "SIGKILL");
     const memory = createGlobalMemory(directory);
     for (const [name, text] of Object.entries(STARTER_FILES)) expect((await memory.read(name)).content).toBe(text);
   }

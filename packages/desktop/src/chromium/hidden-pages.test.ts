@@ -51,6 +51,8 @@ test("hidden pages are drawn by a browser that is there only for them", async ()
   const area = { x: 0, y: 19_000, width: 300, height: 1_000 };
   expect(sizeOf(await tall.capture({ format: "png", area }))).toEqual([600, 2_000]);
 
+  // Nothing tells on Windows which process to kill.
+  if (process.platform === "win32") return;
   const killed = await browserId();
   process.kill(killed, "SIGKILL");
   await vi.waitFor(() => expect(page.isClosed).toBe(true));
