@@ -147,6 +147,10 @@ test("whoever goes to a message that a search has found reads on from there", as
     await page.keyboard.press("PageUp");
     await expect.poll(focused).toContain(`消息 ${number - 1}`);
   }
+  await page.keyboard.press("ControlOrMeta+Shift+F");
+  await page.getByRole("searchbox").press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await expect.poll(focused).toContain("消息 119");
 });
 
 test("what a reply says stays text: nothing in it runs, loads or leads away", async ({ openConversation }) => {

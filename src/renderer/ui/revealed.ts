@@ -24,6 +24,8 @@ export function markRevealed(row: Element, matches: readonly Range[]): void {
   const highlight = new Highlight();
   for (const match of matches) highlight.add(match);
   CSS.highlights.set("found", highlight);
+  // Whoever looks for the next thing at once goes on there.
+  document.querySelector("[data-revealed]")?.removeAttribute("data-revealed");
   row.setAttribute("data-revealed", "");
   setTimeout(() => {
     highlight.clear();

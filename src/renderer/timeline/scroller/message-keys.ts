@@ -18,10 +18,12 @@ export function focusMessage(message: HTMLElement, options?: FocusOptions & { fo
   const speaker = message.dataset.messageRole === "user" ? "你" : "回复";
   const heading = message.querySelector(":scope > h2");
   if (heading) heading.ariaLabel = `${speaker}：${spokenTextOf(message).slice(0, MOST_SAID)}`;
-  // Only for as long as it has the focus: a click into a message leaves the keys to the conversation.
   message.tabIndex = -1;
   message.focus({ preventScroll: true, ...options });
-  message.addEventListener("blur", () => message.removeAttribute("tabindex"), { once: true });
+  // A dialog gives the focus back to it. But a click into a message leaves the keys to the conversation.
+  const forget = () => message.removeAttribute("tabindex");
+  const onNextPress = () => window.addEventListener("pointerdown", forget, { capture: true, once: true });
+  message.addEventListener("blur", onNextPress, { once: true });
 }
 
 /**
