@@ -22,12 +22,14 @@ interface TooltipProps {
   /** Without it the tooltip shows the element's own text, and only where that does not fit. */
   text?: string;
   side?: Side;
+  /** Where something else tells more about the same element. */
+  isDisabled?: boolean;
   /** One element that takes a ref and event handlers. */
   children: ReactElement<{ "aria-label"?: string }>;
 }
 
 /** A short word on what lies under the pointer or has the focus. */
-export function Tooltip({ text, side = "top", children }: TooltipProps) {
+export function Tooltip({ text, side = "top", isDisabled, children }: TooltipProps) {
   const [shown, setShown] = useState<{ text: string; anchor: Element } | null>(null);
   const wait = useRef<number>(undefined);
 
@@ -61,7 +63,7 @@ export function Tooltip({ text, side = "top", children }: TooltipProps) {
       >
         {children}
       </Slot.Root>
-      {shown && <Bubble side={side} {...shown} onLeave={hide} />}
+      {shown && !isDisabled && <Bubble side={side} {...shown} onLeave={hide} />}
     </>
   );
 }

@@ -33,7 +33,7 @@ function SessionPreview({ type, id, title }: Previewed) {
   return (
     <>
       <header className="flex shrink-0 items-baseline gap-2 border-b border-border px-3 py-2">
-        <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
+        <span className="min-w-0 flex-1 font-medium wrap-anywhere">{title}</span>
         <WorkspaceName sessionId={id} />
         <span className="shrink-0 text-caption text-muted-foreground tabular-nums">
           {isLoading ? "加载中" : value && `${value.total} 条`}

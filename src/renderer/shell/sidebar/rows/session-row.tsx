@@ -125,7 +125,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               onClick={open}
             />
           )}
-          <Tooltip side={preview.isDisabled ? "right" : "top"}>
+          <Tooltip side="right" isDisabled={!preview.isDisabled}>
             <button
               type="button"
               tabIndex={isStop ? 0 : -1}

@@ -111,7 +111,9 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
         isSession ? "@container min-w-32 flex-[0_1_200px]" : "max-w-50 shrink-0"
       } ${isActive ? "bg-selected" : "bg-foreground/3 text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
-      <Tooltip side={preview.isDisabled ? "bottom" : "left"}>{button}</Tooltip>
+      <Tooltip side="bottom" isDisabled={!preview.isDisabled}>
+        {button}
+      </Tooltip>
       {preview.panel}
       {isMovable && (
         // A list of tabs holds nothing else. The Delete key and the menu close them too.
