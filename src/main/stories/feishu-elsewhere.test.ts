@@ -1,7 +1,7 @@
 /** What a person asks of an agent on another machine is shown in Feishu, and goes on from there: on that machine. */
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -115,7 +115,7 @@ test("a session of another machine has a group, which hears what its agent asks 
 
   // The person has turned their window to this machine again, and goes on from the phone when that one is free.
   await ask("core-target:select", "local");
-  const marker = join(home, "marker");
+  const marker = join(home, "marker").replaceAll(sep, "/");
   const waits = { call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } };
   host.provider.play({ steps: [waits] }, { steps: [{ say: "那边做完了" }] }, { steps: [{ say: "测过了" }] });
   const ownId = session.id.split(":").at(-1)!;

@@ -324,10 +324,7 @@ test("what was said during a turn stays with its session, and who is shut out he
   const messages = JSON.stringify(await host.page.call("agent:get-sdk-messages", before!.sessionId, { tail: 50 }));
   expect(messages).toContain("再跑测试");
 
-  host.provider.play(
-    { steps: [{ call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } }] },
-    { steps: [{ say: "机密" }] },
-  );
+  host.provider.play({ steps: [waits] }, { steps: [{ say: "机密" }] });
   await feishu.write({ text: "查邮件" });
   await until(() => existsSync(marker));
   const settings = { id, name: "小助手", enabled: true, account: "cli_app" };
