@@ -156,14 +156,24 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   async function flush(): Promise<void> {
     const contents = takeUnsent();
     const writing = contents.size > FEW ? send(contents) : saveAll(contents);
-    underWay = Promise.allSettled([underWay, writing]).then(() => {});
-    await writing;
+    const written = writing.catch((error: unknown) => {
+      unsent = new Map([...contents, ...unsent]);
+      throw error;
+    });
+    underWay = Promise.allSettled([underWay, written]).then(() => {});
+    await written;
+  }
+
+  /** All that a commit may name and that is not on the disk yet. */
+  async function takeForCommit() {
+    const contents = takeUnsent();
+    await underWay;
+    return new Map([...contents, ...takeUnsent()]);
   }
 
   async function commitMany(parent: Head | undefined, message: string, roots: readonly TreeDelta[]): Promise<Head> {
-    const contents = takeUnsent();
-    await underWay;
-    const answer = await send(contents, commitCommands(headRef, parent?.commitId, message, roots));
+    const commands = commitCommands(headRef, parent?.commitId, message, roots);
+    const answer = await send(await takeForCommit(), commands);
     const answers = answer.trimEnd().split("\n");
     const [commitId = "", treeSha = "", ...trees] = [answers.pop()!, ...answers].map(
       (line) => /^(?:\d+ tree )?([\da-f]{40})/.exec(line)?.[1] ?? EMPTY_TREE,
@@ -177,8 +187,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   async function commitFew(parent: Head, message: string, roots: readonly TreeDelta[]): Promise<Head> {
     const tree = parent.tree ?? (await treeOf(parent.commitId));
     if (!tree) throw new Error("Shadow Git 仓库已损坏");
-    await saveAll(takeUnsent());
-    await underWay;
+    await saveAll(await takeForCommit());
     for (const { rootId, files } of roots) {
       const entries = [...files].map(([path, file]) => [`roots/${rootId}/${path}`, file] as const);
       // Removals first: a folder may stand where a file stood.

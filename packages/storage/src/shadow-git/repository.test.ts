@@ -202,6 +202,23 @@ test.each([3, 30])("a commit finds all of %i contents that a look in between has
   expect(await ask("ls-tree", "-r", "--name-only", paths.headRef)).toHaveLength(count);
 });
 
+test("what could not be written for a moment is in the next commit all the same", async () => {
+  const { paths } = setUp();
+  const store = await openObjectStore(git, paths);
+  let treeSha = EMPTY_TREE;
+  for (const text of ["1", "2"]) {
+    const bytes = Buffer.from(text);
+    const file = { sha: blobIdOf(bytes), mode: 0o644 };
+    await store.addBlob(file.sha, bytes);
+    const inTheWay = join(paths.repoDir, "objects", file.sha.slice(0, 2));
+    writeFileSync(inTheWay, "");
+    await expect(store.flush()).rejects.toThrow();
+    rmSync(inTheWay);
+    treeSha = (await store.commit(text, [{ rootId: "w", treeSha, files: new Map([[text, file]]) }])).trees[0]!;
+  }
+  expect((await git.run(["fsck", "--strict"], { gitDir: paths.repoDir })).ok).toBe(true);
+});
+
 test("a few changes are committed without git, and make the very trees that git would", async () => {
   const { open, run, ask, paths } = setUp("mkdir -p a/b 名; echo 1 > a/b/c; echo 2 > a.b; echo 3 > a-b; echo > 名/字");
   let repository = await open();
