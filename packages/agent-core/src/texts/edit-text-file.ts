@@ -2,9 +2,10 @@ import { isUtf8 } from "node:buffer";
 import { readFile } from "node:fs/promises";
 import { decodeText, encodeAsBefore, isLegible } from "@riziro/desktop/text-encoding";
 import { notLegible, overwriteFile } from "../shell";
+import { changesBetween } from "./changes-between";
 import { applyEdits, type ExactEdit } from "./exact-edits";
 
-/** The file keeps its encoding; one that nobody can decode as a whole is left as it is. */
+/** Tells what has changed. The file keeps its encoding; one that nobody can decode as a whole is left as it is. */
 export async function editTextFile(path: string, edits: readonly ExactEdit[], signal?: AbortSignal) {
   const bytes = await readFile(path);
   if (!isLegible(bytes)) throw new Error(notLegible(path));
@@ -12,7 +13,7 @@ export async function editTextFile(path: string, edits: readonly ExactEdit[], si
   const after = applyEdits(before, edits);
   signal?.throwIfAborted();
   await overwriteFile(path, await encodeAsBefore(bytes, after));
-  return { before, after };
+  return { filePath: path, structuredPatch: changesBetween(before, after) };
 }
 
 /** Valid UTF-8 may hold the sign that stands for what could not be decoded. */

@@ -2,6 +2,7 @@
  * What agents of every runtime can do with a person's files beside plain UTF-8: read and search old Chinese texts, edit
  * them as they are, and read the words of documents.
  */
+export { changesBetween, LONGEST_COMPARED_BYTES } from "./changes-between";
 export { DOCUMENT_NOTE, extractWords, isLetter, LEGIBLE_DOCUMENTS, type ExtractText } from "./documents";
 export { decodedText, encodingNote, encodingOfFile, readLines } from "./encoding";
 export { editTextFile, textIn } from "./edit-text-file";

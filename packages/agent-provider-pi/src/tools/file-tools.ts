@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import type { EditToolInput } from "@earendil-works/pi-coding-agent";
 import { observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
 import {
+  changesBetween,
   decodedText,
   DOCUMENT_NOTE,
   editTextFile,
@@ -12,12 +13,12 @@ import {
   extractWords,
   isLetter,
   LEGIBLE_DOCUMENTS,
+  LONGEST_COMPARED_BYTES,
   textIn,
   type ExtractText,
 } from "@riziro/agent-core/texts";
 import { encodeAsBefore } from "@riziro/desktop/text-encoding";
 import { isBinaryText, type TextEncoding } from "@riziro/shared/text-encoding";
-import { structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
 
@@ -26,10 +27,6 @@ interface Place {
   cwd: string;
   versions: FileVersions;
 }
-
-/** Comparing two texts that have little in common takes long, and the host would wait for it. */
-const MOST_CHANGED_LINES = 1_000;
-const LONGEST_COMPARED_BYTES = 1024 * 1024;
 
 /** Paths are absolute by the time a tool runs. */
 const pathOf = (input: unknown) => (input as { path: string }).path;
@@ -135,14 +132,10 @@ export function createEditTool({ pi, cwd, versions }: Place): PiTool {
       return pi.withFileMutationQueue(path, async () => {
         signal?.throwIfAborted();
         const wasKnown = versions.check(path, await observeFile(path)).ok;
-        const { before, after } = await editTextFile(path, edits, signal);
+        const change = await editTextFile(path, edits, signal);
         // Who knew the whole file before their own edit knows it after it.
         if (wasKnown) await recordAsKnown(versions, path);
-        const structuredPatch = before.length > LONGEST_COMPARED_BYTES ? [] : changesBetween(before, after);
-        return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, {
-          filePath: path,
-          structuredPatch,
-        });
+        return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, change);
       });
     },
   };
@@ -181,9 +174,4 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
 async function recordAsKnown(versions: FileVersions, path: string): Promise<void> {
   const now = await observeFile(path);
   if (now) versions.record(path, { ...now, complete: true });
-}
-
-function changesBetween(before: string, after: string): StructuredPatchHunk[] {
-  const options = { context: 3, stripTrailingCr: true, maxEditLength: MOST_CHANGED_LINES, timeout: 30 };
-  return structuredPatch("", "", before, after, "", "", options)?.hunks ?? [];
 }

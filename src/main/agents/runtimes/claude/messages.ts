@@ -34,9 +34,14 @@ interface MessageReaderPorts {
   lastWords(): string;
   /** The one that has ended the query, when a hook has. */
   limit(): FailedEnd | undefined;
+  /** What an edit of ours has changed, by its call. The library tells it only of its own. */
+  changes: ReadonlyMap<string, object>;
 }
 
-export function createMessageReader(request: AgentQueryRequest, { relay, emit, lastWords, limit }: MessageReaderPorts) {
+export function createMessageReader(
+  request: AgentQueryRequest,
+  { relay, emit, lastWords, limit, changes }: MessageReaderPorts,
+) {
   const ofModel = { _channelModelId: request.model };
   const growing = createGrowingBlock(request, (message) => emit({ ...message, ...ofModel }));
   const retries = createRetryReport(request, relay, lastWords);
@@ -108,9 +113,12 @@ export function createMessageReader(request: AgentQueryRequest, { relay, emit, l
         case "user": {
           // What the person wrote is the run's to store, and the library's notes to the model are nobody's.
           const { content } = message.message;
-          const hasResults = Array.isArray(content) && content.some((block) => block.type === "tool_result");
-          if (message.parent_tool_use_id) emit(message as SDKMessage);
-          else if (hasResults) emit({ ...(message as SDKMessage), ...ofModel, ...lateUsage.take() });
+          const blocks = Array.isArray(content) ? content : [];
+          const [callId] = blocks.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []));
+          const change = callId && changes.get(callId);
+          const told = { ...message, ...(change && { tool_use_result: change }) } as SDKMessage;
+          if (message.parent_tool_use_id) emit(told);
+          else if (callId) emit({ ...told, ...ofModel, ...lateUsage.take() });
           return;
         }
         case "tool_progress":

@@ -54,7 +54,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   const allowance = { ...asked.allowance, reachedLimit: () => (limit = asked.allowance.reachedLimit()) };
   const { executionEnv, credentials } = asked;
   const shell = createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) });
-  const tools = [createBashTool(asked, shell), ...createTextTools(extractText), ...asked.tools];
+  /** What our own edits have changed, by their calls. */
+  const changes = new Map<string, object>();
+  const textTools = createTextTools(extractText, (toolUseId, change) => changes.set(toolUseId, change));
+  const tools = [createBashTool(asked, shell), ...textTools, ...asked.tools];
   const request = { ...asked, allowance, tools };
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
@@ -107,6 +110,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       emit: (message) => output.write(message),
       lastWords: program.lastWords,
       limit: () => limit,
+      changes,
     });
     const { prompt, outputFormat } = request;
     const first = options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt;

@@ -25,7 +25,10 @@ import { MOST_READ_CHARACTERS } from "./bash-tool";
 const file_path = z.string().describe("The absolute path to the file");
 
 /** Both are what the library's own would be if they knew such files, and so the host takes them for these. */
-export const createTextTools = (extractText: ExtractText): AgentTool[] => [
+export const createTextTools = (
+  extractText: ExtractText,
+  onEdited: (toolUseId: string, change: object) => void,
+): AgentTool[] => [
   defineAgentTool({
     server: "texts",
     name: "ReadDocument",
@@ -45,8 +48,8 @@ export const createTextTools = (extractText: ExtractText): AgentTool[] => [
       "Replaces an exact string in a text file that is not UTF-8, such as GBK, and keeps its encoding. Edit and Write " +
       "refuse such files. old_string must occur once.",
     input: () => z.object({ file_path, old_string: z.string(), new_string: z.string() }),
-    async run({ file_path: path, old_string: oldText, new_string: newText }, { signal }) {
-      await editTextFile(path, [{ oldText, newText }], signal);
+    async run({ file_path: path, old_string: oldText, new_string: newText }, { toolUseId, signal }) {
+      onEdited(toolUseId, await editTextFile(path, [{ oldText, newText }], signal));
       return textOutcome(`The file ${path} has been updated.`);
     },
   }),

@@ -265,7 +265,7 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
     calls("mcp__texts__EditEncoded", { file_path, old_string: "82", new_string: "91" }),
     says("好"),
   );
-  const { asked, blocks } = await turn();
+  const { all, asked, blocks } = await turn();
   expect(lastQuestion().results).toEqual([
     "2\t回款完成 82%",
     "新的.txt:1:回款\n纪要.txt:2:回款完成 82%",
@@ -279,6 +279,9 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
   expect(lastSent()).toContain("文件的编码是 GB18030。mcp__texts__EditEncoded 会保持它");
   expect(iconv.decode(readFileSync(file_path), "gbk")).toBe("金额\r\n回款完成 91%\r\n");
   // For the host they are the library's own.
+  const lines = [" 金额", "-回款完成 82%", "+回款完成 91%"];
+  const edited = { structuredPatch: [{ oldStart: 1, newStart: 1, lines }] };
+  expect(all.findLast(({ type }) => type === "user")).toMatchObject({ tool_use_result: edited });
   const names = ["Read", "Grep", "Grep", "Read", "Read", "Read", "Write", "Edit"];
   expect(asked.map(([name]) => name)).toEqual(names);
   expect(asked[5]![1]).toMatchObject({ file_path: docx });
