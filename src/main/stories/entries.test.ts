@@ -1,6 +1,5 @@
 /** What happens around a turn, and is the same whatever the runtime: refusals, callers without a window, titles. */
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { endMoment } from "@riziro/storage/files";
@@ -8,25 +7,18 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { removeFolder } from "../../../tools/testing/remove-folder";
 import { KEY, locksAtWork, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
 vi.mock("../agents/runs", { spy: true });
 
-let home: string;
-let host: AgentHost;
+provideHome();
 
+let host: AgentHost;
 beforeEach(async () => {
-  home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-  vi.stubEnv("HOME", home);
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   host = await startAgentHost("pi");
 });
-afterEach(async () => {
-  await host.end();
-  vi.unstubAllEnvs();
-  await removeFolder(home);
-});
+afterEach(() => host.end());
 
 function rewrite(path: string, change: (text: string) => string): void {
   writeFileSync(path, change(readFileSync(path, "utf8")));
