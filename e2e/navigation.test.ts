@@ -155,7 +155,7 @@ test("side by side a reply streams below the last divider; another conversation 
   const { page, provider } = await startChat({
     conversations: [
       { title: "并排", messages: ["〈问一〉", "〈答一〉"] },
-      { title: "别处", messages: ["〈别问〉", "**〈别答〉**"] },
+      { title: "别处的对话，它的标题在标签页和侧栏里都放不下", messages: ["〈别问〉", "**〈别答〉**"] },
     ],
   });
   const columns = async () =>
@@ -178,10 +178,13 @@ test("side by side a reply streams below the last divider; another conversation 
   const row = page.getByRole("list", { name: "对话", exact: true }).getByRole("button", { name: "别处" });
   const tab = page.getByRole("tab", { name: "别处" });
   await row.hover();
-  await expect.poll(() => preview.innerText()).toMatch(/别处\s+2 条\s+〈别问〉\s+〈别答〉$/);
+  await expect.poll(() => preview.innerText()).toMatch(/放不下\s+2 条\s+〈别问〉\s+〈别答〉$/);
+  expect(await page.getByRole("tooltip").count()).toBe(0);
   await press(page, "Escape");
   await preview.waitFor({ state: "detached" });
   await tab.hover();
+  await preview.getByText("〈别答〉").waitFor();
+  expect(await page.getByRole("tooltip").count()).toBe(0);
   await preview.getByText("〈别答〉").hover();
   await composerOf(page).hover();
   await preview.waitFor({ state: "detached" });

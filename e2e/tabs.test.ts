@@ -100,6 +100,20 @@ test("every one of many tabs can be reached, and a long conversation read from i
     .toBe(true);
 });
 
+test("the buttons of a wide table leave the text around it legible in a narrow window", async ({ startRiziro }) => {
+  const row = `|${"一个很宽的格子|".repeat(6)}\n`;
+  const notes = `上文\n\n${row}|${"-|".repeat(6)}\n${row.replace("一个", "第一个")}`;
+  const page = await (await startRiziro({ files: { ".riziro/scratch-pad.md": notes } })).mainWindow();
+  await page.setViewportSize({ width: 640, height: 700 });
+  await tab(page, "草稿纸").click();
+  await page.getByText("第一个很宽的格子").click();
+  await page.getByRole("toolbar", { name: "表格" }).getByRole("button", { name: "下方插入行" }).click();
+  await expect.poll(() => page.getByRole("row").count()).toBe(3);
+  const position = { x: 20, y: 10 };
+  await page.getByText("上文").click({ position, trial: true, timeout: 5_000 });
+  await page.getByText("一个很宽的格子").first().click({ position, trial: true, timeout: 5_000 });
+});
+
 test("notes typed just before the window closes are kept", async ({ startRiziro }) => {
   const first = await startRiziro();
   const page = await first.mainWindow();

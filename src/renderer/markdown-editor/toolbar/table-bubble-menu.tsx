@@ -42,8 +42,8 @@ function tableAtCaret({ state, view, isEditable }: Editor): HTMLElement | null {
 const GAP = 8;
 
 /**
- * Beside the table, or upright in the margin of a page with a wide one: there it covers nothing. Only a narrow page has no
- * room for either.
+ * Beside the table, or upright in the margin of a page with a wide one. Where a narrow page has no room for either, it lies
+ * slim on the table's upper edge, between the text above and that of the first row: it never covers what is read.
  */
 function putBeside(menu: HTMLElement, table: HTMLElement): void {
   const surface = menu.offsetParent!;
@@ -55,17 +55,16 @@ function putBeside(menu: HTMLElement, table: HTMLElement): void {
   const margin = page.getBoundingClientRect().right - parseFloat(getComputedStyle(page).paddingRight);
   const top = place.top - around.top + surface.scrollTop;
 
-  function fits(besides: number, isUpright = false): boolean {
+  function fits(besides: number, form?: "upright" | "slim"): boolean {
     const left = besides - around.left + GAP;
-    menu.toggleAttribute("data-upright", isUpright);
+    menu.toggleAttribute("data-upright", form === "upright");
+    menu.toggleAttribute("data-slim", form === "slim");
     Object.assign(menu.style, { left: `${left}px`, top: `${top}px` });
     return left + menu.offsetWidth + GAP <= surface.clientWidth;
   }
-  if (fits(end) || fits(Math.max(margin, end), true)) return;
-  fits(Math.max(around.left, place.left - GAP));
-  const above = top - menu.offsetHeight - GAP;
-  const isLast = !table.nextElementSibling?.textContent;
-  menu.style.top = `${isLast || above < 0 ? top + place.height + GAP : above}px`;
+  if (fits(end) || fits(Math.max(margin, end), "upright")) return;
+  fits(Math.max(around.left, place.left - GAP), "slim");
+  menu.style.top = `${top - menu.offsetHeight / 2}px`;
 }
 
 /** Adds and removes rows and columns of the table that someone writes in. It scrolls with the text. */
@@ -94,7 +93,7 @@ export function TableBubbleMenu({ editor }: { editor: Editor }) {
       role="toolbar"
       aria-label="表格"
       onMouseDown={(event) => event.preventDefault()}
-      className={`${floatingSurface} group absolute z-10 flex w-max items-center gap-0.5 p-1 data-upright:flex-col`}
+      className={`${floatingSurface} group absolute z-10 flex w-max items-center gap-0.5 p-1 data-slim:border data-slim:border-border data-slim:p-0 data-slim:shadow-none data-upright:flex-col data-slim:[&>button]:h-5`}
     >
       {commands.map((command, index) => {
         if (!command) return <ToolSeparator key={index} />;
