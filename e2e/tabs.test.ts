@@ -102,7 +102,7 @@ test("every one of many tabs can be reached, and a long conversation read from i
 
 test("the buttons of a wide table leave the text around it legible in a narrow window", async ({ startRiziro }) => {
   const row = `|${"一个很宽的格子|".repeat(6)}\n`;
-  const notes = `上文\n\n${row}|${"-|".repeat(6)}\n${row.replace("一个", "第一个")}`;
+  const notes = `上文\n\n${row}|${"-|".repeat(6)}\n${row.replace("一个", "第一个")}\n下文`;
   const page = await (await startRiziro({ files: { ".riziro/scratch-pad.md": notes } })).mainWindow();
   await page.setViewportSize({ width: 640, height: 700 });
   await tab(page, "草稿纸").click();
