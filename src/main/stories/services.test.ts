@@ -9,7 +9,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { services, type Script, type Service } from "../../../tools/model-provider";
 import { pngOf } from "../../../tools/sample-files/png";
-import { endsHeardBy, KEY, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { endsHeardBy, KEY, needsRuntime, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome({ RIZIRO_RETRY_BASE_MS: "10" });
@@ -116,6 +116,7 @@ describe.each(services.map((service) => [nameOf(service), service] as const))("%
   test.each(RUNTIMES.filter((runtime) => channelSupportsAgentRuntime({ provider }, runtime)))(
     "an agent on %s, with a picture and a second turn",
     async (runtime) => {
+      needsRuntime(runtime);
       const { page, workspace } = host;
       const session = await page.call("agent:create-session", "试试", channelId, workspace.id, model);
       await page.call("agent:update-session-agent-runtime", session.id, runtime);

@@ -96,8 +96,10 @@ export interface AgentHostOptions {
   hasKeychain?: true;
 }
 
+export const needsRuntime = (runtime: AgentRuntime) => needs(runtime !== "claude" || runsClaude, "Claude");
+
 export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOptions = {}) {
-  needs(runtime !== "claude" || runsClaude, "Claude");
+  needsRuntime(runtime);
   const { parent = tmpdir(), model = MODEL, answer, hasKeychain } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
