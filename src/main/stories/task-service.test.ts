@@ -112,9 +112,9 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
 
     // Killed in the middle, it is neither forgotten nor done again.
     provider.play({ steps: ["silence"] });
+    const before = host.asked().length + 1;
     await client("POST", "tasks", taskFor(host, "killed"));
-    await until(async () => (await client("GET", "tasks/killed")).payload.task.runIds.length > 0);
-    const before = host.asked().length;
+    await until(() => host.asked().length === before);
     await host.restart({ isKilled: true });
     await until(async () => (await stranger("GET", "health").catch(() => undefined))?.ok);
     expect(await client("POST", "tasks", taskFor(host, "killed"))).toMatchObject({
