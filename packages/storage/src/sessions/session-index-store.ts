@@ -44,7 +44,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
-  const catchingUp = createSoon(catchUp);
+  const catchUpSoon = createSoon(catchUp);
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates = new Map<string, string>();
 
@@ -154,7 +154,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
     assertWritable();
     behind.set(session.id, session);
     cached = { index, stamp: cached?.stamp };
-    catchingUp.plan();
+    catchUpSoon();
   }
 
   return {

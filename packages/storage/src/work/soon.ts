@@ -1,30 +1,21 @@
-interface Soon {
-  plan(): void;
-  /** At once, if it is planned. */
-  hurry(): void;
-}
-
 /**
- * For what many changes share: it is done when all that goes on at this moment is, before the program waits for anything
- * again, and also when it ends instead.
+ * For what many changes share: once asked for, it is done when all that goes on at this moment is, before the program waits
+ * for anything again, and also when it ends instead.
  */
-export function createSoon(work: () => void): Soon {
-  let planned: NodeJS.Immediate | undefined;
+export function createSoon(work: () => void): () => void {
+  let isPlanned = false;
 
-  function hurry(): void {
-    if (!planned) return;
-    clearImmediate(planned);
-    planned = undefined;
-    process.off("exit", hurry);
+  function run(): void {
+    if (!isPlanned) return;
+    isPlanned = false;
+    process.off("exit", run);
     work();
   }
 
-  return {
-    plan() {
-      if (planned) return;
-      planned = setImmediate(hurry);
-      process.once("exit", hurry);
-    },
-    hurry,
+  return () => {
+    if (isPlanned) return;
+    isPlanned = true;
+    setImmediate(run);
+    process.once("exit", run);
   };
 }

@@ -39,7 +39,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
   let inHand: RunLedgerFile | undefined;
   /** An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write. */
   let unwritten: RunLedgerFile | undefined;
-  const writing = createSoon(() => {
+  const writeSoon = createSoon(() => {
     const ledger = unwritten;
     if (ledger) unlessBroken(() => write(ledger, { sharesFlush: true }));
   });
@@ -66,7 +66,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
     const kinds = kindsOfChanged(ledger, eventsBefore);
     if (kinds.every((kind) => kind === "delegation")) {
       unwritten = ledger;
-      return writing.plan();
+      return writeSoon();
     }
     // After a power cut too, an automation and another program look here whether their trigger has run, and run it if not.
     write(ledger, { sharesFlush: !kinds.some((kind) => kind === "automation" || kind === "external_request") });
