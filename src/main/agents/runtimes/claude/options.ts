@@ -9,6 +9,7 @@ import {
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
+import { nameEncodedEditor } from "./texts";
 import { hostToolName, refuseInventedSearch, toolOptions, withoutServerKeys, withPlainPath } from "./tools";
 
 const SETTINGS: Options["settings"] = {
@@ -85,6 +86,7 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal, mak
         { matcher: "WebSearch", hooks: [refuseInventedSearch] },
         { matcher: "Read|Grep", hooks: [makeLegible] },
       ],
+      PostToolUseFailure: [{ matcher: "Edit|Write", hooks: [nameEncodedEditor] }],
       PostToolBatch: [{ hooks: [instruct] }],
     },
     async canUseTool(name, input, { toolUseID, signal, agentID }) {

@@ -113,7 +113,8 @@ export function legibleResults({ cwd, credentials }: AgentQueryRequest, { shell,
     const known = isList ? found.filenames.join("\n") : (found.content ?? "");
     const options = [...searchOptions(input), ...IN_GBK];
     const { text } = await search({ options, within: input.path ?? cwd, from: cwd, signal });
-    const others = inOtherFiles(known, text).slice(0, MOST_OTHER_LINES);
+    const room = input.head_limit ? input.head_limit - (known ? known.split("\n").length : 0) : MOST_OTHER_LINES;
+    const others = inOtherFiles(known, text).slice(0, Math.max(0, room));
     if (others.length === 0) return undefined;
     if (isList) {
       const filenames = [...found.filenames, ...others];
@@ -138,6 +139,16 @@ export function legibleResults({ cwd, credentials }: AgentQueryRequest, { shell,
     return output ? { hookSpecificOutput: { hookEventName: "PostToolUse", ...output } } : {};
   };
 }
+
+/** The library's refusal advises to convert the file, which would spoil it for the program that it is from. */
+export const nameEncodedEditor: HookCallback = async (event) => {
+  if (event.hook_event_name !== "PostToolUseFailure") return {};
+  const { file_path: path } = event.tool_input as { file_path: string };
+  const encoding = await encodingOfFile(path).catch(() => undefined);
+  if (!encoding || encoding === "utf-8") return {};
+  const additionalContext = `文件的编码是 ${encoding.toUpperCase()}，用 mcp__texts__EditEncoded 修改它。`;
+  return { hookSpecificOutput: { hookEventName: "PostToolUseFailure", additionalContext } };
+};
 
 const MOST_OTHER_LINES = 100;
 

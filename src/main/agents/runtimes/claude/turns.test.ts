@@ -258,6 +258,7 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
     calls("Read", { file_path, offset: 2, limit: 1 }),
     calls("Grep", { pattern: "回款", output_mode: "content" }),
     calls("Grep", { pattern: "回款" }),
+    calls("Grep", { pattern: "回款", head_limit: 1 }),
     calls("Read", { file_path: pdf }),
     calls("Read", { file_path: join(cwd, "报价.eml"), offset: 3 }),
     calls("mcp__texts__ReadDocument", { file_path: "报价.docx", offset: 2 }),
@@ -270,6 +271,7 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
     "2\t回款完成 82%",
     "新的.txt:1:回款\n纪要.txt:2:回款完成 82%",
     "Found 2 files\n新的.txt\n纪要.txt",
+    "Found 1 file\n新的.txt",
     expect.stringContaining("2\t乙方"),
     expect.stringMatching(/^3\t金额/),
     expect.stringMatching(/"乙方\\n金额\\n/),
@@ -277,14 +279,15 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
     expect.stringContaining("updated"),
   ]);
   expect(lastSent()).toContain("文件的编码是 GB18030。mcp__texts__EditEncoded 会保持它");
+  expect(lastSent()).toContain("文件的编码是 GB18030，用 mcp__texts__EditEncoded 修改它");
   expect(iconv.decode(readFileSync(file_path), "gbk")).toBe("金额\r\n回款完成 91%\r\n");
   // For the host they are the library's own.
   const lines = [" 金额", "-回款完成 82%", "+回款完成 91%"];
   const edited = { structuredPatch: [{ oldStart: 1, newStart: 1, lines }] };
   expect(all.findLast(({ type }) => type === "user")).toMatchObject({ tool_use_result: edited });
-  const names = ["Read", "Grep", "Grep", "Read", "Read", "Read", "Write", "Edit"];
+  const names = ["Read", "Grep", "Grep", "Grep", "Read", "Read", "Read", "Write", "Edit"];
   expect(asked.map(([name]) => name)).toEqual(names);
-  expect(asked[5]![1]).toMatchObject({ file_path: docx });
+  expect(asked[6]![1]).toMatchObject({ file_path: docx });
   expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
 });
 
