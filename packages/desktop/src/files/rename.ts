@@ -1,4 +1,6 @@
 import { renameSync, rmSync, statSync } from "node:fs";
+import path from "node:path";
+import { systemFunctions } from "../processes/windows/library";
 import { pauseSync } from "./pause";
 
 const PAUSES_MS = [5, 10, 20, 40, 80, 160, 320];
@@ -25,7 +27,7 @@ export function renamePatiently(from: string | Buffer, to: string | Buffer): voi
 function takePlaceOfOpen(from: string | Buffer, to: string): boolean {
   const aside = `${to}.replaced`;
   try {
-    if (!statSync(to).isFile()) return false;
+    if (!statSync(to).isFile() || !canBeMoved(String(from))) return false;
     renameSync(to, aside);
   } catch {
     return false;
@@ -42,4 +44,16 @@ function takePlaceOfOpen(from: string | Buffer, to: string): boolean {
     // It goes with the next one.
   }
   return true;
+}
+
+const { CreateFileW, CloseHandle } = systemFunctions("kernel32.dll", {
+  CreateFileW: "intptr_t CreateFileW(str16, uint32_t, uint32_t, void *, uint32_t, uint32_t, void *)",
+  CloseHandle: "int CloseHandle(intptr_t)",
+});
+const [TO_MOVE, WITH_ALL_OTHERS, EXISTING, NONE] = [0x10000, 7, 3, -1];
+
+/** Not while a scanner holds it, which would then also hold what was moved away for it. */
+function canBeMoved(file: string): boolean {
+  const handle = CreateFileW(path.toNamespacedPath(file), TO_MOVE, WITH_ALL_OTHERS, null, EXISTING, 0, null);
+  return handle !== NONE && CloseHandle(handle) !== 0;
 }
