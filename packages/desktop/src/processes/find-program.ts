@@ -1,6 +1,6 @@
-import { accessSync, constants, statSync } from "node:fs";
+import { accessSync, constants, lstatSync, statSync } from "node:fs";
 import path from "node:path";
-import { isEmptyStandIn } from "./developer-tools";
+import { isEmptyStandIn } from "./stand-ins";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -43,7 +43,8 @@ function pathEntries(environment: Environment): string[] {
 function isProgram(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
-    return statSync(file).isFile();
+    // What comes from Windows' Store is an alias there, which runs but cannot be followed.
+    return process.platform === "win32" ? !lstatSync(file).isDirectory() : statSync(file).isFile();
   } catch {
     return false;
   }
