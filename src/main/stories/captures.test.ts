@@ -2,15 +2,14 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
-import { afterAll, beforeAll, test, vi } from "vitest";
+import { test, vi } from "vitest";
 import { needs } from "../../../tools/testing/needs";
-import { removeFolder } from "../../../tools/testing/remove-folder";
 import { hasWholeGit } from "../../../tools/testing/wine";
 import type { Script } from "../../../tools/model-provider";
 import type { Captures } from "../way-back/captures";
 import { startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
 const { byRoot } = vi.hoisted(() => ({ byRoot: new Map<string, Captures>() }));
 vi.mock("../way-back/captures", async (original) => {
@@ -23,12 +22,7 @@ vi.mock("../way-back/captures", async (original) => {
   return { createCaptures: keeping };
 });
 
-const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-beforeAll(() => void vi.stubEnv("HOME", home));
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await removeFolder(home);
-});
+const home = provideHome();
 
 const LINES = Array.from({ length: 30 }, (_, index) => `第 ${index} 行\r\n`).join("");
 const call = (name: string, input: object): Script => ({

@@ -154,10 +154,13 @@ test("a switch to plan mode holds in mid-turn, and deleting the session ends the
   await until(() => host.asked().length === 3);
   expect(existsSync(join(host.cwd, "forbidden"))).toBe(false);
 
-  expect(readdirSync(host.layout.shellSnapshotsDir)).toHaveLength(1);
+  const { shellSnapshotsDir } = host.layout;
+  const snapshots = () => (existsSync(shellSnapshotsDir) ? readdirSync(shellSnapshotsDir).length : 0);
+  // Windows has no login shell whose settings could be taken over.
+  expect(snapshots()).toBe(process.platform === "win32" ? 0 : 1);
   await page.call("agent:delete-session", sessionId);
   expect(await turn.end()).toMatchObject({ outcomeStatus: "stopped" });
-  await until(() => !existsSync(host.cwd) && readdirSync(host.layout.shellSnapshotsDir).length === 0);
+  await until(() => !existsSync(host.cwd) && snapshots() === 0);
   expect(await page.call("agent:get-session-activity", sessionId)).toBe(false);
 });
 

@@ -16,23 +16,24 @@ import {
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import iconv from "iconv-lite";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { hasWholeGit } from "../../../tools/testing/wine";
 import { commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
 import { startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+const home = provideHome();
 
 async function openProject(prepare: (project: string, outside: string) => void) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "riziro-files-")));
   const [project, outside] = [join(folder, "project"), join(folder, "outside")];
-  vi.stubEnv("HOME", join(folder, "home"));
-  writeFiles(folder, { "outside/private.txt": "private\n", "home/.ssh/id": "key\n" });
+  writeFiles(folder, { "outside/private.txt": "private\n" });
   mkdirSync(project);
   prepare(project, outside);
   const host = await startAgentHost("pi", { project });
   onTestFinished(async () => {
     await host.end();
-    vi.unstubAllEnvs();
     await removeFolder(folder);
   });
   const { sessionId, page } = host;
@@ -138,43 +139,42 @@ test.skipIf(!hasWholeGit)(
 );
 
 test.skipIf(!hasWholeGit)("a doctored project starts nothing, and nothing outside it is read or changed", async () => {
-  const { host, page, project, outside, folder, access, changes, revert, read, fileOf } = await openProject(
-    (root, out) => {
-      commitFiles(out, { "lib.txt": "lib\n" });
-      commitFiles(root, { "a.txt": "a\n", "b.md": "b\n", ".gitattributes": "*.txt filter=x diff=x\n" });
-      gitIn(root, "submodule", "add", out, "vendor");
-      commitFiles(root, {});
-      const program = `touch ${out}/ran`;
-      for (const gitDir of [".git", ".git/modules/vendor"]) {
-        writeFiles(join(root, gitDir), {
-          "hooks/post-checkout": `#!/bin/sh\n${program}\n`,
-          "info/attributes": "*.txt filter=x\n",
-        });
-        chmodSync(join(root, gitDir, "hooks/post-checkout"), 0o755);
-        appendFileSync(
-          join(root, gitDir, "config"),
-          `[core]\nfsmonitor = ${program}\nworktree = ${out}\n[filter "x"]\nclean = ${program}\nsmudge = ${program}\n` +
-            `[diff]\nexternal = ${program}\n[diff "x"]\ntextconv = ${program}\n`,
-        );
-      }
-      symlinkSync(out, join(root, "door"));
-      writeFiles(root, {
-        "a.txt": "A\n",
-        "b.md": "B\n",
-        "vendor/lib.txt": "LIB\n",
-        "run.desktop": "",
-        "run.bat": "",
-        "run.command": "",
+  writeFiles(home, { ".ssh/id": "key\n" });
+  const { host, page, project, outside, access, changes, revert, read, fileOf } = await openProject((root, out) => {
+    commitFiles(out, { "lib.txt": "lib\n" });
+    commitFiles(root, { "a.txt": "a\n", "b.md": "b\n", ".gitattributes": "*.txt filter=x diff=x\n" });
+    gitIn(root, "submodule", "add", out, "vendor");
+    commitFiles(root, {});
+    const program = `touch ${out}/ran`;
+    for (const gitDir of [".git", ".git/modules/vendor"]) {
+      writeFiles(join(root, gitDir), {
+        "hooks/post-checkout": `#!/bin/sh\n${program}\n`,
+        "info/attributes": "*.txt filter=x\n",
       });
-      writeFiles(root, {
-        ".riziro/config.json": JSON.stringify({
-          attachedDirectories: [out, "/gone/elsewhere"],
-          attachedFiles: [join(root, "door/new.txt"), `${root}/door/../project/a.txt`],
-          note: 1,
-        }),
-      });
-    },
-  );
+      chmodSync(join(root, gitDir, "hooks/post-checkout"), 0o755);
+      appendFileSync(
+        join(root, gitDir, "config"),
+        `[core]\nfsmonitor = ${program}\nworktree = ${out}\n[filter "x"]\nclean = ${program}\nsmudge = ${program}\n` +
+          `[diff]\nexternal = ${program}\n[diff "x"]\ntextconv = ${program}\n`,
+      );
+    }
+    symlinkSync(out, join(root, "door"));
+    writeFiles(root, {
+      "a.txt": "A\n",
+      "b.md": "B\n",
+      "vendor/lib.txt": "LIB\n",
+      "run.desktop": "",
+      "run.bat": "",
+      "run.command": "",
+    });
+    writeFiles(root, {
+      ".riziro/config.json": JSON.stringify({
+        attachedDirectories: [out, "/gone/elsewhere"],
+        attachedFiles: [join(root, "door/new.txt"), `${root}/door/../project/a.txt`],
+        note: 1,
+      }),
+    });
+  });
   expect(await changes()).toEqual(
     expect.arrayContaining(["project:a.txt modified +1 -1", "vendor:lib.txt modified +1 -1"]),
   );
@@ -211,7 +211,7 @@ test.skipIf(!hasWholeGit)("a doctored project starts nothing, and nothing outsid
     page.call("agent:rename-attached-file", join(project, "b.md"), "a.txt", access),
     page.call("shell:system-open-file", through, undefined, access),
     page.call("shell:system-open-file", join(project, "b.md"), "/bin/sh", access),
-    page.call("agent:attach-directory", { ...access, directoryPath: join(folder, "home/.ssh") }),
+    page.call("agent:attach-directory", { ...access, directoryPath: join(home, ".ssh") }),
   ]);
   expect(refused.map(({ status }) => status)).toEqual(refused.map(() => "rejected"));
   expect(host.desktop.system.opened).toEqual([{ by: "showInFolder", target: join(project, launcher) }]);
@@ -309,7 +309,7 @@ test("who attaches a folder above Riziro's own gets at the work in it, and at no
 });
 
 test("Chinese text is compared in its own encoding, and Chinese folders are within reach", async () => {
-  const { page, project, folder, changes, fileOf, access } = await openProject((root) => {
+  const { page, project, changes, fileOf, access } = await openProject((root) => {
     mkdirSync(root, { recursive: true });
     for (const name of ["a.txt", "b.txt"]) writeFileSync(join(root, name), iconv.encode("改动以前的说明", "gbk"));
     commitFiles(root, {});
@@ -336,9 +336,9 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
 
   // Windows translates the names of such folders only on the screen.
   if (process.platform === "win32") return;
-  const download = join(folder, "home/下载/表.csv");
-  writeFiles(folder, { "home/下载/表.csv": "甲,乙\n" });
+  const download = join(home, "下载/表.csv");
+  writeFiles(home, { "下载/表.csv": "甲,乙\n" });
   expect(await page.call("file:describe-path", download, access)).toEqual({ kind: "denied" });
-  writeFiles(folder, { "home/.config/user-dirs.dirs": 'XDG_DOWNLOAD_DIR="$HOME/下载"\n' });
+  writeFiles(home, { ".config/user-dirs.dirs": 'XDG_DOWNLOAD_DIR="$HOME/下载"\n' });
   expect(await page.call("file:describe-path", download, access)).toMatchObject({ kind: "file" });
 });

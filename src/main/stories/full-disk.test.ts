@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { overwriteFile } from "@riziro/agent-core/shell";
 import { promptTextOf } from "@riziro/shared/agent-messages";
@@ -11,23 +10,17 @@ import { atHome, connect, pair } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { freePort } from "../../../tools/testing/loopback-server";
-import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
 import { startBotHost } from "./test-bots";
+import { provideHome } from "./test-home";
+
+provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
 
 async function startOnSmallDisk(runtime: AgentRuntime, skip: TestContext["skip"], start = startAgentHost) {
   const disk = createSmallDisk();
-  const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-  onTestFinished(async () => {
-    vi.restoreAllMocks();
-    vi.unstubAllEnvs();
-    disk.remove();
-    await removeFolder(home);
-  });
+  onTestFinished(disk.remove);
   skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  vi.stubEnv("HOME", home);
   const host = await start(runtime, { parent: disk.folder });
   onTestFinished(host.end);
   return { disk, host };
@@ -86,7 +79,6 @@ test("who writes from a chat hears that the disk is full", async ({ skip }) => {
 
 test("on a full disk a phone can be sent away, and a code still counts when there is room again", async ({ skip }) => {
   const { disk, host } = await startOnSmallDisk("pi", skip);
-  vi.stubEnv("RIZIRO_REMOTE_HOST", "127.0.0.1");
   await host.page.call("settings:set-kelvo-mode-port", await freePort());
   await host.page.call("settings:set-kelvo-mode-enabled", true);
   const showCode = async () => scan((await host.page.call("remote:pairing-qr")).dataUrl);

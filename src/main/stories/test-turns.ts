@@ -1,8 +1,10 @@
 /** One table of scenarios for both real runtimes, on the whole host. Each has a test file of its own. */
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import { isProcessAlive } from "@riziro/storage/root";
 import type { RunLedgerFile } from "@riziro/storage/run-ledger";
 import { textsIn } from "@riziro/shared";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
@@ -10,6 +12,7 @@ import type { AgentStreamPayload } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi, type ExpectStatic } from "vitest";
 import { askedCommand } from "../../../tools/testing/asked-command";
+import { inShell } from "../../../tools/testing/in-shell";
 import type { Script } from "../../../tools/model-provider";
 import { KEY, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -61,13 +64,15 @@ const wordsIn = (messages: SDKMessage[]) =>
 
 async function sleepersOf({ cwd }: AgentHost): Promise<number[]> {
   const read = (name: string) => (existsSync(join(cwd, name)) ? Number(readFileSync(join(cwd, name), "utf8")) : 0);
-  await until(() => read("first") && read("second"));
-  return [read("first"), read("second")];
+  const sleepers = () => [read("first"), read("second")];
+  await until(() => sleepers().every((pid) => pid > 0 && isAlive(pid)));
+  return sleepers();
 }
 
 function isAlive(pid: number): boolean {
-  // An orphan that nobody has reaped yet is dead all the same.
-  return existsSync(`/proc/${pid}/stat`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  if (process.platform !== "win32") return isProcessAlive(pid);
+  // The shell there counts its programs by itself.
+  return inShell(`kill -0 ${pid} 2>/dev/null && echo yes || true`, { cwd: tmpdir() }) !== "";
 }
 
 async function nextTurnWorks(host: AgentHost, expect: ExpectStatic): Promise<void> {
