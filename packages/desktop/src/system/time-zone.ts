@@ -54,6 +54,7 @@ export function followTimeZone(settings = windowsSettings): { onTimeZone: Presen
     console.info(`[系统] 时区已改为 ${known}`);
     changed.call();
   }
-  const timer = setInterval(() => void look(), LOOK_MS).unref();
+  const passOver = (error: unknown) => console.warn("[系统] 暂时无法查询时区:", error);
+  const timer = setInterval(() => void look().catch(passOver), LOOK_MS).unref();
   return { onTimeZone: changed.add, end: () => clearInterval(timer) };
 }
