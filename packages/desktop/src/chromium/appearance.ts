@@ -1,5 +1,5 @@
 import { createListeners } from "../listeners";
-import { runProcess } from "../processes";
+import { registry, runProcess } from "../processes";
 import type { Appearance } from "../runtime";
 
 interface ReportedAppearance extends Appearance {
@@ -50,24 +50,17 @@ const questions: Partial<Record<NodeJS.Platform, { command: string; args: string
     dark: /uint32 1\b/,
   },
   darwin: { command: "defaults", args: ["read", "-g", "AppleInterfaceStyle"], dark: /Dark/ },
-  win32: {
-    command: "reg",
-    args: [
-      "query",
-      "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize",
-      "/v",
-      "AppsUseLightTheme",
-    ],
-    dark: /0x0\b/,
-  },
 };
+
+const coloursOfWindows = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Themes\Personalize`;
 
 /** Asks the system before any page can: light when it does not say. Pages correct it as soon as they load. */
 export async function systemPrefersDark(): Promise<boolean> {
   const question = questions[process.platform];
-  // Without a session bus the question would start one, which outlives us.
-  if (!question || (process.platform === "linux" && !process.env["DBUS_SESSION_BUS_ADDRESS"])) return false;
   try {
+    if (process.platform === "win32") return registry.read(coloursOfWindows, "AppsUseLightTheme") === 0;
+    // Without a session bus the question would start one, which outlives us.
+    if (!question || (process.platform === "linux" && !process.env["DBUS_SESSION_BUS_ADDRESS"])) return false;
     const { stdout } = await runProcess(question.command, question.args, { timeoutMs: 1_000 });
     return question.dark.test(stdout);
   } catch {

@@ -37,6 +37,8 @@ function pathEntries(environment: Environment): string[] {
   const isWindows = process.platform === "win32";
   const name = isWindows ? Object.keys(environment).find((key) => key.toUpperCase() === "PATH") : "PATH";
   const entries = (name && environment[name])?.split(path.delimiter) ?? [];
+  // Its own programs are found there whatever the PATH says, which many an installer has spoilt.
+  if (isWindows) entries.push(windowsProgram());
   return entries.filter((entry) => path.isAbsolute(entry));
 }
 

@@ -5,4 +5,12 @@ export { createOutputTranslator, decodeCommandOutput } from "./output-text";
 export { runProcess, type ProcessResult } from "./run-process";
 export { startDetached } from "./start-detached";
 export { startProcess, type OwnedProcess, type ProcessPlace, type StartOptions } from "./start-process";
-export { commandLineOf, createJob, listListeners, listWindowsProcesses, type Job } from "./windows";
+export {
+  commandLineOf,
+  createJob,
+  listListeners,
+  listWindowsProcesses,
+  registry,
+  type Job,
+  type Registry,
+} from "./windows";

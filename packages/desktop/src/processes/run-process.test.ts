@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { findProgram, runProcess, startDetached, startProcess } from ".";
+import { findProgram, registry, runProcess, startDetached, startProcess } from ".";
 import { batchArguments } from "./launch";
 
 let folder: string;
@@ -39,6 +39,23 @@ test("a batch file gets its arguments whole, and none of them is a command", () 
   const line = batchArguments("C:\\Program Files\\npx.cmd", ["-y", 'a"&calc', "%PATH%", "C:\\文档\\"]).at(-1);
   expect(line).toBe(`""C:\\Program Files\\npx.cmd" "-y" "a""&calc" "%%cd:~,%PATH%%cd:~,%" "C:\\文档\\\\""`);
   expect(() => batchArguments("npx.cmd", ["a\nb"])).toThrow("换行");
+});
+
+test.runIf(process.platform === "win32")("Windows' registry, also without its program on the PATH", async () => {
+  const key = "HKCU\\Software\\Riziro\\测试";
+  const env = { ...process.env, PATH: folder };
+  const reg = (...args: string[]) => runProcess("reg", args, { env });
+  onTestFinished(() => reg("delete", key, "/f").then(() => {}));
+  expect(registry.read(key, "路径")).toBeUndefined();
+  await registry.write(key, "路径", "D:\\财务&法务 100%");
+  expect((await reg("query", key, "/v", "路径")).stdout).toContain("D:\\财务&法务 100%");
+  expect(registry.read(key, "路径")).toBe("D:\\财务&法务 100%");
+  await reg("add", key, "/v", "a", "/t", "REG_EXPAND_SZ", "/d", "%SystemRoot%;b", "/f");
+  expect(registry.read(key, "a")).toBe(`${process.env["SystemRoot"]};b`);
+  await reg("add", key, "/v", "n", "/t", "REG_DWORD", "/d", "7", "/f");
+  expect(registry.read(key, "n")).toBe(7);
+  await registry.remove(key, "n");
+  expect(registry.read(key, "n")).toBeUndefined();
 });
 
 describe.skipIf(process.platform === "win32")("ending", () => {

@@ -22,11 +22,13 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const registry: RunCommand = async (command, [verb, key, ...args]) => {
-  expect([command, key]).toEqual(["reg", "HKCU\\Software\\Riziro"]);
-  if (verb === "add") kept = args[args.indexOf("/d") + 1];
-  if (!kept) throw new Error("ERROR: The system was unable to find the specified registry key or value.");
-  return `\r\n${key}\r\n    DeviceId    REG_SZ    ${kept}\r\n\r\n`;
+type Keepers = Omit<Parameters<typeof createDurableDeviceId>[0], "platform">;
+
+const registry: Keepers["registry"] = {
+  read: (key, name) => (`${key}\\${name}` === "HKCU\\Software\\Riziro\\DeviceId" ? kept : undefined),
+  async write(_, __, text) {
+    kept = text;
+  },
 };
 const keychain: RunCommand = async (command, [verb, ...args]) => {
   expect([command, ...args.slice(0, 4)]).toEqual(["security", "-s", "Riziro", "-a", "DeviceId"]);
@@ -34,24 +36,27 @@ const keychain: RunCommand = async (command, [verb, ...args]) => {
   if (!kept) throw new Error("The specified item could not be found in the keychain.");
   return `${kept}\n`;
 };
-const nothing: RunCommand = () => Promise.reject(new Error("no such program"));
+const refusal = () => Promise.reject(new Error("no such program"));
+const nothing: Keepers = { registry: { read: () => undefined, write: refusal }, run: refusal };
 
 /** What a new start of the application gets. */
-const load = (platform: NodeJS.Platform, run: RunCommand) =>
-  createDeviceIdentity({ path, durableId: createDurableDeviceId(platform, run), deviceName: () => "书房" })();
+const load = (platform: NodeJS.Platform, keepers: Partial<Keepers>) => {
+  const durableId = createDurableDeviceId({ platform, ...nothing, ...keepers });
+  return createDeviceIdentity({ path, durableId, deviceName: () => "书房" })();
+};
 
 test.each([
-  ["win32", registry],
-  ["darwin", keychain],
-] as const)("on %s the id outlives the file, and wins over another one in it", async (platform, run) => {
-  const first = await load(platform, run);
+  ["win32", { registry }],
+  ["darwin", { run: keychain }],
+] as const)("on %s the id outlives the file, and wins over another one in it", async (platform, keepers) => {
+  const first = await load(platform, keepers);
   expect(first).toMatchObject({ deviceId: kept, deviceName: "书房" });
-  expect(await load(platform, run)).toEqual(first);
+  expect(await load(platform, keepers)).toEqual(first);
 
   rmSync(path);
-  expect((await load(platform, run)).deviceId).toBe(first.deviceId);
+  expect((await load(platform, keepers)).deviceId).toBe(first.deviceId);
   writeFileSync(path, JSON.stringify({ ...first, deviceId: "copied-from-elsewhere", deviceName: "旧名" }));
-  expect(await load(platform, run)).toEqual({ ...first, deviceName: "旧名" });
+  expect(await load(platform, keepers)).toEqual({ ...first, deviceName: "旧名" });
   expect(JSON.parse(readFileSync(path, "utf8"))).toMatchObject({ deviceId: first.deviceId });
 });
 
@@ -63,7 +68,7 @@ test("elsewhere the file alone holds it; a process has one id even when nothing 
   writeFileSync(path, "{torn");
   const identity = createDeviceIdentity({
     path,
-    durableId: createDurableDeviceId("win32", nothing),
+    durableId: createDurableDeviceId({ platform: "win32", ...nothing }),
     deviceName: () => "书房",
   });
   const [one, other] = await Promise.all([identity(), identity()]);

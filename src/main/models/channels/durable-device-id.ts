@@ -1,4 +1,5 @@
 /** The copy of the device id that the operating system keeps, so that it outlives the configuration folder. */
+import type { Registry } from "@riziro/desktop/processes";
 import type { RunCommand } from "./system-program";
 
 export interface DurableDeviceId {
@@ -10,18 +11,18 @@ export interface DurableDeviceId {
 const REGISTRY_KEY = "HKCU\\Software\\Riziro";
 const KEYCHAIN_ITEM = ["-s", "Riziro", "-a", "DeviceId"];
 
-export function createDurableDeviceId(platform: NodeJS.Platform, run: RunCommand): DurableDeviceId {
+interface IdKeepers {
+  platform: NodeJS.Platform;
+  registry: Pick<Registry, "read" | "write">;
+  run: RunCommand;
+}
+
+export function createDurableDeviceId({ platform, registry, run }: IdKeepers): DurableDeviceId {
   switch (platform) {
     case "win32":
       return {
-        read: () =>
-          orNone(async () => {
-            const output = await run("reg", ["query", REGISTRY_KEY, "/v", "DeviceId"]);
-            return /DeviceId\s+REG_SZ\s+(\S+)/.exec(output)?.[1];
-          }),
-        async write(id) {
-          await run("reg", ["add", REGISTRY_KEY, "/v", "DeviceId", "/t", "REG_SZ", "/d", id, "/f"]);
-        },
+        read: () => orNone(async () => registry.read(REGISTRY_KEY, "DeviceId")?.toString()),
+        write: (id) => registry.write(REGISTRY_KEY, "DeviceId", id),
       };
     case "darwin":
       return {

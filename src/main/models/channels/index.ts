@@ -3,6 +3,7 @@ import { hostname } from "node:os";
 import { createSubscriptionServices } from "@riziro/agent-provider-pi";
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
+import { registry } from "@riziro/desktop/processes";
 import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
 import type { DeviceIdentity } from "@riziro/shared/messages";
 import { productUserAgent } from "@riziro/shared/providers";
@@ -57,7 +58,7 @@ export interface ChannelPorts {
 export function createChannels(ports: ChannelPorts): Channels {
   const { paths, secrets, productVersion, account, openAddress, channelsChanged } = ports;
   const store = createChannelStore({ path: paths.channelsPath, secrets });
-  const proxy = createProxy({ path: paths.proxySettingsPath, secrets, run: runSystemProgram });
+  const proxy = createProxy({ path: paths.proxySettingsPath, secrets, registry, run: runSystemProgram });
   const http = createHttpClient({ proxyUrl: proxy.address, userAgent: productUserAgent(productVersion) });
   const probes = createChannelProbes({ store, http });
   const services = createSubscriptionServices(http, productVersion);
@@ -69,7 +70,7 @@ export function createChannels(ports: ChannelPorts): Channels {
   };
   const deviceIdentity = createDeviceIdentity({
     path: paths.deviceIdentityPath,
-    durableId: createDurableDeviceId(process.platform, runSystemProgram),
+    durableId: createDurableDeviceId({ platform: process.platform, registry, run: runSystemProgram }),
     deviceName: hostname,
   });
   return {

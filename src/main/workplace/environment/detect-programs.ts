@@ -1,7 +1,6 @@
 import { posix, win32 } from "node:path";
 import type { RuntimeStatus, RuntimeToolStatus } from "@riziro/shared/messages";
 import { outputOf, type Machine } from "./machine";
-import { installFolderOf } from "./windows-registry";
 
 const X86_PROGRAMS = "C:\\Program Files (x86)";
 const CHOCOLATEY = "C:\\ProgramData\\chocolatey\\bin";
@@ -26,11 +25,17 @@ export function windowsFolders({ env }: Machine) {
   };
 }
 
+/** Where the installer of a program has put it, for everybody or for this user alone. */
+export function installFolderOf(machine: Machine, product: "GitForWindows" | "Node.js"): string | undefined {
+  const read = (hive: string) => machine.setting(`${hive}\\SOFTWARE\\${product}`, "InstallPath");
+  return read("HKLM") ?? read("HKCU");
+}
+
 export async function versionOf(machine: Machine, program: string): Promise<string | undefined> {
   return /\d+\.\d+(?:\.\d+)?/.exec((await outputOf(machine, program, ["--version"])) ?? "")?.[0];
 }
 
-async function usualPlacesOfNode(machine: Machine): Promise<string[]> {
+function usualPlacesOfNode(machine: Machine): string[] {
   if (machine.platform === "darwin") {
     const managed = [
       ".local/share/mise/shims",
@@ -49,7 +54,7 @@ async function usualPlacesOfNode(machine: Machine): Promise<string[]> {
   const { scoop, localScoop, programs } = windowsFolders(machine);
   const apps = ["apps/nodejs/current/node.exe", "apps/nodejs-lts/current/node.exe"];
   return [
-    ...filesIn([await installFolderOf(machine, "Node.js")], "node.exe"),
+    ...filesIn([installFolderOf(machine, "Node.js")], "node.exe"),
     ...filesIn([scoop], ...apps, "shims/node.exe"),
     ...filesIn([localScoop], ...apps),
     ...filesIn([CHOCOLATEY], "node.exe"),
@@ -57,12 +62,12 @@ async function usualPlacesOfNode(machine: Machine): Promise<string[]> {
   ];
 }
 
-async function usualPlacesOfGit(machine: Machine): Promise<string[]> {
+function usualPlacesOfGit(machine: Machine): string[] {
   if (machine.platform !== "win32") return [];
   const { scoop, localScoop, programs } = windowsFolders(machine);
   const apps = ["apps/git/current/cmd/git.exe", "apps/git/current/bin/git.exe"];
   return [
-    ...filesIn([await installFolderOf(machine, "GitForWindows")], "cmd/git.exe", "bin/git.exe"),
+    ...filesIn([installFolderOf(machine, "GitForWindows")], "cmd/git.exe", "bin/git.exe"),
     ...filesIn([scoop], ...apps, "shims/git.exe"),
     ...filesIn([localScoop], ...apps),
     ...filesIn([CHOCOLATEY], "git.exe"),
@@ -70,9 +75,9 @@ async function usualPlacesOfGit(machine: Machine): Promise<string[]> {
   ];
 }
 
-function detector(name: string, program: string, usualPlaces: (machine: Machine) => Promise<string[]>) {
+function detector(name: string, program: string, usualPlaces: (machine: Machine) => string[]) {
   return async (machine: Machine): Promise<RuntimeToolStatus> => {
-    const path = machine.find(program) ?? (await usualPlaces(machine)).find((file) => machine.exists(file));
+    const path = machine.find(program) ?? usualPlaces(machine).find((file) => machine.exists(file));
     if (!path) return unavailable(`未找到 ${name}。请安装 ${name} 后重试。`);
     const version = await versionOf(machine, path);
     if (version) return { available: true, version, path, error: null };

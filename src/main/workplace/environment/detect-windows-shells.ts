@@ -1,7 +1,6 @@
 import type { RuntimeToolStatus, WindowsShellStatus } from "@riziro/shared/messages";
-import { filesIn, unavailable, versionOf, windowsFolders } from "./detect-programs";
-import { outputOf, type Machine } from "./machine";
-import { installFolderOf, windowsProgram } from "./windows-registry";
+import { filesIn, installFolderOf, unavailable, versionOf, windowsFolders } from "./detect-programs";
+import { outputOf, windowsProgram, type Machine } from "./machine";
 
 type WslStatus = WindowsShellStatus["wsl"];
 
@@ -21,7 +20,7 @@ async function detectGitBash(machine: Machine): Promise<RuntimeToolStatus> {
     ...filesIn([scoop, localScoop], "apps/git/current/bin/bash.exe", "apps/git/current/usr/bin/bash.exe"),
     ...filesIn(programs, "Git/bin/bash.exe"),
     ...filesIn(programs, "Git/usr/bin/bash.exe"),
-    ...filesIn([await installFolderOf(machine, "GitForWindows")], "bin/bash.exe", "usr/bin/bash.exe"),
+    ...filesIn([installFolderOf(machine, "GitForWindows")], "bin/bash.exe", "usr/bin/bash.exe"),
     // The bash.exe of Windows itself only starts WSL.
     ...(onPath && !/\\(?:System32|WindowsApps)\\/i.test(onPath) ? [onPath] : []),
   ];

@@ -18,7 +18,10 @@ function temporaryHome() {
   return { home, paths, start };
 }
 
-/** `outputs` holds what a command writes, under its beginning; the files are those programs and `folders`. */
+/**
+ * `outputs` holds what a command writes, under its beginning, and the texts of the registry under their keys; the files are
+ * those programs and `folders`.
+ */
 function recordedMachine(
   platform: NodeJS.Platform,
   env: Machine["env"],
@@ -32,6 +35,7 @@ function recordedMachine(
     home: "/Users/li",
     exists: (file) => folders.includes(file) || file in outputs,
     find: () => undefined,
+    setting: (key, name) => outputs[`${key}\\${name}`]?.toString(),
     async run(program, args) {
       const command = [program, ...args].join(" ");
       ran.push(command);
@@ -49,10 +53,8 @@ function recordedMachine(
   return { machine, ran };
 }
 
-const REG = "C:\\Windows\\System32\\reg.exe query";
 const GIT_FOR_WINDOWS = {
-  [`${REG} HKLM\\SOFTWARE\\GitForWindows`]:
-    "\r\nHKEY_LOCAL_MACHINE\\SOFTWARE\\GitForWindows\r\n    InstallPath    REG_SZ    D:\\工具\\Git\r\n\r\n",
+  "HKLM\\SOFTWARE\\GitForWindows\\InstallPath": "D:\\工具\\Git",
   "D:\\工具\\Git\\cmd\\git.exe": "git version 2.47.1.windows.2\n",
   "D:\\工具\\Git\\bin\\bash.exe": "GNU bash, version 5.2.37(1)-release (x86_64-pc-msys)\n",
 };
@@ -112,8 +114,8 @@ test("on Windows the registry widens the PATH and leads to Git, its bash and WSL
     {
       ...GIT_FOR_WINDOWS,
       ...WSL,
-      [`${REG} HKLM\\SYSTEM`]: "    Path    REG_EXPAND_SZ    c:\\windows\\;D:\\bin;D:\\gone\r\n",
-      [`${REG} HKCU\\Environment`]: "    Path    REG_EXPAND_SZ    %UserProfile%\\bin;D:\\bin\r\n",
+      "HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment\\Path": "c:\\windows\\;D:\\bin;D:\\gone",
+      "HKCU\\Environment\\Path": "C:\\Users\\li\\bin;D:\\bin",
     },
     ["c:\\windows\\", "D:\\bin", "C:\\Users\\li\\bin"],
   );

@@ -1,10 +1,9 @@
 import { posix, win32 } from "node:path";
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
 import type { RuntimeStatus } from "@riziro/shared/messages";
-import type { Machine } from "./machine";
+import { windowsProgram, type Machine } from "./machine";
 import { joinPath, pathEntriesOf, pathKeyOf } from "./search-path";
 import type { ShellSnapshot } from "./shell-snapshot";
-import { windowsProgram } from "./windows-registry";
 
 export type ShellPreference = "auto" | "git-bash" | "wsl";
 

@@ -2,7 +2,6 @@
 import { posix } from "node:path";
 import type { Machine } from "./machine";
 import { joinPath, newEntries, pathEntriesOf, pathKeyOf, splitPath } from "./search-path";
-import { readRegistryValue } from "./windows-registry";
 
 const MARKER = "__RIZIRO_ENVIRONMENT__";
 const LOGIN_SHELL_MS = 10_000;
@@ -17,15 +16,15 @@ const REGISTRY_PATHS = [
 /** Widens the host's own environment, and answers whether that went well. */
 export async function loadShellEnvironment(machine: Machine, isPackaged: boolean): Promise<boolean> {
   if (isPackaged && machine.platform === "darwin") return takeOverLoginShell(machine);
-  if (isPackaged && machine.platform === "win32") await loadWindowsRegistryPath(machine);
+  if (isPackaged && machine.platform === "win32") loadWindowsRegistryPath(machine);
   return true;
 }
 
-async function loadWindowsRegistryPath(machine: Machine): Promise<void> {
+function loadWindowsRegistryPath(machine: Machine): void {
   console.info("[Windows 环境] 正在从注册表加载 PATH...");
   let total = 0;
   for (const [whose, key] of REGISTRY_PATHS) {
-    const value = await readRegistryValue(machine, key, "Path");
+    const value = machine.setting(key, "Path");
     if (!value) continue;
     const count = mergePathEntries(machine, splitPath(value, "win32"));
     console.info(`[Windows 环境] ${whose} PATH: 新增 ${count} 个路径`);

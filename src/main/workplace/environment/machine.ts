@@ -1,8 +1,10 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
+import { win32 } from "node:path";
 import {
   decodeCommandOutput,
   findProgram,
+  registry,
   runProcess,
   type Environment,
   type ProcessResult,
@@ -17,6 +19,8 @@ export interface Machine {
   exists(file: string): boolean;
   /** On the host's PATH. */
   find(program: string): string | undefined;
+  /** From Windows' registry. */
+  setting(key: string, name: string): string | undefined;
   run(
     program: string,
     args: readonly string[],
@@ -30,6 +34,14 @@ export const thisMachine = (): Machine => ({
   home: homedir(),
   exists: existsSync,
   find: findProgram,
+  setting(key, name) {
+    try {
+      return registry.read(key, name)?.toString();
+    } catch (error) {
+      console.warn("[Windows 环境] 无法读取注册表:", error);
+      return undefined;
+    }
+  },
   run: runProcess,
 });
 
@@ -43,3 +55,7 @@ export async function outputOf(
   const result = await machine.run(program, args, { timeoutMs }).catch(() => undefined);
   return result?.exitCode === 0 ? decodeCommandOutput(result.stdoutBytes) : undefined;
 }
+
+/** One that Windows brings along. */
+export const windowsProgram = ({ env }: Machine, name: string): string =>
+  win32.join(env["SystemRoot"] ?? env["SYSTEMROOT"] ?? "C:\\Windows", "System32", name);

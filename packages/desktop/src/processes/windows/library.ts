@@ -1,7 +1,11 @@
 import { createRequire } from "node:module";
 import type * as Koffi from "koffi";
 
-type Call = (...values: unknown[]) => number;
+interface SystemFunction {
+  (...values: unknown[]): number;
+  /** For what may take a while: a virus scanner can hold a call until the person has answered it. */
+  inThread(...values: unknown[]): Promise<number>;
+}
 
 const load = (library: string) => (createRequire(import.meta.url)("koffi") as typeof Koffi).load(library);
 
@@ -9,15 +13,19 @@ const load = (library: string) => (createRequire(import.meta.url)("koffi") as ty
 export function systemFunctions<Name extends string>(
   library: string,
   declarations: Readonly<Record<Name, string>>,
-): Readonly<Record<Name, Call>> {
+): Readonly<Record<Name, SystemFunction>> {
   let loaded: Koffi.LibraryHandle | undefined;
-  const functions = {} as Record<Name, Call>;
-  for (const name of Object.keys(declarations) as Name[]) {
-    functions[name] = (...values) => {
-      loaded ??= load(library);
-      functions[name] = loaded.func(declarations[name]);
-      return functions[name](...values);
-    };
+  function create(declaration: string): SystemFunction {
+    // Each costs memory that is never given back.
+    let known: Koffi.KoffiFunc<(...values: unknown[]) => number> | undefined;
+    const found = () => (known ??= (loaded ??= load(library)).func(declaration));
+    return Object.assign((...values: unknown[]) => found()(...values), {
+      inThread: (...values: unknown[]) =>
+        new Promise<number>((resolve, reject) => {
+          found().async(...values, (error, result) => (error ? reject(error as Error) : resolve(result)));
+        }),
+    });
   }
-  return functions;
+  const functions = Object.entries<string>(declarations).map(([name, declaration]) => [name, create(declaration)]);
+  return Object.fromEntries(functions) as Record<Name, SystemFunction>;
 }

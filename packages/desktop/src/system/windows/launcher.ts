@@ -1,4 +1,4 @@
-import { runProcess } from "../../processes";
+import { registry } from "../../processes";
 import { commandLine } from "./run-key";
 import { askShell, type Shell } from "./shell-process";
 
@@ -10,9 +10,7 @@ const packageEndings = [".riziro-backup", ".riziro-share"];
 /** Makes Riziro the program for its links and packages, and puts it into the start menu. */
 export async function installLauncher(startCommand: readonly string[]): Promise<void> {
   for (const [key, name, value] of registryValues(startCommand)) {
-    const place = [`${classes}\\${key}`, ...(name ? ["/v", name] : ["/ve"])];
-    const { exitCode, stderr } = await runProcess("reg", ["add", ...place, "/d", value, "/f"]);
-    if (exitCode !== 0) throw new Error(stderr.trim());
+    await registry.write(`${classes}\\${key}`, name, value);
   }
   const [program = "", ...rest] = startCommand;
   await askShell(saveShortcut, { program, words: commandLine(rest) });

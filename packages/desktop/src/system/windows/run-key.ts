@@ -1,19 +1,15 @@
-import { runProcess } from "../../processes";
+import { registry } from "../../processes";
 import type { LoginItem } from "../platform";
 
 const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
+const name = "Riziro";
 
 /** The system starts every command line under this registry key after login. */
 export const runKey: LoginItem = {
-  isSet: async () => (await runProcess("reg", ["query", key, "/v", "Riziro"])).exitCode === 0,
-  async set(startCommand) {
-    const args = ["add", key, "/v", "Riziro", "/t", "REG_SZ", "/d", commandLine(startCommand), "/f"];
-    if ((await runProcess("reg", args)).exitCode !== 0) throw new Error("无法写入开机启动设置");
-  },
+  isSet: async () => registry.read(key, name) !== undefined,
+  set: (startCommand) => registry.write(key, name, commandLine(startCommand)),
   async clear() {
-    if (!(await runKey.isSet())) return;
-    const { exitCode } = await runProcess("reg", ["delete", key, "/v", "Riziro", "/f"]);
-    if (exitCode !== 0) throw new Error("无法清除开机启动设置");
+    if (await runKey.isSet()) await registry.remove(key, name);
   },
 };
 

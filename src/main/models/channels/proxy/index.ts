@@ -1,4 +1,5 @@
 /** The proxy that the user chose, found anew for every request: a change counts at once. */
+import type { Registry } from "@riziro/desktop/processes";
 import type { ProxySettings, SystemProxyResult } from "@riziro/shared/messages";
 import { readProxyAddress, withoutProxyPassword } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/storage/secrets";
@@ -22,14 +23,15 @@ interface ProxyPorts {
   path: string;
   secrets: SecretBox;
   run: RunCommand;
+  registry: Pick<Registry, "read">;
   platform?: NodeJS.Platform;
   environment?: NodeJS.ProcessEnv;
 }
 
-export function createProxy({ path, secrets, run, ...system }: ProxyPorts): Proxy {
+export function createProxy({ path, secrets, run, registry, ...system }: ProxyPorts): Proxy {
   const { platform = process.platform, environment = process.env } = system;
   const settings = createProxySettings({ path, secrets });
-  const detect = () => detectSystemProxy({ platform, run, environment });
+  const detect = () => detectSystemProxy({ platform, run, registry, environment });
   let lastNote = "";
 
   /** Once for every change, not for every request. */

@@ -4,9 +4,8 @@ import type { ProxySettings } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { asElsewhere, startLoopbackProxy, type LoopbackProxy } from "../../../../../tools/loopback-proxy";
 import { startModelProvider, type ModelProvider } from "../../../../../tools/model-provider";
-import type { RunCommand } from "../system-program";
 import { startTestDesktop, type TestDesktop } from "../test-desktop";
-import { detectSystemProxy } from "./system-proxy";
+import { detectSystemProxy, type SystemProxyPorts } from "./system-proxy";
 
 let desktop: TestDesktop;
 let provider: ModelProvider;
@@ -104,17 +103,13 @@ test("with a channel the test goes all the way to its provider, without the key"
   expect(provider.requests.map(({ key }) => key)).toEqual(["none"]);
 });
 
-const answers =
-  (table: Record<string, string>): RunCommand =>
-  async (command, args) => {
-    const answer = table[[command, ...args].at(-1)!];
-    if (answer === undefined) throw new Error("no such value");
-    return answer;
-  };
+type System = Partial<Pick<SystemProxyPorts, "run" | "registry">>;
+const refused = () => {
+  throw new Error("refused");
+};
 /** As `scutil --proxy` writes it: what holds for all, and for one connection. */
-const mac = (...lines: string[]) =>
-  answers({
-    "--proxy": `<dictionary> {
+const mac = (...lines: string[]): System => ({
+  run: async () => `<dictionary> {
   ExceptionsList : <array> {
     0 : *.local
     1 : 169.254/16
@@ -129,14 +124,12 @@ ${lines.map((line) => `  ${line}\n`).join("")}  __SCOPED__ : <dictionary> {
   }
 }
 `,
-  });
-const windows = (server: string) =>
-  answers({
-    ProxyEnable: "    ProxyEnable    REG_DWORD    0x1\r\n",
-    ProxyServer: `  ProxyServer    REG_SZ    ${server}\r\n`,
-  });
+});
+const windows = (ProxyServer: string, ProxyEnable = 1): System => ({
+  registry: { read: (_, name) => ({ ProxyEnable, ProxyServer })[name] },
+});
 
-test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
+test.each<[platform: NodeJS.Platform, system: System, found: string]>([
   ["darwin", mac("HTTPEnable : 1", "HTTPPort : 8080", "HTTPProxy : 10.0.0.1"), "http://10.0.0.1:8080"],
   [
     "darwin",
@@ -149,16 +142,17 @@ test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
     "socks5://[::1]:7891",
   ],
   ["darwin", mac("HTTPEnable : 0", "HTTPProxy : a"), "系统未配置代理"],
-  ["darwin", answers({}), "macOS 代理检测失败"],
+  ["darwin", {}, "macOS 代理检测失败"],
   ["win32", windows("e:5"), "http://e:5"],
   ["win32", windows("ftp=a:1;https=b:2;http=c:3"), "http://b:2"],
   ["win32", windows("socks=d:4"), "socks5://d:4"],
   ["win32", windows("ftp=a:1"), "无法读取代理服务器地址"],
-  ["win32", answers({ ProxyEnable: "ProxyEnable REG_DWORD 0x0" }), "系统未启用代理"],
-  ["win32", answers({}), "Windows 代理检测失败"],
-  ["freebsd", answers({}), "不支持的平台: freebsd"],
-])("the system proxy of %s", async (platform, run, found) => {
-  const result = await detectSystemProxy({ platform, run, environment: {} });
+  ["win32", windows("e:5", 0), "系统未启用代理"],
+  ["win32", {}, "Windows 代理检测失败"],
+  ["freebsd", {}, "不支持的平台: freebsd"],
+])("the system proxy of %s", async (platform, system, found) => {
+  const ports = { run: refused, registry: { read: refused }, environment: {}, ...system };
+  const result = await detectSystemProxy({ platform, ...ports });
   expect("address" in result ? result.address : result.message).toBe(found);
 });
 

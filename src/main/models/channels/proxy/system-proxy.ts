@@ -1,4 +1,5 @@
 /** Which proxy the operating system is set to. */
+import type { Registry } from "@riziro/desktop/processes";
 import type { RunCommand } from "../system-program";
 
 type SystemProxy =
@@ -8,18 +9,24 @@ type SystemProxy =
   /** The system does not say. */
   | { kind: "unknown"; message: string };
 
-interface SystemProxyPorts {
+export interface SystemProxyPorts {
   platform: NodeJS.Platform;
   run: RunCommand;
+  registry: Pick<Registry, "read">;
   environment: NodeJS.ProcessEnv;
 }
 
-export async function detectSystemProxy({ platform, run, environment }: SystemProxyPorts): Promise<SystemProxy> {
+export async function detectSystemProxy({
+  platform,
+  run,
+  registry,
+  environment,
+}: SystemProxyPorts): Promise<SystemProxy> {
   switch (platform) {
     case "darwin":
       return orUnknown("macOS 代理检测失败", () => askMacOs(run));
     case "win32":
-      return orUnknown("Windows 代理检测失败", () => askWindows(run));
+      return orUnknown("Windows 代理检测失败", async () => askWindows(registry));
     case "linux":
       return readEnvironment(environment);
     default:
@@ -55,10 +62,10 @@ async function askMacOs(run: RunCommand): Promise<SystemProxy> {
 
 const INTERNET_SETTINGS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings";
 
-async function askWindows(run: RunCommand): Promise<SystemProxy> {
-  const query = (value: string) => run("reg", ["query", INTERNET_SETTINGS, "/v", value]);
-  if (!(await query("ProxyEnable")).includes("0x1")) return { kind: "none", message: "系统未启用代理" };
-  const server = /ProxyServer\s+REG_SZ\s+(.+)/.exec(await query("ProxyServer"))?.[1]?.trim();
+function askWindows(registry: Pick<Registry, "read">): SystemProxy {
+  const setting = (name: string) => registry.read(INTERNET_SETTINGS, name);
+  if (!setting("ProxyEnable")) return { kind: "none", message: "系统未启用代理" };
+  const server = setting("ProxyServer")?.toString().trim();
   const address = server && (server.includes("=") ? fromProtocolList(server) : server);
   if (!address) return { kind: "unknown", message: "无法读取代理服务器地址" };
   return { kind: "found", address: /^\w+:\/\//.test(address) ? address : `http://${address}` };
