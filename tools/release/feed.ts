@@ -40,7 +40,8 @@ export async function writeFeed(
 }
 
 export async function packFolder(target: string, folder: string, entries: readonly string[]): Promise<void> {
-  const tar = spawn(tarProgram(), ["-czf", target, "-C", folder, ...entries], { stdio: "inherit" });
+  const args = ["-czf", path.relative(folder, target), ...entries];
+  const tar = spawn(tarProgram(), args, { cwd: folder, stdio: "inherit" });
   const [code] = (await once(tar, "exit")) as [number | null];
   if (code !== 0) throw new Error(`无法打包 ${target}`);
 }

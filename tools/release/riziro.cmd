@@ -1,6 +1,7 @@
 @echo off
-rem Starts Riziro, in whichever of its versions was chosen last. With arguments it answers here, so this window stays.
-if "%~1"=="" (
+rem Starts Riziro, in whichever of its versions was chosen last. With arguments it answers here, so this window stays. It
+rem also does where a virus scanner has taken away the program that needs none.
+if "%~1"=="" if exist "%~dp0bin\riziro.exe" (
   start "" "%~dp0bin\riziro.exe" "%~dp0starter.mjs"
   exit /b
 )

@@ -1,7 +1,7 @@
 /** Puts a new version beside the one that runs, which is not touched. */
 import { readFileSync } from "node:fs";
 import { mkdir, open, readdir, rm, statfs, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { runProcess, tarProgram } from "@riziro/desktop/processes";
 import { filesAt, renamePatiently } from "@riziro/storage/files";
 import { linkTree, type Installation } from "@riziro/storage/installation";
@@ -89,8 +89,9 @@ async function fill(folder: string, { installation, running, offer, packageOf, s
       for (const entry of entries) await linkTree(installation.folderOf(running), folder, entry);
       continue;
     }
-    const args = ["-xzf", packageOf(id), "-C", folder, "--no-same-owner"];
-    const { exitCode, stderr } = await runProcess(tarProgram(), args, { signal });
+    // That of Windows reads its arguments in the system's code page, which may lack a letter of the person's folders.
+    const args = ["-xzf", relative(folder, packageOf(id)), "--no-same-owner"];
+    const { exitCode, stderr } = await runProcess(tarProgram(), args, { cwd: folder, signal });
     if (exitCode === 0) {
       for (const entry of entries) await flushAll(join(folder, entry));
       continue;
