@@ -22,7 +22,7 @@ export function systemFunctions<Name extends string>(
     return Object.assign((...values: unknown[]) => found()(...values), {
       inThread: (...values: unknown[]) =>
         new Promise<number>((resolve, reject) => {
-          found().async(...values, (error, result) => (error ? reject(error as Error) : resolve(result)));
+          found().async(...values, (error: Error | null, result: number) => (error ? reject(error) : resolve(result)));
         }),
     });
   }
