@@ -84,6 +84,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       routeOf: models.routeOf,
       askModel: channels.askModel,
       subscriptionCredentials: channels.subscriptionCredentials,
+      proxyInForce: channels.proxyInForce,
       proxyAddress: channels.proxyAddress,
       http: () => channels.http,
     },

@@ -19,8 +19,8 @@ export function wireMcpServers(areas: Areas) {
 
   async function programEnvironment() {
     await forgetSnapshot;
-    const proxyUrl = await channels.proxyAddress();
-    const place = { sessionId: SNAPSHOT, cwd: homedir(), proxyUrl };
+    const proxy = await channels.proxyInForce();
+    const place = { sessionId: SNAPSHOT, cwd: homedir(), proxy };
     return { ...process.env, ...(await environment.executionEnv(place)).env };
   }
   const lark = createLark({

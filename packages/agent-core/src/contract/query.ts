@@ -23,7 +23,7 @@ export interface RunCredentials {
   /** What carries the requests to the model, where somebody on the way knows its key better. */
   through?(http: HttpClient): HttpClient;
   /** The person's proxy, when one applies. Asked for each request: it may be changed or switched off meanwhile. */
-  currentProxy?(): Promise<string | undefined>;
+  currentProxy?(url: string): Promise<string | undefined>;
 }
 
 /** Through which shell, and with which variables, an agent's commands run. It never holds a channel's key. */

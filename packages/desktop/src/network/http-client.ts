@@ -49,8 +49,8 @@ export interface HttpAnswer {
 }
 
 interface HttpClientOptions {
-  /** The address of the proxy for the next request. What it throws fails the request: nothing goes around a proxy. */
-  proxyUrl(): Promise<string | undefined>;
+  /** The address of the proxy for a request to `url`. What it throws fails the request: nothing goes around a proxy. */
+  proxyUrl(url: string): Promise<string | undefined>;
   /** For a proxy of ours that judges every address. */
   proxiesThisMachine?: boolean;
   /**
@@ -95,7 +95,7 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
     );
   }
 
-  const proxyFor = async (url: string) => (!proxiesThisMachine && isOnThisMachine(url) ? undefined : proxyUrl());
+  const proxyFor = async (url: string) => (!proxiesThisMachine && isOnThisMachine(url) ? undefined : proxyUrl(url));
 
   return {
     async send({ url, method = "GET", headers, body, signal, staysOutside, ...limits }) {

@@ -243,7 +243,7 @@ test("a few changes are committed without git, and make the very trees that git 
   expect((await git.run(["fsck", "--strict"], { gitDir: paths.repoDir })).ok).toBe(true);
   expect(await ask("rev-list", "--count", paths.headRef)).toEqual(["5"]);
 
-  rmSync(paths.baseDir, { recursive: true });
+  await removeFolder(paths.baseDir);
   repository = await open();
   expect(await treeAfter("true")).toBe(trees.at(-1));
 });

@@ -30,10 +30,10 @@ export interface ModelChoice {
 }
 export type RouteModel = (sessionId: string, chosen: ModelChoice, runtime: AgentRuntime) => ModelChoice;
 
-export interface RunChannels extends ChannelPorts, Pick<Channels, "subscriptionCredentials" | "askModel"> {
+type OfChannels = Pick<Channels, "subscriptionCredentials" | "askModel" | "proxyInForce" | "proxyAddress">;
+
+export interface RunChannels extends ChannelPorts, OfChannels {
   findChannel(id: string): RunChannel | undefined;
-  /** Throws when nobody can tell; then nothing may be sent. */
-  proxyAddress(): Promise<string | undefined>;
   http(): HttpClient;
 }
 

@@ -13,13 +13,13 @@ import { createDeviceIdentity } from "./device-identity";
 import { createDurableDeviceId } from "./durable-device-id";
 import { registerChannelHandlers, type ChannelAccount } from "./handlers";
 import { createChannelProbes } from "./probes";
-import { createProxy } from "./proxy";
+import { createProxy, type ProxyInForce } from "./proxy";
 import { whyUnreachable } from "./reachability";
 import { createChannelStore, type ChannelStore } from "./store/channel-store";
 import { createSubscriptions, type ChannelKeeper, type ChannelLogin, type Subscriptions } from "./subscriptions";
 import { runSystemProgram } from "./system-program";
 
-export type { AskModel };
+export type { AskModel, ProxyInForce };
 export type { ChannelKeeper, ChannelLogin } from "./subscriptions";
 
 export interface Channels {
@@ -27,7 +27,9 @@ export interface Channels {
   /** For everything that the host asks of the network. */
   readonly http: HttpClient;
   /** For programs that connect by themselves. Throws when nobody can tell; then they must not start. */
-  proxyAddress(): Promise<string | undefined>;
+  proxyInForce(): Promise<ProxyInForce | undefined>;
+  /** For a request to `url`. */
+  proxyAddress(url?: string): Promise<string | undefined>;
   subscriptionCredentials: Subscriptions["credentialsOf"];
   readonly models: ModelAccessPorts;
   askModel: AskModel;
@@ -76,6 +78,7 @@ export function createChannels(ports: ChannelPorts): Channels {
   return {
     store,
     http,
+    proxyInForce: proxy.inForce,
     proxyAddress: proxy.address,
     subscriptionCredentials: subscriptions.credentialsOf,
     models,

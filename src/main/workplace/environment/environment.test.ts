@@ -78,10 +78,14 @@ test.skipIf(process.platform === "win32")(ofLoginShell, async () => {
     env: { HOME: home, SHELL: "/bin/sh", PATH: "/of/host", GITHUB_TOKEN: "sk-of-host" },
   };
 
-  const { env, shellPath } = await start(machine).executionEnv({ ...TURN, proxyUrl: "http://127.0.0.1:7890" });
+  const { env, shellPath } = await start(machine).executionEnv({
+    ...TURN,
+    proxy: { address: "http://127.0.0.1:7890", exceptions: ["corp.cn"] },
+  });
   expect(env).toMatchObject({
     PATH: expect.stringMatching(/^\/from\/profile:.*:\/of\/host/),
     HTTPS_PROXY: "http://127.0.0.1:7890",
+    NO_PROXY: expect.stringContaining("corp.cn"),
   });
   expect(shellPath).toMatch(/\/bash$/);
   const folder = join(paths.shellSnapshotsDir, TURN.sessionId);

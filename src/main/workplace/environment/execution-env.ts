@@ -1,6 +1,7 @@
 import { posix, win32 } from "node:path";
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
 import type { RuntimeStatus } from "@riziro/shared/messages";
+import type { ProxyInForce } from "../../models/channels";
 import { windowsProgram, type Machine } from "./machine";
 import { joinPath, pathEntriesOf, pathKeyOf } from "./search-path";
 import type { ShellSnapshot } from "./shell-snapshot";
@@ -10,14 +11,14 @@ export type ShellPreference = "auto" | "git-bash" | "wsl";
 interface ExecutionFacts {
   status: RuntimeStatus;
   snapshot: ShellSnapshot | undefined;
-  proxyUrl: string | undefined;
+  proxy: ProxyInForce | undefined;
   /** The first that the machine has is taken. */
   windowsShells: readonly Exclude<ShellPreference, "auto">[];
 }
 
 export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): ExecutionEnv {
   const { platform } = machine;
-  const { status, snapshot, proxyUrl } = facts;
+  const { status, snapshot, proxy } = facts;
   const bunFolders =
     status.bun.available && status.bun.path ? [(platform === "win32" ? win32 : posix).dirname(status.bun.path)] : [];
   // A system's profile sets the PATH anew. What the host has beyond that stays within reach, behind it.
@@ -27,7 +28,7 @@ export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): Exec
   );
   const env: Record<string, string> = {
     ...(searchPath && { [pathKeyOf(machine.env)]: searchPath }),
-    ...proxyVariables(machine, proxyUrl),
+    ...proxyVariables(machine, proxy),
     ...gitVariables(machine),
   };
   if (platform !== "win32") {
@@ -42,13 +43,15 @@ export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): Exec
   return { ...shell, env: { ...env, PYTHONUTF8, ...shell.env } };
 }
 
-function proxyVariables({ env, platform }: Machine, proxyUrl: string | undefined): Record<string, string> {
-  if (!proxyUrl) return {};
-  const direct = [env["NO_PROXY"] ?? env["no_proxy"], "localhost,127.0.0.1,::1"].filter(Boolean).join(",");
-  const variables = { HTTP_PROXY: proxyUrl, HTTPS_PROXY: proxyUrl, NO_PROXY: direct };
+function proxyVariables({ env, platform }: Machine, proxy: ProxyInForce | undefined): Record<string, string> {
+  if (!proxy) return {};
+  const { address, exceptions } = proxy;
+  const given = (env["NO_PROXY"] ?? env["no_proxy"])?.split(",") ?? [];
+  const direct = [...new Set([...given, ...exceptions, "localhost", "127.0.0.1", "::1"])].join(",");
+  const variables = { HTTP_PROXY: address, HTTPS_PROXY: address, NO_PROXY: direct };
   if (platform === "win32") return variables;
   // Some programs read only the one spelling, some only the other.
-  return { ...variables, http_proxy: proxyUrl, https_proxy: proxyUrl, no_proxy: direct };
+  return { ...variables, http_proxy: address, https_proxy: address, no_proxy: direct };
 }
 
 /** Left alone, git writes each letter of a Chinese file name as three numbers. Settings that come this way are counted. */

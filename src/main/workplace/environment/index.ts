@@ -2,6 +2,7 @@
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
 import { createGit, type Git } from "@riziro/storage/git";
 import type { EnvironmentCheckResult, RuntimeStatus } from "@riziro/shared/messages";
+import type { ProxyInForce } from "../../models/channels";
 import { checkEnvironment } from "./check";
 import { buildExecutionEnv, personEnvironment, type ShellPreference } from "./execution-env";
 import { loadShellEnvironment } from "./host-environment";
@@ -29,7 +30,7 @@ export interface LocalEnvironment {
     cwd: string;
     /** Who could not even begin without one takes another than the person has chosen, where that is missing. */
     needsShell?: boolean | undefined;
-    proxyUrl?: string | undefined;
+    proxy?: ProxyInForce | undefined;
   }): Promise<ExecutionEnv>;
 }
 
@@ -77,7 +78,7 @@ export function createEnvironment({
       await initializeRuntime();
       return personEnvironment(machine);
     },
-    async executionEnv({ sessionId, cwd, needsShell, proxyUrl }) {
+    async executionEnv({ sessionId, cwd, needsShell, proxy }) {
       const [known, snapshot] = await Promise.all([
         status ?? initializeRuntime(),
         machine.platform === "win32" ? undefined : shellSnapshotOf({ sessionId, cwd }),
@@ -88,7 +89,7 @@ export function createEnvironment({
       return buildExecutionEnv(machine, {
         status: known,
         snapshot,
-        proxyUrl,
+        proxy,
         windowsShells: [...preferred, ...others],
       });
     },

@@ -33,7 +33,7 @@ export async function prepareProviderQuery(
     sessionId: session.id,
     cwd,
     needsShell: AGENT_RUNTIMES[runtime].needsShell,
-    proxyUrl: await ports.channels.proxyAddress(),
+    proxy: await ports.channels.proxyInForce(),
   });
   const { directories, files } = ports.attachedTo(session.id);
   const additionalDirectories = [...new Set([...directories, ...(request.additionalDirectories ?? [])])];

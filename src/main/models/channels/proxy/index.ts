@@ -4,6 +4,7 @@ import type { ProxySettings, SystemProxyResult } from "@riziro/shared/messages";
 import { readProxyAddress, withoutProxyPassword } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/storage/secrets";
 import type { RunCommand } from "../system-program";
+import { isExcepted } from "./exceptions";
 import { createProxySettings } from "./proxy-settings";
 import { detectSystemProxy } from "./system-proxy";
 
@@ -13,10 +14,19 @@ export interface Proxy {
   /** For pages. */
   detectSystem(): Promise<SystemProxyResult>;
   /**
-   * The address to go through, with its password; undefined when the user, or the system that they follow, uses no
+   * What holds, for programs that connect by themselves; undefined when the user, or the system that they follow, uses no
    * proxy. Throws when nobody can tell: then nothing may be sent.
    */
-  address(): Promise<string | undefined>;
+  inForce(): Promise<ProxyInForce | undefined>;
+  /** The same for one request of ours: undefined also where the system makes an exception. */
+  address(target?: string): Promise<string | undefined>;
+}
+
+export interface ProxyInForce {
+  /** With its password. */
+  address: string;
+  /** What is reached without it, as `NO_PROXY` names that. */
+  exceptions: readonly string[];
 }
 
 interface ProxyPorts {
@@ -40,13 +50,28 @@ export function createProxy({ path, secrets, run, registry, ...system }: ProxyPo
     lastNote = line;
   }
 
-  async function systemAddress(): Promise<string | undefined> {
+  async function systemProxy(): Promise<ProxyInForce | undefined> {
     const found = await detect();
     if (found.kind === "unknown") {
       throw new Error(`无法得知系统的代理（${found.message}），为避免绕过代理已停止联网。请在设置中手动填写或关闭代理`);
     }
     note(found.kind === "none" ? found.message : `使用系统代理: ${withoutProxyPassword(found.address)}`);
-    return found.kind === "none" ? undefined : found.address;
+    return found.kind === "none" ? undefined : found;
+  }
+
+  async function inForce(): Promise<ProxyInForce | undefined> {
+    const { enabled, mode, manualUrl } = settings.inForce();
+    if (!enabled) return undefined;
+    const chosen = mode === "system" ? await systemProxy() : { address: manualUrl.trim(), exceptions: [] };
+    if (!chosen?.address) {
+      if (mode !== "system") note("没有填写手动代理的地址，目前直接连接");
+      return undefined;
+    }
+    const { address, exceptions } = chosen;
+    const read = readProxyAddress(address);
+    if ("fault" in read) throw new Error(`代理地址无法使用：${withoutProxyPassword(address)}`);
+    if (mode !== "system") note(`使用手动配置代理: ${withoutProxyPassword(address)}`);
+    return { address: read.address, exceptions };
   }
 
   return {
@@ -60,18 +85,10 @@ export function createProxy({ path, secrets, run, registry, ...system }: ProxyPo
       return { success: true, proxyUrl, message: `检测到系统代理: ${proxyUrl}` };
     },
 
-    async address() {
-      const { enabled, mode, manualUrl } = settings.inForce();
-      if (!enabled) return undefined;
-      const chosen = mode === "system" ? await systemAddress() : manualUrl.trim();
-      if (!chosen) {
-        if (mode !== "system") note("没有填写手动代理的地址，目前直接连接");
-        return undefined;
-      }
-      const read = readProxyAddress(chosen);
-      if ("fault" in read) throw new Error(`代理地址无法使用：${withoutProxyPassword(chosen)}`);
-      if (mode !== "system") note(`使用手动配置代理: ${withoutProxyPassword(chosen)}`);
-      return read.address;
+    inForce,
+    async address(target) {
+      const proxy = await inForce();
+      return proxy && target && isExcepted(proxy.exceptions, target) ? undefined : proxy?.address;
     },
   };
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { asElsewhere, startLoopbackProxy, type LoopbackProxy } from "../../../../../tools/loopback-proxy";
 import { startModelProvider, type ModelProvider } from "../../../../../tools/model-provider";
 import { startTestDesktop, type TestDesktop } from "../test-desktop";
+import { isExcepted, readExceptions, SIMPLE_NAMES } from "./exceptions";
 import { detectSystemProxy, type SystemProxyPorts } from "./system-proxy";
 
 let desktop: TestDesktop;
@@ -12,7 +13,8 @@ let provider: ModelProvider;
 let proxy: LoopbackProxy;
 let path: string;
 beforeEach(async () => {
-  for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"]) vi.stubEnv(name, "");
+  for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy", "NO_PROXY", "no_proxy"])
+    vi.stubEnv(name, "");
   desktop = await startTestDesktop();
   provider = await startModelProvider({ key: "sk-1" });
   proxy = await startLoopbackProxy({ login: "me:geheim" });
@@ -125,8 +127,8 @@ ${lines.map((line) => `  ${line}\n`).join("")}  __SCOPED__ : <dictionary> {
 }
 `,
 });
-const windows = (ProxyServer: string, ProxyEnable = 1): System => ({
-  registry: { read: (_, name) => ({ ProxyEnable, ProxyServer })[name] },
+const windows = (ProxyServer: string, others = {}): System => ({
+  registry: { read: (_, name) => ({ ProxyEnable: 1, ProxyServer, ...others })[name] },
 });
 
 test.each<[platform: NodeJS.Platform, system: System, found: string]>([
@@ -147,13 +149,51 @@ test.each<[platform: NodeJS.Platform, system: System, found: string]>([
   ["win32", windows("ftp=a:1;https=b:2;http=c:3"), "http://b:2"],
   ["win32", windows("socks=d:4"), "socks5://d:4"],
   ["win32", windows("ftp=a:1"), "无法读取代理服务器地址"],
-  ["win32", windows("e:5", 0), "系统未启用代理"],
+  ["win32", windows("e:5", { ProxyEnable: 0 }), "系统未启用代理"],
   ["win32", {}, "Windows 代理检测失败"],
+  [
+    "win32",
+    windows("", { ProxyEnable: 0, AutoConfigURL: "http://a/b.pac" }),
+    "系统的代理由自动配置脚本决定，请手动填写地址",
+  ],
   ["freebsd", {}, "不支持的平台: freebsd"],
 ])("the system proxy of %s", async (platform, system, found) => {
   const ports = { run: refused, registry: { read: refused }, environment: {}, ...system };
   const result = await detectSystemProxy({ platform, ...ports });
   expect("address" in result ? result.address : result.message).toBe(found);
+});
+
+test("what a system reaches without its proxy is found on each", async () => {
+  const exceptionsOf = async (platform: NodeJS.Platform, system: System, environment = {}) => {
+    const ports = { run: refused, registry: { read: refused }, environment, ...system };
+    return detectSystemProxy({ platform, ...ports });
+  };
+  const ofWindows = windows("e:5", { ProxyOverride: "10.*;192.168.*.*;*.corp.cn;http://git:81;<local>" });
+  expect(await exceptionsOf("win32", ofWindows)).toMatchObject({
+    exceptions: ["10.0.0.0/8", "192.168.0.0/16", "corp.cn", "git:81", SIMPLE_NAMES],
+  });
+  const ofMac = mac("HTTPEnable : 1", "HTTPPort : 1", "HTTPProxy : a");
+  expect(await exceptionsOf("darwin", ofMac)).toMatchObject({ exceptions: ["local", "169.254.0.0/16"] });
+  const ofLinux = { HTTPS_PROXY: "http://a", NO_PROXY: ".corp.cn, 10.0.0.0/8" };
+  expect(await exceptionsOf("linux", {}, ofLinux)).toMatchObject({ exceptions: ["corp.cn", "10.0.0.0/8"] });
+});
+
+test.each([
+  ["10.*", "http://10.1.2.3:8000/v1", true],
+  ["10.*", "https://110.1.2.3", false],
+  ["10.*", "https://10.example.com", false],
+  ["*.corp.cn", "https://llm.corp.cn/v1", true],
+  ["*.corp.cn", "https://corp.cn.example.com", false],
+  ["*.corp.cn", "https://mycorp.cn", false],
+  ["git:81", "http://git:81", true],
+  ["git:81", "http://git", false],
+  ["<local>", "http://llm/v1", true],
+  ["<local>", "https://api.example.com", false],
+  ["<local>", "http://[fe80::1]/", false],
+  ["*", "https://api.example.com", true],
+  ["999.1/99", "https://api.example.com", false],
+])("with the exception %s, %s goes around the proxy: %s", (list, url, isDirect) => {
+  expect(isExcepted(readExceptions(list), url)).toBe(isDirect);
 });
 
 test.runIf(process.platform === "linux")("on Linux the environment names it", async () => {
@@ -170,6 +210,9 @@ test.runIf(process.platform === "linux")("on Linux the environment names it", as
   expect((await fetchModels()).success).toBe(true);
   expect(proxy.targets).toHaveLength(1);
   expect(desktop.everythingSaid()).not.toContain("geheim");
+  vi.stubEnv("NO_PROXY", new URL(asElsewhere(provider.url)).hostname);
+  await fetchModels();
+  expect(proxy.targets).toHaveLength(1);
 });
 
 test("a removed password leaves the backup too", async () => {

@@ -1,9 +1,10 @@
 /** Which proxy the operating system is set to. */
 import type { Registry } from "@riziro/desktop/processes";
 import type { RunCommand } from "../system-program";
+import { readExceptions, SIMPLE_NAMES } from "./exceptions";
 
 type SystemProxy =
-  | { kind: "found"; address: string }
+  | { kind: "found"; address: string; exceptions: string[] }
   /** The system says that it uses none. */
   | { kind: "none"; message: string }
   /** The system does not say. */
@@ -46,6 +47,7 @@ async function orUnknown(message: string, ask: () => Promise<SystemProxy>): Prom
 /** Of the connection that is in use. What holds only for another one stands further in. */
 async function askMacOs(run: RunCommand): Promise<SystemProxy> {
   const answer = await run("scutil", ["--proxy"]);
+  const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(answer)?.[1]?.replace(/\d+ : /g, "") ?? "";
   const values = new Map([...answer.matchAll(/^ {2}(\w+) : (.*)$/gm)].map(([, name, value]) => [name, value!.trim()]));
   for (const [kind, protocol] of [
     ["HTTPS", "http"],
@@ -55,7 +57,9 @@ async function askMacOs(run: RunCommand): Promise<SystemProxy> {
     const [host, port] = [values.get(`${kind}Proxy`), values.get(`${kind}Port`)];
     if (values.get(`${kind}Enable`) !== "1" || !host) continue;
     const name = host.includes(":") ? `[${host}]` : host;
-    return { kind: "found", address: `${protocol}://${name}${port ? `:${port}` : ""}` };
+    const address = `${protocol}://${name}${port ? `:${port}` : ""}`;
+    const simple = values.get("ExcludeSimpleHostnames") === "1" ? [SIMPLE_NAMES] : [];
+    return { kind: "found", address, exceptions: [...readExceptions(exceptions), ...simple] };
   }
   return { kind: "none", message: "系统未配置代理" };
 }
@@ -64,11 +68,15 @@ const INTERNET_SETTINGS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\I
 
 function askWindows(registry: Pick<Registry, "read">): SystemProxy {
   const setting = (name: string) => registry.read(INTERNET_SETTINGS, name);
-  if (!setting("ProxyEnable")) return { kind: "none", message: "系统未启用代理" };
+  if (!setting("ProxyEnable")) {
+    const isScript = Boolean(setting("AutoConfigURL"));
+    return { kind: "none", message: isScript ? "系统的代理由自动配置脚本决定，请手动填写地址" : "系统未启用代理" };
+  }
   const server = setting("ProxyServer")?.toString().trim();
   const address = server && (server.includes("=") ? fromProtocolList(server) : server);
   if (!address) return { kind: "unknown", message: "无法读取代理服务器地址" };
-  return { kind: "found", address: /^\w+:\/\//.test(address) ? address : `http://${address}` };
+  const exceptions = readExceptions(setting("ProxyOverride")?.toString() ?? "");
+  return { kind: "found", address: /^\w+:\/\//.test(address) ? address : `http://${address}`, exceptions };
 }
 
 /** Windows can have one proxy for each protocol: "ftp=a:1;https=b:2;socks=c:3". */
@@ -82,5 +90,6 @@ function fromProtocolList(list: string): string | undefined {
 function readEnvironment(environment: NodeJS.ProcessEnv): SystemProxy {
   const names = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"];
   const address = names.map((name) => environment[name]).find(Boolean);
-  return address ? { kind: "found", address } : { kind: "none", message: "系统未配置代理环境变量" };
+  const exceptions = readExceptions(environment["NO_PROXY"] ?? environment["no_proxy"] ?? "");
+  return address ? { kind: "found", address, exceptions } : { kind: "none", message: "系统未配置代理环境变量" };
 }
