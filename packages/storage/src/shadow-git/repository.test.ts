@@ -248,20 +248,26 @@ test("a few changes are committed without git, and make the very trees that git 
   expect(await treeAfter("true")).toBe(trees.at(-1));
 });
 
-test("what stood in a file's or a folder's place for a moment takes neither out of the next capture", async () => {
-  const { open, run, captured, roots, rootPath } = setUp("echo 1 > file; mkdir folder; echo 2 > folder/in; echo 3 > b");
-  const repository = await open();
-  await repository.capture();
-  const look = async () => {
-    for (const path of ["file/in", "folder"]) await repository.look(roots, join(rootPath, path));
-  };
-  run("mv file folder ..; mkdir file; echo 4 > file/in; echo 5 > folder");
-  await look();
-  run("rm -r file folder; mv ../file ../folder .");
-  await look();
-  await repository.capture();
-  expect(await captured()).toEqual(["b", "file", "folder/in"]);
-});
+test.each([0, 30])(
+  "what stood in a file's or folder's place for a moment removes neither, with %i others",
+  async (count) => {
+    const { open, run, captured, roots, rootPath } = setUp(
+      "echo 1 > file; mkdir folder; echo 2 > folder/in; echo 3 > b",
+    );
+    const repository = await open();
+    await repository.capture();
+    const look = async () => {
+      for (const path of ["file/in", "folder"]) await repository.look(roots, join(rootPath, path));
+    };
+    run("mv file folder ..; mkdir file; echo 4 > file/in; echo 5 > folder");
+    await look();
+    run("rm -r file folder; mv ../file ../folder .");
+    await look();
+    run(`for name in $(seq ${count}); do echo > b$name; done`);
+    await repository.capture();
+    expect((await captured()).filter((path) => !/b\d/.test(path))).toEqual(["b", "file", "folder/in"]);
+  },
+);
 
 test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
   const { open, run, ask, roots, paths } = setUp("echo 0 > file; seq 100 300 | split -l 1");

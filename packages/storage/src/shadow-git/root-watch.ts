@@ -52,7 +52,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;
   let mostFileBytes = limits.maxFileBytes;
-  let uncommitted = new Map<string, StoredVersion | null>();
+  /** What differs from the tree, and whether that has a file there. */
+  let uncommitted = new Map<string, { now: StoredVersion | null; isInTree: boolean }>();
   let last: (ShadowWalk & { at: number }) | undefined;
   const haveGone = new Set<string>();
   /** In places that the walk does not reach, only a look at the very path tells that nothing is there. */
@@ -147,7 +148,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       if (entry) files.set(path, entry);
       else if (files.delete(path)) haveGone.add(path);
       if (isSameContent(known, entry)) continue;
-      uncommitted.set(path, storedOf(entry));
+      noteForCommit(path, known, storedOf(entry));
       // Against a manifest of another day everything may differ, and nobody asks.
       if (isLeftOut || (!last && !named.has(path))) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes);
@@ -163,6 +164,13 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });
     }
     return changes;
+  }
+
+  function noteForCommit(path: string, known: ShadowManifestEntry | undefined, now: StoredVersion | null): void {
+    const isInTree = uncommitted.get(path)?.isInTree ?? storedOf(known) !== null;
+    // What came and went in between may have stood in the place of a folder that is back, and would take that along.
+    if (now || isInTree) uncommitted.set(path, { now, isInTree });
+    else uncommitted.delete(path);
   }
 
   return {
@@ -249,7 +257,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
 
     /** What is seen from now on is for the next commit. */
     takeDelta(): TreeDelta {
-      const files = uncommitted;
+      const files = new Map([...uncommitted].map(([path, { now }]) => [path, now]));
       uncommitted = new Map();
       return { rootId, treeSha, files };
     },

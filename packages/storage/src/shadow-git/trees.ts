@@ -33,7 +33,7 @@ export function readTree(listing: Buffer): Tree {
   return whole;
 }
 
-/** Without a file, the one that is there goes. */
+/** Without a file, the one that is there goes: nothing else may be there. */
 export function putFile(tree: Tree, path: string, file: TreeFile | undefined): void {
   const bytes = onDisk(path);
   put(tree, (typeof bytes === "string" ? Buffer.from(bytes) : bytes).toString("latin1").split("/"), file);
@@ -41,8 +41,6 @@ export function putFile(tree: Tree, path: string, file: TreeFile | undefined): v
 
 function put(tree: Tree, [name = "", ...rest]: string[], file: TreeFile | undefined): void {
   const known = tree.inside.get(name);
-  // It came and went since the last capture, in the place of a folder that is back, or inside one where a file is back.
-  if (!file && isTree(known) !== rest.length > 0) return;
   tree.id = undefined;
   const inner = isTree(known) ? known : { inside: new Map() };
   if (rest.length > 0) put(inner, rest, file);
