@@ -44,7 +44,18 @@ function slowGit() {
   };
 }
 
-function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
+/** It dies of the capture that follows a rewind. */
+function mortalThread(): string {
+  const path = join(parent, "mortal-thread.mjs");
+  const dying = `parentPort.on("message", ({ args }) => args[0] === "rewind-after" && process.exit());`;
+  writeFileSync(
+    path,
+    `import { parentPort } from "node:worker_threads";\n${dying}\nawait import("./shadow-thread.mjs");`,
+  );
+  return path;
+}
+
+function setUp(files: Record<string, string>, gitPath = findProgram("git"), program = threadProgram) {
   const home = mkdtempSync(join(parent, "home-"));
   const project = join(home, "project");
   const attached = [join(home, "attached"), join(home, "unplugged")];
@@ -62,7 +73,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
   function start() {
     const started = createCaptures({
       layout,
-      threadProgram,
+      threadProgram: program,
       git: () => Promise.resolve(gitPath ? createGit(gitPath) : undefined),
       sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
@@ -406,6 +417,18 @@ test("turns that begin and end together share their captures, and each is taken 
   expect(readFileSync(journalPath, "utf8").match(/"captureId"/g)).toHaveLength(2);
   expect(await bench.takeBack()).toEqual({ own: "restore restored-verbatim", theirs: "skip unconfirmed-change" });
   expect(bench.read("theirs")).toBe("new");
+});
+
+test("a turn that has waited for a rewind begins with what that has left, also when the thread dies of it", async () => {
+  const bench = setUp({ file: "old" }, undefined, mortalThread());
+  bench.attached.length = 0;
+  await bench.turn((agent) => agent.write("file", "new"));
+  const turnIds = (await bench.captures().attributionsOf("s")).map(({ turnId }) => turnId);
+  const rewind = bench.captures().restoreTurns({ sessionId: "s", turnIds });
+  await bench.turn(() => rewind);
+  expect(bench.read("file")).toBe("old");
+  const last = (await bench.captures().attributionsOf("s")).at(-1);
+  expect(last!.beforeTreeSha).toBe(last!.afterTreeSha);
 });
 
 test("of a file to which several append, only the agent's own lines go", async () => {

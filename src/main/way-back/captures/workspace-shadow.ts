@@ -187,10 +187,10 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>, last:
     roots: readonly ShadowCaptureRoot[],
     including: readonly string[] = [],
   ) {
-    const begunAt = performance.now();
+    // A rewind's captures serve nobody else: what it writes between them is in no turn.
+    delete last.capture;
     const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
     if (!result.ok) missed(result.error);
-    last.capture = { begunAt, roots: JSON.stringify(roots), result };
     return result;
   }
 
@@ -204,8 +204,12 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>, last:
     /** Many turns begin and end together: one that began after it was asked for serves them all. */
     async captureSince(askedAt: number, reason: CaptureReason, roots: readonly ShadowCaptureRoot[]) {
       const { capture: known } = last;
-      const serves = known?.result.ok && known.begunAt >= askedAt && known.roots === JSON.stringify(roots);
-      return serves ? known.result : capture(reason, roots);
+      const rootsText = JSON.stringify(roots);
+      if (known?.result.ok && known.begunAt >= askedAt && known.roots === rootsText) return known.result;
+      const begunAt = performance.now();
+      const result = await capture(reason, roots);
+      last.capture = { begunAt, roots: rootsText, result };
+      return result;
     },
   };
 }
