@@ -184,6 +184,7 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
         senderNick: `${from} 的昵称`,
         conversationType: "1",
         robotCode: clientId,
+        createAt: Date.now(),
         ...kind,
         sessionWebhook: `http://${address}/robot/sendBySession?session=${encodeURIComponent(chatId)}&until=${until}`,
         sessionWebhookExpiredTime: until,

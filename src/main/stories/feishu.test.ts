@@ -266,6 +266,36 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   expect(existsSync(join(host.cwd, "a.gz"))).toBe(true);
 });
 
+test("an answer that a dead line has held back does not count for what was asked since", async () => {
+  await startWithBot("pi");
+  await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+  await feishu.write({ text: "/help" });
+  await answered("Riziro 命令");
+  vi.spyOn(host.desktop.windows.all()[0]!, "lastInputAt", "get").mockReturnValue(Date.now() - 61_000);
+  const ask = (question: string) => {
+    const questions = [{ question, header: "确认", options: [{ label: "是" }, { label: "否" }] }];
+    return { steps: [{ call: "AskUserQuestion", with: { questions } }] };
+  };
+  host.provider.play(ask("清理缓存吗？"), ask("删除旧版吗？"), { steps: [{ say: "好了" }] });
+  const { end } = await host.send("整理一下");
+  const [chatId] = await until(() => [...feishu.groups][0]!);
+  await answered("清理缓存吗？", chatId);
+  feishu.setSilent(true);
+  const late = feishu.write({ chatId, text: "是" });
+  // Platforms tell the time in whole seconds.
+  await new Promise((resolve) => setTimeout(resolve, 1100));
+  const [request] = (await host.page.call("agent:get-pending-requests")).askUsers;
+  await host.page.call("agent:ask-user:respond", { ...request!, answers: { "清理缓存吗？": "否" } });
+  await answered("删除旧版吗？", chatId);
+  feishu.setSilent(false);
+  feishu.dropLines();
+  await late;
+  await answered("没有算作回答", chatId);
+  await feishu.write({ chatId, text: "否" });
+  await end();
+  expect(host.asked().at(-1)).toMatch(/删除旧版吗？[^]*否/);
+});
+
 test("what waits begins neither for a bot that is off nor for who is taken off the list", async () => {
   const { id } = await startWithBot("pi");
   host.provider.play({ steps: [{ say: "在" }] });

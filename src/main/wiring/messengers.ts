@@ -1,6 +1,7 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { Automations } from "../plans/automations";
 import { createMessengers } from "../outside/messengers";
+import { withPlatformTime } from "../outside/messengers/platform-time";
 import { withCoresElsewhere } from "../outside/core/elsewhere";
 import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
@@ -23,7 +24,7 @@ export function wireMessengers(areas: Areas, { capabilitiesOf, automations, ...n
     ...shared,
     coreHasData: core.hasData,
     findCore: core.elsewhere.find,
-    http: services.channels.http,
+    ...withPlatformTime(services.channels.http),
     windows: desktop.messages,
     presence: desktop.presence,
     settings: settings.get,

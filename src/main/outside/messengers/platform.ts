@@ -123,6 +123,8 @@ export interface HeardMessage {
   senderId: string;
   senderName?: string | undefined;
   text: string;
+  /** It may come hours later. Absent when the platform does not say. */
+  sentAt?: number | undefined;
   files: readonly HeardFile[];
   /** The message that it answers, when the person has pointed at one. */
   repliesTo?: string | undefined;

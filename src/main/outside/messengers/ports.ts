@@ -17,6 +17,8 @@ export interface MessengersPorts {
   layout: Pick<ConfigLayout, "configDir" | `${MessagingPlatform}BotsPath`>;
   secrets: SecretBox;
   http: HttpClient;
+  /** Now, by the clock that stamps what people write. */
+  platformTime(): number;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower" | "keepAwake">;
   settings(): Pick<

@@ -22,3 +22,7 @@ export function answerIn({ status, text }: { status: number; text: string }): Re
 
 /** The text of a field of what may be no record. Blank when something else stands there. */
 export const textIn = (record: unknown, name: string): string => (isRecord(record) ? asText(record[name]) : "");
+
+/** A moment in milliseconds, which some platforms write as text. */
+export const timeIn = (record: unknown, name: string): number | undefined =>
+  (isRecord(record) && Number(record[name])) || undefined;

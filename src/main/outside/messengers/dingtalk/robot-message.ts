@@ -1,5 +1,5 @@
 import { asText, isRecord } from "@riziro/shared";
-import { readRecord, textIn } from "../read-record";
+import { readRecord, textIn, timeIn } from "../read-record";
 import type { HeardFile, HeardMessage } from "../platform";
 import type { Download } from "./robot";
 
@@ -39,6 +39,7 @@ export function readRobotMessage(
       files,
       ...(text("conversationType") === "2" && { chatType: "group", groupName: text("conversationTitle") || undefined }),
       record: sent,
+      sentAt: timeIn(sent, "createAt"),
     },
   };
 }

@@ -1,6 +1,6 @@
 import { isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
-import { readRecord, textIn } from "../read-record";
+import { readRecord, textIn, timeIn } from "../read-record";
 import { picturesInPost, textOfPost } from "./content";
 
 export interface Mention {
@@ -43,6 +43,7 @@ export function readMessageEvent(
       chatId,
       senderId: textIn(sender.sender_id, "open_id"),
       record: event,
+      sentAt: timeIn(message, "create_time"),
       text: withNames(content.text, mentions, botOpenId).trim(),
       files: content.files.map(({ key, ...file }) => ({ ...file, load: () => load(id, key, file.kind) })),
       repliesTo: textIn(message, "parent_id") || undefined,

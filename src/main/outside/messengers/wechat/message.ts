@@ -1,6 +1,6 @@
 import { asText, isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
-import { readRecord } from "../read-record";
+import { readRecord, timeIn } from "../read-record";
 import { FROM_BOT } from "./client";
 import type { DownloadMedia } from "./media";
 
@@ -27,7 +27,7 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
     console.info("[微信 Bridge] 跳过不支持的消息类型:", items.map(({ type }) => String(type)).join(", "));
     return undefined;
   }
-  return { id, chatId, senderId: chatId, text, files, record: sent };
+  return { id, chatId, senderId: chatId, text, sentAt: timeIn(sent, "create_time_ms"), files, record: sent };
 }
 
 /** It has to come along with every answer. */

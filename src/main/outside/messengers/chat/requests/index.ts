@@ -34,7 +34,7 @@ interface AskedIn extends SeenIn {
 }
 
 interface ChatRequestsParts {
-  ports: Pick<MessengersPorts, "approvals" | "person" | "runs" | "isLookedAt">;
+  ports: Pick<MessengersPorts, "approvals" | "person" | "runs" | "isLookedAt" | "platformTime">;
   seenIn(sessionId: string): AskedIn | undefined;
   say(chatId: string, text: string): Promise<void>;
   /** False when the session takes nothing now. */
@@ -46,8 +46,8 @@ interface Told extends Pick<AskedIn, "title" | "isInGroup"> {
   request: PersonRequest;
   /** To its questions, in their order. */
   answers: string[];
-  /** The chat has it before its eyes. What came earlier was said about something else. */
-  isShown: boolean;
+  /** Since when the chat has it before its eyes. What was written earlier was said about something else. */
+  shownAt?: number | undefined;
   /** What was said in the chat is on its way. */
   isInHand?: boolean;
   /** The agent has read what was said in place of a verdict. */
@@ -55,7 +55,7 @@ interface Told extends Pick<AskedIn, "title" | "isInGroup"> {
 }
 
 export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatRequestsParts) {
-  const { approvals, person, runs, isLookedAt } = ports;
+  const { approvals, person, runs, isLookedAt, platformTime } = ports;
   /** In the order of asking. */
   const open = new Map<string, PersonRequest>();
   const told = new Map<string, Told>();
@@ -67,9 +67,9 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
 
   function show(chatId: string, asked: Told): void {
     const { request, title, answers, isInGroup } = asked;
-    asked.isShown = false;
+    asked.shownAt = undefined;
     say(chatId, textOfRequest(request, title, { place: answers.length, isInGroup })).then(
-      () => void (asked.isShown = true),
+      () => void (asked.shownAt = platformTime()),
       (error: unknown) => {
         log(`发送消息失败: ${messageOf(error)}`);
         if (told.get(chatId) !== asked) return;
@@ -91,7 +91,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       if (runs.ownerOf(request.sessionId)?.isStopping) continue;
       const { chatId, title, isInGroup } = seen;
       missed.delete(chatId);
-      const asked: Told = { request, title, isInGroup, answers: [], isShown: false };
+      const asked: Told = { request, title, isInGroup, answers: [] };
       told.set(chatId, asked);
       show(chatId, asked);
     }
@@ -108,7 +108,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       // What a chat answers now is no news there.
       if (request.requestId !== requestId || isInHand) continue;
       told.delete(chatId);
-      missed.set(chatId, { request, at: Date.now() });
+      missed.set(chatId, { request, at: platformTime() });
     }
     lookIn(SETTLED_MS);
   }
@@ -190,13 +190,15 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   return {
     /** False when the agent itself is to read the message. */
     async answer(message: HeardMessage): Promise<boolean> {
-      const { chatId, text, files } = message;
+      const { chatId, text, files, sentAt = platformTime() } = message;
       const asked = told.get(chatId);
+      // A line that was away may bring an answer to what was asked before.
+      const isSeen = asked?.shownAt !== undefined && asked.shownAt <= sentAt;
       if (files.length > 0) {
-        if (asked?.isShown) speak(chatId, IN_WORDS);
+        if (isSeen) speak(chatId, IN_WORDS);
         return false;
       }
-      if (asked?.isShown) return answerTold(asked, message);
+      if (isSeen) return answerTold(asked, message);
       if (asked) {
         const isEarly = isOnlyAnswer(asked.request, text);
         if (isEarly) speak(chatId, TOO_EARLY);
@@ -204,7 +206,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       }
       const { request, at } = missed.get(chatId) ?? { at: 0 };
       missed.delete(chatId);
-      return request !== undefined && Date.now() - at < LATE_MS && isTooLate(request, message);
+      return request !== undefined && sentAt - at < LATE_MS && isTooLate(request, message);
     },
     /** The chat stops what asks there, also for an automation: gives its session. What it says next is about something else. */
     stopIn(chatId: string): string | undefined {
