@@ -10,7 +10,7 @@ import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
-import { createDelegationRecords, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
+import { createDelegationRecords, isOpen, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
 import { createPlan } from "./plan";
 import type { StoredAgentSession } from "../../workplace/sessions";
 import type { DelegationPorts } from "./ports";
@@ -26,6 +26,8 @@ export type Delegations = ReturnType<typeof createDelegations>;
 const LONGEST_END_MS = 60_000;
 const LOOK_MS = 1_000;
 const NEVER = new AbortController().signal;
+
+const asksPerson = (delegation: Delegation) => isRunning(delegation) && delegation.blockedEvents.some(isOpen);
 
 export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
@@ -150,14 +152,18 @@ export function createDelegations(ports: DelegationPorts) {
     stopChildren,
     /** Its own task waits for what children of it do. */
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
-    /** Until its children have ended, and it has made something of what they brought; at the deadline they are stopped. */
-    async childrenEnded(parentId: string, deadline: number): Promise<void> {
+    /**
+     * Until its children have ended, and it has made something of what they brought; after so much work they are stopped.
+     * What they ask the person may be answered the next morning.
+     */
+    async childrenEnded(parentId: string, limitMs: number): Promise<void> {
       if (subtasksOf(parentId).length === 0) return;
       // Between the end of the last child and the turn that hears of it there is a moment.
-      for (let calmLooks = 0; calmLooks < 2 && !isClosed; calmLooks++) {
+      for (let calmLooks = 0, workedMs = 0; calmLooks < 2 && !isClosed; calmLooks++) {
         if (subtasksOf(parentId).some(isRunning) || !runs.isReady(parentId)) calmLooks = -1;
-        if (Date.now() > deadline) return stopChildren(parentId);
+        if (workedMs > limitMs) return stopChildren(parentId);
         await delay(LOOK_MS);
+        if (!subtasksOf(parentId).some(asksPerson)) workedMs += LOOK_MS;
       }
     },
     /** A child has none: what it cannot do alone goes back to its parent. */

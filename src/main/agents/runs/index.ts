@@ -14,6 +14,7 @@ import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { createRunLedgerStore } from "@riziro/storage/run-ledger";
 import type { RiziroEvent } from "@riziro/shared/messages";
+import { waitingSessions } from "@riziro/shared/permissions";
 import type { ToolServer } from "../agent-setup";
 import type { TurnCompanion } from "./companions";
 import { createRunEntries, type RunEntries } from "./entries";
@@ -132,6 +133,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
       findByTrigger: ledger.findByTrigger,
       stop: (sessionId) => stop(sessionId, "user"),
       isWaiting: (sessionId) => turns.ownerOf(sessionId)?.isWaiting === true,
+      waitsForPerson: (sessionId) => waitingSessions(approvals.pendingRequests()).has(sessionId),
     }),
     stop,
     ownerOf: turns.ownerOf,

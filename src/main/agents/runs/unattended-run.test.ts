@@ -18,6 +18,7 @@ test("what an agent leaves running without an end holds nobody up, and neither i
     findByTrigger: () => undefined,
     stop,
     isWaiting: () => isWaiting,
+    waitsForPerson: () => false,
   });
   const ended = vi.fn();
   const request = { sessionId: "s", userMessage: "启动服务", triggerId: "t" } as Parameters<typeof runUnattended>[0];
@@ -30,5 +31,25 @@ test("what an agent leaves running without an end holds nobody up, and neither i
   // The command itself goes on for now.
   expect(stop).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(240 * MINUTE);
+  expect(stop).toHaveBeenCalledOnce();
+});
+
+test("a question may wait for its answer over night, and only then the work's time runs on", async () => {
+  let waitsForPerson = true;
+  const stop = vi.fn(async () => {});
+  const runUnattended = createUnattendedRuns({
+    runAgentHeadless: () => new Promise(() => {}),
+    findByTrigger: () => undefined,
+    stop,
+    isWaiting: () => false,
+    waitsForPerson: () => waitsForPerson,
+  });
+  const request = { sessionId: "s", userMessage: "整理", triggerId: "t" } as Parameters<typeof runUnattended>[0];
+  void runUnattended(request, { source: "automation", limitMs: 240 * MINUTE });
+  await vi.advanceTimersByTimeAsync(14 * 60 * MINUTE);
+  waitsForPerson = false;
+  await vi.advanceTimersByTimeAsync(239 * MINUTE);
+  expect(stop).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(stop).toHaveBeenCalledOnce();
 });

@@ -13,7 +13,7 @@ interface UnattendedRequest extends RunRequest {
 interface UnattendedOptions {
   /** The caller's name. */
   source: string;
-  /** After so long the turn is stopped. */
+  /** After so much work the turn is stopped. A person may take a night to answer what it asks. */
   limitMs: number;
   /** When its agent has answered, what runs on in the background is waited for no longer than this. */
   leftRunningMs?: number;
@@ -34,11 +34,15 @@ interface UnattendedPorts {
   stop(sessionId: string): Promise<unknown>;
   /** The agent has answered, and waits for its work in the background. */
   isWaiting(sessionId: string): boolean;
+  waitsForPerson(sessionId: string): boolean;
 }
 
 export type RunUnattended = ReturnType<typeof createUnattendedRuns>;
 
-export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop, isWaiting }: UnattendedPorts) {
+const LOOK_MS = 60_000;
+
+export function createUnattendedRuns(ports: UnattendedPorts) {
+  const { runAgentHeadless, findByTrigger, stop, isWaiting, waitsForPerson } = ports;
   return async (
     request: UnattendedRequest,
     { source, limitMs, leftRunningMs }: UnattendedOptions,
@@ -46,10 +50,13 @@ export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop, is
     let failure: string | undefined;
     let completion: RunCompletion | undefined;
     let isOverTime = false;
-    const timer = setTimeout(() => {
+    let workedMs = 0;
+    const timer = setInterval(() => {
+      if (!waitsForPerson(request.sessionId)) workedMs += LOOK_MS;
+      if (isOverTime || workedMs < limitMs) return;
       isOverTime = true;
       stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
-    }, limitMs);
+    }, LOOK_MS);
     let patience: NodeJS.Timeout | undefined;
     const isLeftRunning = Promise.withResolvers<true>();
     function waitForWork(): void {
@@ -75,7 +82,7 @@ export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop, is
       } catch (error) {
         failure = error instanceof Error ? error.message : "未知错误";
       } finally {
-        clearTimeout(timer);
+        clearInterval(timer);
         clearTimeout(patience);
       }
       return false;

@@ -58,8 +58,8 @@ export interface AutomationsPorts {
   findChannel(id: string): RunChannel | undefined;
   /** Why a channel's service cannot be reached now. */
   whyUnreachable(channelId: string): Promise<string | undefined>;
-  /** Those to which a session has handed work have ended, and it has heard of that; or else it is this time. */
-  childrenEnded(sessionId: string, deadline: number): Promise<void>;
+  /** Those to which a session has handed work have ended, and it has heard of that; or have worked for so long. */
+  childrenEnded(sessionId: string, limitMs: number): Promise<void>;
   /** A turn of this session has asked them something. */
   waitsForPerson(sessionId: string | undefined): boolean;
   /** The share of its model's window that a session fills. */

@@ -43,6 +43,8 @@ export function recordRun(automation: Automation, run: AutomationRun, isManual: 
   automation.lastRunAt = run.runAt;
   if (outage?.againAt !== undefined) {
     automation.nextRunAt = outage.againAt;
+    // No later than it would run in any case.
+    if (automation.scheduleType !== "once" && !isOnSchedule(automation)) goOn(automation, now);
     return;
   }
   automation.runCount++;
@@ -60,7 +62,8 @@ export function recordRun(automation: Automation, run: AutomationRun, isManual: 
 /** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */
 export function goOn(automation: Automation, from = Date.now()): void {
   try {
-    automation.nextRunAt = nextRunOf(automation, from);
+    // What is to be done once, and is to be tried again, has its time behind it.
+    automation.nextRunAt = Math.max(nextRunOf(automation, from), from);
   } catch (error) {
     const reason = messageOf(error);
     Object.assign(automation, { active: false, dispatchBlockReason: `无法计算下次执行时间：${reason}` });

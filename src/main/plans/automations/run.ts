@@ -15,6 +15,8 @@ import { chooseSession } from "./session-choice";
 const RUN_LIMIT_MS = 4 * 3_600_000;
 /** Its agent has answered, and a command that it has started goes on: nobody knows whether that ever ends. */
 const LEFT_RUNNING_MS = 30 * 60_000;
+/** Services are down for an hour now and then, and what was to be done is still wanted after that. */
+const restBefore = (attempt: number) => restBeforeAttempt(attempt) ?? (attempt === 4 ? 3_600_000 : undefined);
 /** After so many failures in a row an automation switches itself off. */
 const MOST_FAILURES = 5;
 const SCHEDULED_RUN_MARK = "<!--RIZIRO_SCHEDULED_RUN-->";
@@ -85,7 +87,7 @@ export function createAutomationRunner(parts: RunnerParts) {
   ): Outage | undefined {
     const hasFailed = status === "failed" && completion !== undefined && hasFailedForNow(completion);
     const attempt = (attempts.get(id) ?? 0) + 1;
-    const rest = hasFailed && kind !== "manual" ? restBeforeAttempt(attempt) : undefined;
+    const rest = hasFailed && kind !== "manual" ? restBefore(attempt) : undefined;
     if (rest) attempts.set(id, attempt);
     else attempts.delete(id);
     return hasFailed ? { againAt: rest && Date.now() + rest } : undefined;
@@ -144,7 +146,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       }
       if (outcome.status !== "unproven") {
         const outage = outageOf(automation, occurrence, outcome);
-        await parts.childrenEnded(sessionId, begunAt + RUN_LIMIT_MS);
+        await parts.childrenEnded(sessionId, RUN_LIMIT_MS);
         return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
       }
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);

@@ -216,9 +216,27 @@ test("a morning without a network is made up for, and a service that does not an
 
   runUnattended.mockResolvedValue(cutOff);
   await vi.advanceTimersByTimeAsync(4 * 24 * 3_600_000);
-  expect(history()).toHaveLength(2 + 4 * 4);
+  expect(runUnattended).toHaveBeenCalledTimes(2 + 4 * 5);
   expect(service.getAutomation(automation.id)).toMatchObject({ active: true, consecutiveFailures: 0 });
   scheduler.stop();
+});
+
+test("what is to be done once is tried again by the next host too, when the service did not answer", async () => {
+  const once = (scheduledAt: number) => ({ scheduleType: "once", scheduledAt, timeOfDay: undefined }) as const;
+  const host = open(once(start + 60_000));
+  const messages = [{ type: "assistant", _errorCode: "network_error" }] as unknown as SDKMessage[];
+  const completion = { messages } as RunCompletion;
+  host.runUnattended.mockResolvedValueOnce({ status: "failed", error: "断了", completion });
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(host.history()).toMatchObject([{ status: "error" }]);
+  host.scheduler.stop();
+  const next = open(once(start + 365 * 24 * 3_600_000));
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(next.service.getAutomation(host.automation.id)).toMatchObject({
+    active: false,
+    runHistory: [{ status: "success" }, { status: "error" }],
+  });
+  next.scheduler.stop();
 });
 
 test("a run ends when those have ended to whom its agent has handed work", async () => {
