@@ -11,7 +11,7 @@ import { scan } from "../../../tools/phone/scan";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { freePort } from "../../../tools/testing/loopback-server";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
-import { startAgentHost, until } from "./test-agent-host";
+import { MODEL, startAgentHost, until } from "./test-agent-host";
 import { startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
@@ -139,4 +139,24 @@ test("on a full disk a turn says what is not saved, stores it later, and deletin
   disk.fill(process.pid, 0);
   await host.page.call("agent:delete-session", host.sessionId);
   await until(() => !readFileSync(join(host.layout.configDir, "agent-sessions.json"), "utf8").includes(host.sessionId));
+});
+
+test("an automation that is due on a full disk says so once, and runs when there is room", async ({ skip }) => {
+  const { disk, host } = await startOnSmallDisk("pi", skip);
+  const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
+  const task = { name: "日报", prompt: "写日报", scheduleType: "daily", ...place } as const;
+  const { nextRunAt } = await host.page.call("automation:create", { ...task, timeOfDay: ["09:00"] });
+  disk.fill(process.pid, 0);
+  const now = Date.now;
+  const ahead = nextRunAt! + 60_000 - now();
+  vi.spyOn(Date, "now").mockImplementation(() => now() + ahead);
+  const { presence, notices } = host.desktop;
+  presence.happens("resumed");
+  await until(() => notices.shown.length > 0);
+  presence.happens("resumed");
+  await new Promise(setImmediate);
+  disk.makeRoom(process.pid);
+  presence.happens("resumed");
+  await until(async () => (await host.page.call("automation:list"))[0]!.runHistory.length === 1);
+  expect(notices.shown).toMatchObject([{ title: "定时任务「日报」暂时无法执行", body: "磁盘空间不足" }]);
 });

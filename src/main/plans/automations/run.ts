@@ -1,5 +1,6 @@
 /** Carries one occurrence of an automation through, and settles it by what the run ledger knows, never by a guess. */
 import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
+import { diskReason } from "@riziro/storage/files";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import { describeAutomationSchedule } from "@riziro/shared/automations";
@@ -31,13 +32,33 @@ export function createAutomationRunner(parts: RunnerParts) {
   const running = new Map<string, string>();
   /** How often one was tried again, since its service did not answer. */
   const attempts = new Map<string, number>();
+  /** By automation, why it could not even be noted that it is due. */
+  const unnoted = new Map<string, string>();
+
+  const tellHindrance = (automation: Automation, reason: string) =>
+    tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, reason);
 
   /** It is looked at again and again, and only a new reason is news: every change makes the scheduler look once more. */
   function block(automation: Automation, triggerId: string, error: string, isNews = true): void {
     const trigger = service.getAutomationTrigger(triggerId);
     if (trigger?.status === "blocked" && trigger.error === error) return;
     service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
-    if (isNews) tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, error);
+    if (isNews) tellHindrance(automation, error);
+  }
+
+  /** It stays due. Whoever asks for a run hears themselves that the disk is full. */
+  function enqueue(automation: Automation, trigger: AutomationTrigger): AutomationTrigger {
+    const { id } = automation;
+    try {
+      const queued = service.enqueueAutomationTrigger(trigger);
+      unnoted.delete(id);
+      return queued;
+    } catch (error) {
+      const reason = diskReason(error);
+      if (trigger.kind === "scheduled" && unnoted.get(id) !== reason) tellHindrance(automation, reason);
+      unnoted.set(id, reason);
+      throw error;
+    }
   }
 
   function settle(
@@ -183,7 +204,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       const triggerId = isManual ? manualTriggerId(id, now) : scheduledTriggerId(id, nextRunAt);
       const trigger =
         (isManual ? undefined : service.getPendingAutomationTrigger(id)) ??
-        service.enqueueAutomationTrigger({
+        enqueue(automation, {
           triggerId,
           occurrenceId: triggerId,
           automationId: id,

@@ -63,6 +63,7 @@ function startLife() {
     settings: () => ({ agentChannelId: CHANNEL.id, agentRuntime: "pi" }),
     listChannels: () => [CHANNEL],
     coreHasData: () => false,
+    platformTime: Date.now,
     automationChatsOf: () => [],
     sessions: {
       getSession: (id: string) => sessions.get(id),

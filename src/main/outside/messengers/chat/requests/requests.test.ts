@@ -28,6 +28,7 @@ function startChat() {
       person: { answerPermission, answerPlan, answerQuestions },
       runs: { ownerOf: () => ({ isStopping: chat.isStopping }) },
       isLookedAt: () => false,
+      platformTime: Date.now,
     } as unknown as MessengersPorts,
     seenIn: () => ({ chatId: "chat", title: "整理", isInGroup: false }),
     async say(_, text) {
