@@ -40,6 +40,8 @@ test("a PDF, an older Word document, a font and a model are looked at beside the
   await page.getByRole("textbox", { name: "页码" }).fill("3");
   await page.keyboard.press("Enter");
   await page.locator(".pdfViewer .page[data-loaded]").getByText("第三页").waitFor();
+  // What draws it brings styles along, and they are not for the window.
+  expect(await page.evaluate(() => getComputedStyle(document.documentElement).colorScheme)).toBe("light");
 
   await open("表格.doc");
   const cell = page.getByRole("cell", { name: "三" });
