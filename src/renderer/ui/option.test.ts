@@ -17,3 +17,12 @@ test.each([
 ])("“%s” finds %j", (query, values) => {
   expect(findOptions(options, query).map(({ value }) => value)).toEqual(values);
 });
+
+test("a query that names a group too begins with the option that has that name", () => {
+  const services = [
+    { value: "known", label: "有名的", group: "厂商" },
+    { value: "ollama", label: "Ollama", group: "本地与自定义" },
+    { value: "custom", label: "自定义", group: "本地与自定义" },
+  ];
+  expect(findOptions(services, "自定义").map(({ value }) => value)).toEqual(["custom", "ollama"]);
+});

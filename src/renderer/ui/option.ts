@@ -24,7 +24,7 @@ export function hasAllWords(text: string, query: string): boolean {
   return wordsOf(query).every((word) => lower.includes(word));
 }
 
-/** The options in which every word of the query occurs; those whose label begins with it come first. */
+/** The options in which every word of the query occurs; in each group, those whose label begins with it come first. */
 export function findOptions<Value extends string>(
   options: readonly Option<Value>[],
   query: string,
@@ -34,8 +34,10 @@ export function findOptions<Value extends string>(
   const found = options.filter(({ value, label, description = "", group = "", keywords = [] }) => {
     return hasAllWords([label, value, description, group, ...keywords].join("\n"), query);
   });
-  // Groups would fall apart if their options changed places.
-  if (found.some(({ group }) => group)) return found;
   const isBeginning = ({ label }: Option) => label.toLowerCase().startsWith(words[0]!);
-  return [...found.filter(isBeginning), ...found.filter((option) => !isBeginning(option))];
+  const groups = [...new Set(found.map(({ group }) => group))];
+  return groups.flatMap((name) => {
+    const members = found.filter(({ group }) => group === name);
+    return [...members.filter(isBeginning), ...members.filter((option) => !isBeginning(option))];
+  });
 }

@@ -4,6 +4,8 @@ import { PROVIDER_DIRECTORY, type ProviderId } from "@riziro/shared/providers";
 export function addressIn(query: string): string | undefined {
   const typed = query.trim();
   if (/^https?:\/\/[^\s/]+\S*$/i.test(typed)) return typed;
+  // A service of this machine or of the house has no certificate.
+  if (/^(localhost|\d+(\.\d+){3})(:\d+)?(\/\S*)?$/i.test(typed)) return `http://${typed}`;
   return /^[\w-]+(\.[\w-]+)+(:\d+)?\/\S*$/.test(typed) ? `https://${typed}` : undefined;
 }
 
