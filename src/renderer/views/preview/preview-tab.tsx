@@ -72,8 +72,9 @@ function Header({ name, path, children }: { name: string; path: string; children
   return (
     <header className="@container shrink-0 border-b border-border">
       <div className="flex min-h-10 flex-wrap items-center justify-end gap-x-1 gap-y-0.5 py-1 pr-2 pl-3">
+        {/* A long name gives way before a button has to go to a line of its own. */}
         <Tooltip text={legiblePath(path)}>
-          <h2 className="min-w-16 flex-1 truncate text-control font-medium @lg:min-w-0 @lg:max-w-[60%] @lg:flex-none">
+          <h2 className="min-w-16 flex-1 truncate text-control font-medium @lg:max-w-max @lg:min-w-0 @lg:flex-[1000_1_6rem]">
             {name}
           </h2>
         </Tooltip>
