@@ -17,7 +17,7 @@ const findIn = (place: ParentNode, ...selectors: string[]) => {
 };
 
 /** Where the user writes, else where the open tab shows its content. */
-const homeOfTab = ["[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "[role=tabpanel]"];
+const homeOfTab = ["[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "#tab-content"];
 /** The same, or where what lies over the tabs begins. */
 export const findHome = () => find(...homeOfTab, "main :is(input, textarea)", "main section");
 /** Of the strip above the place that has the focus. */
