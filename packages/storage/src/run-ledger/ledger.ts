@@ -66,6 +66,12 @@ export interface RunEvent {
 
 export const emptyRunLedger = (): RunLedgerFile => ({ schemaVersion: 1, triggers: [], runs: [], events: [] });
 
+/** Triggers and events never change once they are there. */
+export function copyOfLedger(ledger: RunLedgerFile): RunLedgerFile {
+  const { triggers, runs, events } = ledger;
+  return { ...ledger, triggers: [...triggers], runs: runs.map((run) => ({ ...run })), events: [...events] };
+}
+
 /** Throws on the first record that would leave somebody without the trigger or run that it names. */
 export function validateRunLedger(ledger: unknown): asserts ledger is RunLedgerFile {
   if (!isOfThisForm(ledger) || !Array.isArray(ledger.triggers) || !Array.isArray(ledger.runs)) throw invalidForm();

@@ -1,5 +1,12 @@
 import { createJsonDocument, DocumentRefusal, fileStamp, separated, textOfRecord } from "../files";
-import { emptyRunLedger, FINISHED_RUN_STATUSES, validateRunLedger, type AgentRun, type RunLedgerFile } from "./ledger";
+import {
+  copyOfLedger,
+  emptyRunLedger,
+  FINISHED_RUN_STATUSES,
+  validateRunLedger,
+  type AgentRun,
+  type RunLedgerFile,
+} from "./ledger";
 
 export interface RunLedgerStore {
   /**
@@ -24,12 +31,12 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
   /** What was saved last: a turn changes the ledger twice for every approval. */
   let saved: { ledger: RunLedgerFile; stamp: string | undefined } | undefined;
   return {
-    load: () => (saved?.stamp && saved.stamp === fileStamp(path) ? copyOf(saved.ledger) : document.read().value),
+    load: () => (saved?.stamp && saved.stamp === fileStamp(path) ? copyOfLedger(saved.ledger) : document.read().value),
     save(ledger, options) {
       validateRunLedger(ledger);
       const kept = trimRunLedger(ledger);
       document.write(kept, options);
-      saved = { ledger: copyOf(kept), stamp: fileStamp(path) };
+      saved = { ledger: copyOfLedger(kept), stamp: fileStamp(path) };
     },
   };
 }
@@ -43,12 +50,6 @@ function encode({ triggers, runs, events, ...rest }: RunLedgerFile): Uint8Array[
     ...separated(events.map(textOfRecord), ","),
     Buffer.from("]}\n"),
   ];
-}
-
-/** Triggers and events never change once they are written. */
-function copyOf(ledger: RunLedgerFile): RunLedgerFile {
-  const { triggers, runs, events } = ledger;
-  return { ...ledger, triggers: [...triggers], runs: runs.map((run) => ({ ...run })), events: [...events] };
 }
 
 function parseLedger(stored: unknown): RunLedgerFile {

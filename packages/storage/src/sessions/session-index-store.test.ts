@@ -268,8 +268,7 @@ test("changes that are written soon share one write, lose nothing of others, and
   await new Promise(setImmediate);
   expect([titles()[0], store.get("a")?.title]).toEqual(["一", "四"]);
   rmSync(`${path}.tmp`, { recursive: true });
-  store.put(session("b", { title: "五" }));
-  expect(titles()).toEqual(["四", "五", "三"]);
+  await expect.poll(titles, { timeout: 5000 }).toEqual(["四", "二", "三"]);
 });
 
 test("single records are added, replaced in their place and removed", () => {

@@ -19,7 +19,7 @@ export interface SessionIndexStore {
    * In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either.
    *
    * `isSoon`: it is written as soon as the work of this moment is done, together with what others have changed by then.
-   * When that fails, the next write brings it along.
+   * When the disk refuses that, it is tried again, and the next write brings it along.
    */
   put(session: StoredAgentSession, options?: { isSoon?: boolean }): void;
   /** Answers the record that is gone. */
@@ -44,7 +44,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
-  const catchUpSoon = createSoon(catchUp);
+  const catchUpSoon = createSoon("[session-store] 写入会话状态", catchUp);
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates = new Map<string, string>();
 
@@ -141,13 +141,10 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   }
 
   function catchUp(): void {
+    // Another owner knows better by now.
+    if (isAway(indexPath)) behind.clear();
     const [id] = behind.keys();
-    if (id === undefined) return;
-    try {
-      write(read(), id);
-    } catch (error) {
-      console.error("[session-store] 会话状态暂未写入，下次写入时一并保存:", error);
-    }
+    if (id !== undefined) write(read(), id);
   }
 
   function putSoon(session: StoredAgentSession, index: AgentSessionIndex): void {

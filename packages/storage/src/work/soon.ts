@@ -1,21 +1,51 @@
+/** Asks for the work. */
+interface Soon {
+  (): void;
+  /** Does at once what was asked for. */
+  now(): void;
+}
+
+const FIRST_RETRY_MS = 500;
+const LONGEST_RETRY_MS = 600_000;
+
 /**
  * For what many changes share: once asked for, it is done when all that goes on at this moment is, before the program waits
- * for anything again, and also when it ends instead.
+ * for anything again, or so much later. When it throws, a disk may be full or a virus scanner at work: it is tried again
+ * until it succeeds. The program does not end without it. `name` is for the log.
  */
-export function createSoon(work: () => void): () => void {
-  let isPlanned = false;
+export function createSoon(name: string, work: () => void, afterMs = 0): Soon {
+  let planned: "asked" | "again" | undefined;
+  let failures = 0;
+  let immediate: NodeJS.Immediate | undefined;
+  let timer: NodeJS.Timeout | undefined;
 
-  function run(): void {
-    if (!isPlanned) return;
-    isPlanned = false;
-    process.off("exit", run);
-    work();
+  function plan(as: typeof planned, ms: number): void {
+    forget();
+    planned = as;
+    if (ms === 0) immediate = setImmediate(run);
+    else timer = setTimeout(run, ms).unref();
+    process.once("exit", run);
   }
 
-  return () => {
-    if (isPlanned) return;
-    isPlanned = true;
-    setImmediate(run);
-    process.once("exit", run);
-  };
+  function forget(): void {
+    planned = undefined;
+    clearImmediate(immediate);
+    clearTimeout(timer);
+    process.off("exit", run);
+  }
+
+  function run(): void {
+    if (!planned) return;
+    forget();
+    try {
+      work();
+      failures = 0;
+    } catch (error) {
+      console.error(`${name}失败，稍后重试:`, error);
+      plan("again", Math.min(FIRST_RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
+    }
+  }
+
+  // A new change does not wait for the next try.
+  return Object.assign(() => void (planned === "asked" || plan("asked", afterMs)), { now: run });
 }

@@ -1,7 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createKeyedQueue } from "./keyed-queue";
 import { sideBySide } from "./side-by-side";
 import { createSingleFlight } from "./single-flight";
+import { createSoon } from "./soon";
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -49,4 +50,30 @@ test("so many are worked on at a time, and a failure is told when nothing is und
   const failing = sideBySide([9, 1, 2, 3], 2, (ms) => (begun.push(ms), work(ms)));
   await expect(failing).rejects.toThrow("broken");
   expect([begun, underWay]).toEqual([[9, 1], 0]);
+});
+
+test("what is asked for many times is done once, again until it succeeds, and at the latest when the program ends", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  let isFull = false;
+  const work = vi.fn(() => {
+    if (isFull) throw new Error("ENOSPC");
+  });
+  const soon = createSoon("x", work, 1000);
+  const countAfter = (ms: number) => (vi.advanceTimersByTime(ms), work.mock.calls.length);
+  soon();
+  expect(countAfter(900)).toBe(0);
+  soon();
+  expect([countAfter(100), countAfter(60_000)]).toEqual([1, 1]);
+  isFull = true;
+  soon();
+  expect([countAfter(1000), countAfter(500), countAfter(500)]).toEqual([2, 3, 3]);
+  isFull = false;
+  expect([countAfter(500), countAfter(60_000)]).toEqual([4, 4]);
+  const others = process.listeners("exit");
+  soon();
+  const atEnd = process.listeners("exit").find((listener) => !others.includes(listener))!;
+  atEnd(0);
+  expect(countAfter(60_000)).toBe(5);
 });

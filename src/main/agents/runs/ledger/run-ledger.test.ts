@@ -69,7 +69,7 @@ test("runs that a process left open are closed once", () => {
   expect(ledger.reconcileInterrupted()).toEqual([]);
 });
 
-test("an end that the disk does not take stands, and is written with the next change", () => {
+test("an end that the disk does not take stands, and is written a moment later", async () => {
   const { ledger, store, begin, events } = openLedger();
   ledger.start(begin("a", "first").run.id);
   vi.spyOn(store, "save").mockImplementationOnce(() => {
@@ -78,6 +78,7 @@ test("an end that the disk does not take stands, and is written with the next ch
   expect(() => ledger.finish("a", { status: "completed" })).toThrow("ENOSPC");
   expect(ledger.findByTrigger("first")).toMatchObject({ status: "completed" });
   expect(events()).toEqual(["a queued", "a started"]);
+  await nextTurn();
   begin("b", "second");
   expect(events()).toEqual(["a queued", "a started", "a completed", "b queued"]);
 });
@@ -94,4 +95,22 @@ test("what agents hand out at one moment is known at once and written together, 
   for (const id of ["a", "b"]) ledger.finish(id, { status: "stopped" });
   await nextTurn();
   expect([save.mock.calls.length, events().slice(3)]).toEqual([2, ["a stopped", "b stopped"]]);
+});
+
+test("what agents have handed out outlives a disk that refuses it for a moment, and a step that is refused leaves nothing", async () => {
+  const { ledger, store, begin, events } = openLedger();
+  const handOut = (id: string) =>
+    ledger.begin({ id, trigger: trigger(id, "delegation"), executorRef: "test", runtime: "pi" });
+  const full = Object.assign(new Error("full"), { code: "ENOSPC" });
+  const save = vi.spyOn(store, "save").mockImplementation(() => {
+    throw full;
+  });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  handOut("a");
+  await nextTurn();
+  handOut("b");
+  expect(() => begin("c", "first")).toThrow("full");
+  expect([events(), ledger.findByTrigger("first")]).toEqual([[], undefined]);
+  save.mockRestore();
+  await expect.poll(events, { timeout: 5000 }).toEqual(["a queued", "b queued"]);
 });

@@ -1,6 +1,7 @@
 /** The durable history of runs: what set each off, and how it went. A trigger has at most one run. */
 import { randomUUID } from "node:crypto";
 import {
+  copyOfLedger,
   FINISHED_RUN_STATUSES,
   type AgentRun,
   type RunEvent,
@@ -10,9 +11,9 @@ import {
   type RunTrigger,
   type RunTriggerKind,
 } from "@riziro/storage/run-ledger";
+import { errorCode } from "@riziro/storage/files";
 import { createSoon } from "@riziro/storage/work";
 import type { Actor } from "@riziro/shared/provenance";
-import { unlessBroken } from "./run-entry";
 
 export type FinishedStatus = (typeof FINISHED_RUN_STATUSES)[number];
 export type NewRun = Pick<AgentRun, "id" | "executorRef" | "runtime" | "sessionRef" | "taskId"> & {
@@ -37,18 +38,27 @@ export interface RunLedger {
 
 export function createRunLedger(store: RunLedgerStore): RunLedger {
   let inHand: RunLedgerFile | undefined;
-  /** An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write. */
+  /**
+   * An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write. Here they
+   * stay until the disk has them.
+   */
   let unwritten: RunLedgerFile | undefined;
-  const writeSoon = createSoon(() => {
-    const ledger = unwritten;
-    if (ledger) unlessBroken(() => write(ledger, { sharesFlush: true }));
+  const writeSoon = createSoon("[Agent 服务] 写入 Run 日志", () => {
+    if (!unwritten && unsavedEnds.size === 0) return;
+    try {
+      write(load(), { sharesFlush: true });
+    } catch (error) {
+      // What is refused for another reason than the disk's would be refused for ever, with all that comes behind it.
+      if (errorCode(error) === undefined) unwritten = undefined;
+      throw error;
+    }
   });
-  /** By run: how those have ended whose end the disk did not take yet. It is written with the next change. */
+  /** By run: how those have ended whose end the disk did not take yet. It is tried again, and written with the next change. */
   const unsavedEnds = new Map<string, RunEnd>();
 
   function load(): RunLedgerFile {
-    if (unwritten) return unwritten;
-    const ledger = store.load();
+    // A copy: a step that fails leaves nothing in what is still to be written.
+    const ledger = unwritten ? copyOfLedger(unwritten) : store.load();
     for (const run of ledger.runs) {
       const known = unsavedEnds.get(run.id);
       if (known && !isFinished(run)) end(ledger, run, known);
@@ -57,8 +67,8 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
   }
 
   function write(ledger: RunLedgerFile, options: { sharesFlush: boolean }): void {
-    unwritten = undefined;
     store.save(ledger, options);
+    unwritten = undefined;
     unsavedEnds.clear();
   }
 
@@ -69,7 +79,13 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
       return writeSoon();
     }
     // After a power cut too, an automation and another program look here whether their trigger has run, and run it if not.
-    write(ledger, { sharesFlush: !kinds.some((kind) => kind === "automation" || kind === "external_request") });
+    const sharesFlush = !kinds.some((kind) => kind === "automation" || kind === "external_request");
+    try {
+      write(ledger, { sharesFlush });
+    } catch (error) {
+      writeSoon();
+      throw error;
+    }
   }
 
   /** Every change leaves an event, so a step without one has nothing to save. */

@@ -1,4 +1,5 @@
 import type { DesktopWindow, Release } from "@riziro/desktop";
+import { createSoon } from "@riziro/storage/work";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import { placeToSave } from "./window-place";
 
@@ -7,18 +8,18 @@ const SAVE_DELAY_MS = 500;
 /** Saves a window's place once it has been quiet for a moment, and at once when the window closes. */
 export function createPlaceKeeper(save: (place: SavedWindowState) => void) {
   let waiting: { timer: NodeJS.Timeout; window: DesktopWindow } | undefined;
+  let place: SavedWindowState | undefined;
+  const saveSoon = createSoon("[窗口] 保存窗口位置", () => place && save(place));
   let releases: Release[] = [];
 
   function savePending(): void {
-    if (!waiting) return;
-    const { timer, window } = waiting;
-    clearTimeout(timer);
-    waiting = undefined;
-    try {
-      save(placeToSave(window.state));
-    } catch (error) {
-      console.error("[窗口] 保存窗口位置失败:", error);
+    if (waiting) {
+      clearTimeout(waiting.timer);
+      place = placeToSave(waiting.window.state);
+      waiting = undefined;
+      saveSoon();
     }
+    saveSoon.now();
   }
 
   return {

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import { createJsonDocument } from "@riziro/storage/files";
+import { createSoon } from "@riziro/storage/work";
 import { isRecord } from "@riziro/shared";
 import type { BrowserBookmark, BrowserStartPage } from "@riziro/shared/messages";
 import { readPageAddress } from "../network/page-addresses";
@@ -45,7 +46,8 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
     initial: () => ({ bookmarks: [], history: [] }),
   });
   let loaded: Stored | undefined;
-  let saving: NodeJS.Timeout | undefined;
+  /** Pages change their title again and again while they load. */
+  const saveSoon = createSoon("[起始页] 保存访问记录", () => change({}), SAVE_AFTER_MS);
 
   const data = () => (loaded ??= document.read().value);
   const shown = (): BrowserStartPage => {
@@ -55,8 +57,6 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
 
   function change(changes: Partial<Stored>): void {
     const next = { ...data(), ...changes };
-    clearTimeout(saving);
-    saving = undefined;
     document.write(next);
     loaded = next;
   }
@@ -80,18 +80,6 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
       (icon) => icon && changeBookmark(url, { favicon: icon }),
       (error: unknown) => console.warn("[起始页] 保存站点图标失败:", error),
     );
-  }
-
-  /** Pages change their title again and again while they load. */
-  function saveSoon(): void {
-    saving ??= setTimeout(save, SAVE_AFTER_MS).unref();
-  }
-  function save(): void {
-    try {
-      change({});
-    } catch (error) {
-      console.error("[起始页] 保存访问记录失败:", error);
-    }
   }
 
   return {
@@ -136,9 +124,7 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
       messages.handle("agent:clear-browser-history", () => change({ history: [] }));
     },
 
-    end() {
-      if (saving) save();
-    },
+    end: saveSoon.now,
   };
 }
 

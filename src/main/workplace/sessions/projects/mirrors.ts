@@ -1,6 +1,7 @@
 /** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
 import { existsSync, readdirSync } from "node:fs";
 import type { SessionIndexStore } from "@riziro/storage/sessions";
+import { createSoon } from "@riziro/storage/work";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import type { StoredAgentSession } from "../interface";
 import { isFolder, PROJECT_MIRROR, projectPath, projectSessionPath } from "../log-files";
@@ -15,15 +16,19 @@ const INDEX_DELAY_MS = 1000;
 export function createMirrors(central: SessionIndexStore, workspaces: Pick<Workspaces, "get">) {
   /** The ids of the workspaces whose index is behind. */
   const behind = new Set<string>();
-  let timer: NodeJS.Timeout | undefined;
+  const writeIndexesSoon = createSoon("[Agent 会话] 写入项目会话索引", writeIndexes, INDEX_DELAY_MS);
+
+  function inProject(workspaceId: string | null | undefined, work: (root: string) => void): void {
+    const root = workspaceId ? workspaces.get(workspaceId)?.rootPath : undefined;
+    if (isProjectThere(root)) work(root);
+  }
 
   /** The list has the change, whatever the project says to it. */
-  function inProject(workspaceId: string | null | undefined, what: string, work: (root: string) => void): void {
+  function attempt(workspaceId: string | null | undefined, work: (root: string) => void): void {
     try {
-      const root = workspaceId ? workspaces.get(workspaceId)?.rootPath : undefined;
-      if (isProjectThere(root)) work(root);
+      inProject(workspaceId, work);
     } catch (error) {
-      console.warn(`[Agent 会话] 写入项目会话${what}失败 (${workspaceId}):`, error);
+      console.warn(`[Agent 会话] 写入项目会话镜像失败 (${workspaceId}):`, error);
     }
   }
 
@@ -33,28 +38,33 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
 
   function writeRecord(whole: StoredAgentSession, isNewThere = false): void {
     const { piFileCheckpoints: _, piEntryBindings: __, ...session } = whole;
-    inProject(session.workspaceId, "镜像", (root) => {
+    attempt(session.workspaceId, (root) => {
       if (isNewThere || !isGone(root, whole)) projectDocument(root, [session.id, PROJECT_MIRROR]).write(session);
     });
   }
 
-  function flush(): void {
-    clearTimeout(timer);
-    timer = undefined;
+  function writeIndexes(): void {
+    const failures: unknown[] = [];
     for (const id of behind) {
-      inProject(id, "索引", (root) => {
-        const there = new Set(
-          isFolder(projectPath(root, "sessions")) ? readdirSync(projectPath(root, "sessions")) : [],
-        );
-        const isThere = (one: StoredAgentSession) => one.storageLayout !== "project" || there.has(one.id);
-        const own = central.list(true).filter((one) => one.workspaceId === id && isThere(one));
-        const sessions = own.map(({ piFileCheckpoints: _, piEntryBindings: __, ...session }) => session);
-        if (!isFolder(projectPath(root, "sessions"))) return;
-        // A deleted session's title must not live on in the backup.
-        projectDocument(root, [PROJECT_INDEX]).write({ sessions }, { dropsSecret: true });
-      });
+      try {
+        inProject(id, (root) => writeIndex(id, root));
+        behind.delete(id);
+      } catch (error) {
+        failures.push(error);
+      }
     }
-    behind.clear();
+    if (failures.length > 0) throw failures[0];
+  }
+
+  function writeIndex(id: string, root: string): void {
+    const folder = projectPath(root, "sessions");
+    if (!isFolder(folder)) return;
+    const there = new Set(readdirSync(folder));
+    const isThere = (one: StoredAgentSession) => one.storageLayout !== "project" || there.has(one.id);
+    const own = central.list(true).filter((one) => one.workspaceId === id && isThere(one));
+    const sessions = own.map(({ piFileCheckpoints: _, piEntryBindings: __, ...session }) => session);
+    // A deleted session's title must not live on in the backup.
+    projectDocument(root, [PROJECT_INDEX]).write({ sessions }, { dropsSecret: true });
   }
 
   function mirrored<Result>(change: () => Result): Result {
@@ -68,9 +78,9 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
       writeRecord(session, hasMoved);
     }
     for (const { workspaceId } of [...changed, ...before]) {
-      inProject(workspaceId, "索引", () => {
+      attempt(workspaceId, () => {
         behind.add(workspaceId!);
-        timer ??= setTimeout(flush, INDEX_DELAY_MS).unref();
+        writeIndexesSoon();
       });
     }
     return result;
@@ -86,10 +96,10 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
   return {
     /** The list of sessions; what is changed through it is mirrored. */
     index,
-    flush,
+    flush: writeIndexesSoon.now,
     /** For a project that was away while its sessions changed. */
     writeMissing(workspaceId: string): void {
-      inProject(workspaceId, "镜像", (root) => {
+      attempt(workspaceId, (root) => {
         for (const session of central.list(true).filter((one) => one.workspaceId === workspaceId)) {
           if (!existsSync(projectSessionPath(root, session.id, PROJECT_MIRROR))) writeRecord(session);
         }
