@@ -1,5 +1,6 @@
 import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
+import { brotliCompressSync, gzipSync } from "node:zlib";
 import { afterEach, expect, test } from "vitest";
 import { asElsewhere, startLoopbackProxy } from "../../../../tools/loopback-proxy";
 import { startModelProvider, type ModelProvider } from "../../../../tools/model-provider";
@@ -48,6 +49,17 @@ test("an answer comes whole, in part, or in pieces; a redirect is not followed",
   const redirect = await client.send({ url: `${url}/redirect/v1/models`, headers });
   expect([redirect.status, redirect.headers["location"]]).toEqual([307, `${url}/v1/models`]);
   expect(requests).toHaveLength(3);
+});
+
+test.each([
+  ["gzip", gzipSync],
+  ["br", brotliCompressSync],
+])("an answer that is packed with %s, though nobody asked for that, is unpacked", async (packing, pack) => {
+  const { url, close } = await startLoopbackServer((_, response) =>
+    response.writeHead(200, { "content-encoding": packing }).end(pack("中文")),
+  );
+  releases.push(close);
+  expect(await (await clientThrough().send({ url })).readText(100)).toEqual({ text: "中文", isComplete: true });
 });
 
 test("a text is read in the encoding that it names", async () => {

@@ -1,4 +1,6 @@
 import { isIP, type LookupFunction } from "node:net";
+import { pipeline, type Readable } from "node:stream";
+import { createBrotliDecompress, createUnzip } from "node:zlib";
 import type { Dispatcher } from "undici";
 import { formAnswer } from "./http-answer";
 import { explainFailure, HttpFailure } from "./http-failure";
@@ -98,7 +100,7 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
   const proxyFor = async (url: string) => (!proxiesThisMachine && isOnThisMachine(url) ? undefined : proxyUrl(url));
 
   return {
-    async send({ url, method = "GET", headers, body, signal, staysOutside, ...limits }) {
+    async send({ url, method = "GET", headers: asked, body, signal, staysOutside, ...limits }) {
       const { answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 } = limits;
       signal?.throwIfAborted();
       const proxy = await proxyFor(url);
@@ -111,13 +113,14 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
         const answer = await undici.request(url, {
           dispatcher,
           method,
-          headers: { "user-agent": userAgent, "accept-encoding": "identity", ...lowerCased(headers) },
+          headers: { "user-agent": userAgent, "accept-encoding": "identity", ...lowerCased(asked) },
           body: body ?? null,
           signal: signal ?? null,
           headersTimeout: answerTimeoutMs,
           bodyTimeout: silenceTimeoutMs,
         });
-        return formAnswer({ status: answer.statusCode, headers: answer.headers }, piecesOf(answer.body, explain));
+        const { "content-encoding": packing, ...headers } = answer.headers;
+        return formAnswer({ status: answer.statusCode, headers }, piecesOf(unpacked(answer.body, packing), explain));
       } catch (error) {
         throw explain(error);
       }
@@ -139,6 +142,13 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
       direct = outside = proxied = undefined;
     },
   };
+}
+
+/** Nobody asks for it, and some gateways pack their answers all the same. */
+function unpacked(body: Readable, packing: string | string[] | undefined): Readable {
+  const unpacker = packing === "br" ? createBrotliDecompress : /gzip|deflate/.test(String(packing)) && createUnzip;
+  // The reader of what comes out hears of every failure.
+  return unpacker ? pipeline(body, unpacker(), () => {}) : body;
 }
 
 async function* piecesOf(
