@@ -168,6 +168,14 @@ describe("a turn", () => {
     expect(outline(await bench.turn("你好"))).toEqual(expected);
   });
 
+  it("remembers a reply that its length has ended, for the person goes on from it", async () => {
+    const bench = await openBench({ provider: "custom", suffix: "/v1" });
+    bench.provider.play({ steps: [{ say: "方案一：种番茄" }, { end: "length" }] });
+    await bench.turn("列三个方案");
+    await bench.turn("继续");
+    expect(bench.lastBody()).toMatch(/列三个方案.*方案一：种番茄.*继续/);
+  });
+
   it("says what to do when nobody answers at the address, and follows no redirect", async () => {
     const bench = await openBench();
     const elsewhere = await startModelProvider({ key: KEY });

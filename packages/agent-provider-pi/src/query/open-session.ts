@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { AgentSession, ModelRuntime, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { firstRetryMs } from "@riziro/agent-core/errors";
@@ -86,6 +87,8 @@ export async function openSession(
     };
   };
 
+  keepCutReplies(session);
+
   const { agent } = session;
   const { streamFunction, beforeToolCall } = agent;
   agent.streamFunction = async (asked, context, options) => {
@@ -114,6 +117,19 @@ export async function openSession(
     return reason ? { block: true, reason } : beforeToolCall?.(call, signal);
   };
   return session;
+}
+
+/**
+ * The library would ask anew for a reply that a service has cut off before the model's own limit, and for that takes it out
+ * of the conversation for good, also when nothing follows. The person has read it, and says "go on".
+ */
+function keepCutReplies(session: AgentSession): void {
+  type Check = (reply: AssistantMessage, ...others: unknown[]) => Promise<boolean>;
+  const checkCompaction = (session["_checkCompaction"] as Check).bind(session);
+  session["_checkCompaction"] = (reply: AssistantMessage, ...others: unknown[]) => {
+    const isCut = reply.stopReason === "length" && reply.content.length > 0;
+    return checkCompaction(isCut ? { ...reply, stopReason: "stop" } : reply, ...others);
+  };
 }
 
 /**
