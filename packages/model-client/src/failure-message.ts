@@ -2,7 +2,7 @@
 import { HttpFailure } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_ADVICE, isEmptyAccount, replyFailureIn, type ReplyFailureCode } from "@riziro/shared/failures";
+import { FAILURE_ADVICE, replyFailureIn, type ReplyFailureCode } from "@riziro/shared/failures";
 import { ProviderRefusal } from "./stream/reply";
 
 interface ShownFailure {
@@ -12,24 +12,26 @@ interface ShownFailure {
 
 export function describeFailure(provider: string, failure: unknown): ShownFailure {
   const text = messageOf(failure);
-  const status = failure instanceof ProviderRefusal ? failure.status : 0;
+  const { status, words } = failure instanceof ProviderRefusal ? failure : { status: 0, words: "" };
+  /** Relays say there what they lack, and that may last. */
+  const because = words && `（${words}）`;
   const refusal = accountRefusalIn(text);
   if (refusal) return refusal;
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
 
-  // Many send this as "too many requests".
-  if ((status === 429 || status === 402) && isEmptyAccount(text)) {
-    return { message: `${FAILURE_ADVICE.billing_error}（${text}）`, code: "billing_error" };
-  }
+  if (status === 402) return { message: FAILURE_ADVICE.billing_error + because, code: "billing_error" };
   if (status === 429) {
-    return { message: `${label}请求过于频繁（429），系统已自动重试，请稍后再试。`, code: "rate_limited" };
+    return { message: `${label}请求过于频繁（429），系统已自动重试，请稍后再试。${because}`, code: "rate_limited" };
   }
   if (status === 408 || status === 425) {
-    return { message: `${label} 暂时未能响应（${status}），系统已自动重试，请稍后再试。`, code: "request_timeout" };
+    return {
+      message: `${label} 暂时未能响应（${status}），系统已自动重试，请稍后再试。${because}`,
+      code: "request_timeout",
+    };
   }
   if (status >= 500) {
     return {
-      message: `${label} 服务暂时不可用（${status}），系统已自动重试，请稍后再试。`,
+      message: `${label} 服务暂时不可用（${status}），系统已自动重试，请稍后再试。${because}`,
       code: "upstream_unavailable",
     };
   }
@@ -38,8 +40,7 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
   }
   if (status === 404 && provider.toLowerCase() === "custom") {
     return {
-      message:
-        "请求地址未匹配到上游接口（404）：OpenAI 兼容格式渠道的地址需指向 /chat/completions（例如 https://host/v1/chat/completions），同时确认模型 ID 在该渠道可用。",
+      message: `请求地址未匹配到上游接口（404）：OpenAI 兼容格式渠道的地址需指向 /chat/completions（例如 https://host/v1/chat/completions），同时确认模型 ID 在该渠道可用。${because}`,
       code: "wrong_address",
     };
   }

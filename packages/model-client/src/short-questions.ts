@@ -6,6 +6,7 @@ import { withoutKey } from "@riziro/shared/providers";
 import { clientFor, type OpenedModel } from "./model-access";
 import { withAccess, type FormedRequest } from "./protocols/adapter";
 import { parseObject } from "./service-line/failure-in";
+import { excerpt } from "./service-line/foreign-text";
 
 type ShortAnswer = { text: string } | { text: null; status?: number; reason: string };
 
@@ -24,11 +25,7 @@ const MAXIMUM_BYTES = 256 * 1024;
 /** Throws a sentence when no words come. */
 export async function askOnce(http: HttpClient, model: OpenedModel, question: OneShotQuestion): Promise<string> {
   const { signal, ...words } = question;
-  const ask = (temperature?: number) =>
-    send(http, model, model.adapter.formQuestion({ ...model, ...words, temperature }), signal);
-  let answer = await ask(0);
-  // Models that think take no temperature.
-  if (answer.text === null && answer.status === 400 && /temperature/i.test(answer.reason)) answer = await ask();
+  const answer = await send(http, model, model.adapter.formQuestion({ ...model, ...words, temperature: 0 }), signal);
   if (answer.text === null) throw new Error(answer.reason);
   return answer.text;
 }
@@ -58,11 +55,11 @@ async function send(
     const answer = await clientFor(model, http).send(sent);
     const { status } = answer;
     const { text } = await answer.readText(MAXIMUM_BYTES);
-    const excerpt = withoutKey(text.trim(), model.apiKey).slice(0, 300);
-    const withExcerpt = (reason: string) => (excerpt ? `${reason}: ${excerpt}` : reason);
-    if (status < 200 || status > 299) return { text: null, status, reason: withExcerpt(`HTTP ${status}`) };
-    const words = readWords(model, text);
-    return words ? { text: words } : { text: null, status, reason: withExcerpt("响应中没有可用的标题文本") };
+    const words = excerpt(withoutKey(text, model.apiKey), 300);
+    const withWords = (reason: string) => (words ? `${reason}: ${words}` : reason);
+    if (status < 200 || status > 299) return { text: null, status, reason: withWords(`HTTP ${status}`) };
+    const answered = readWords(model, text);
+    return answered ? { text: answered } : { text: null, status, reason: withWords("响应中没有可用的标题文本") };
   } catch (error) {
     return { text: null, reason: messageOf(error) };
   }

@@ -1,6 +1,6 @@
 /** What the person reads of a failure, and what they can do about it. */
 import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_ADVICE, FAILURE_TITLES, THINKING_SIGNATURE_ERROR } from "@riziro/shared/failures";
+import { FAILURE_ADVICE, FAILURE_TITLES, isContentRefused, THINKING_SIGNATURE_ERROR } from "@riziro/shared/failures";
 import type { TypedAgentError } from "../contract";
 import { classifyFailure, DISK_FULL, PLAN_USED_UP, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { providerWordsOf } from "./error-details";
@@ -13,7 +13,7 @@ const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]>
   account_signed_out: [ACCOUNT_TITLES.account_signed_out, true],
   insufficient_credits: [ACCOUNT_TITLES.insufficient_credits, true],
   rate_limited: [FAILURE_TITLES.rate_limited, true],
-  prompt_too_long: ["上下文过长", false],
+  prompt_too_long: [FAILURE_TITLES.prompt_too_long, false],
   invalid_request: [FAILURE_TITLES.invalid_request, false],
   service_unavailable: [FAILURE_TITLES.service_unavailable, true],
   service_error: ["服务错误", true],
@@ -66,7 +66,7 @@ const ADVICE: Partial<Record<AgentErrorCode, string>> = {
 
 /** For a refusal whose words tell nothing that we know. */
 const STATUS_ADVICE: Record<number, string> = {
-  403: "模型服务拒绝了这次请求，请检查密钥的权限、服务支持的地区和代理设置",
+  403: FAILURE_ADVICE.forbidden,
   404: FAILURE_ADVICE.notFound,
 };
 
@@ -85,6 +85,11 @@ function timeUntil(minutes: number): string {
   return minutes < 120 ? `约 ${minutes} 分钟后` : `约 ${Math.ceil(minutes / 60)} 小时后`;
 }
 
+/** What the host's client says of a request that got no answer, before what libraries shall know it by. */
+const OWN_WORDS = /^(.+) \((?:network error|no service): [\w-]+\)$/s;
+export const withRemedy = (sentence: string): string =>
+  sentence.includes("请") ? sentence : `${sentence}，请检查网络后重试`;
+
 /** Followed by the provider's own words where they add something. */
 function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, wayOut?: typeof SETTINGS] {
   const refusal = accountRefusalIn(raw);
@@ -96,8 +101,11 @@ function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, w
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
   if (known) return [known[1], known[2]];
   if (code === "invalid_api_key") return [CHECK_CHANNEL];
-  const advice =
-    code === "network_error"
+  const own = OWN_WORDS.exec(raw)?.[1];
+  if (own) return [withRemedy(own)];
+  const advice = isContentRefused(raw)
+    ? FAILURE_ADVICE.content_refused
+    : code === "network_error"
       ? NETWORK_ADVICE[classifyNetworkFailure(raw)]
       : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]);
   const words = providerWordsOf(raw).replace(/^API Error: (?:\d{3}\b:? ?)?/, "");

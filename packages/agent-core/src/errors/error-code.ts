@@ -41,7 +41,7 @@ const RULES = [
   ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || PLAN_USED_UP.test(text) || status === 429],
   ["prompt_too_long", ({ text }) => isPromptTooLong(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],
-  ["network_error", ({ said }) => isNetworkFailureText(said)],
+  ["network_error", ({ said }) => isNetworkFailureText(said) || / \(no service: [\w-]+\)$/.test(said)],
   ["provider_error", ({ text, status }) => /overloaded/i.test(text) || status === 529],
   [
     "service_unavailable",

@@ -86,5 +86,10 @@ test.each([
 test.each([
   ['403 {"error":{"message":"地区不支持"}}', /代理设置（地区不支持）/],
   ["404 page not found", /Base URL/],
+  ["400 内容安全审核未通过", /改写这条消息.*（400 内容安全审核未通过）/],
+  [
+    "与 a.cn 的连接在回答完成前中断了 (network error: ECONNRESET)",
+    /^与 a.cn 的连接在回答完成前中断了，请检查网络后重试$/,
+  ],
   ["You have hit your ChatGPT usage limit (plus plan). Try again in ~90 min.", /额度已用完，请约 90 分钟后再试/],
 ])("%s comes with advice", (raw, advice) => expect(describeFailure(raw).message).toMatch(advice));

@@ -1,7 +1,7 @@
 /** What the text of a failed request tells. Providers, gateways and libraries all have wordings of their own. */
 
 const STREAM_INTERRUPTED =
-  /HTTP\/2 stream failed|stream was interrupted|stream (?:closed|ended|disconnected) prematurely|premature close|incomplete chunked read|stream ended before (?:a )?(?:terminal response event|message_stop)|peer closed connection/i;
+  /HTTP\/2 stream failed|stream was interrupted|stream (?:closed|ended|disconnected) prematurely|premature close|incomplete chunked read|stream ended (?:before|without) (?:a )?(?:terminal response event|message_stop|finish_reason)|peer closed connection/i;
 
 const CONNECTION_FAILED =
   /terminated|socket hang up|ECONNRESET|ETIMEDOUT|ECONNABORTED|EPIPE|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|fetch failed|network error|connection (?:error|closed|reset)|other side closed|AbortError|(?:operation|request) was aborted|timed out/i;

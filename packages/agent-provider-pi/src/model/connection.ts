@@ -45,7 +45,7 @@ export function createConnection(
     if (!(error instanceof HttpFailure)) return error;
     // By the English words the library knows that another try is worth it, and the run which advice to give.
     const { code = error.kind } = (error.cause ?? {}) as { code?: string };
-    networkFailure = `${error.message} (network error: ${code})`;
+    networkFailure = `${error.message} (${error.kind === "stranger" ? "no service" : "network error"}: ${code})`;
     return new Error(networkFailure);
   }
 

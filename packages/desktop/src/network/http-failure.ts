@@ -10,7 +10,8 @@ export class HttpFailure extends Error {
   }
 }
 
-type FailureKind = "unreachable" | "timeout" | "cut-off" | "insecure" | "proxy" | "inside" | "other";
+/** "stranger": whoever answers is not the service that was meant. */
+type FailureKind = "unreachable" | "timeout" | "cut-off" | "insecure" | "proxy" | "inside" | "stranger" | "other";
 
 const explanations: readonly (readonly [codes: RegExp, kind: FailureKind, sentence: (place: string) => string])[] = [
   [/^ECONNREFUSED$/, "unreachable", (place) => `${place} 拒绝连接，请确认地址和端口正确，并且服务已启动`],
@@ -25,7 +26,7 @@ const explanations: readonly (readonly [codes: RegExp, kind: FailureKind, senten
   ],
   [/^(EPROTO|ERR_SSL_WRONG_VERSION_NUMBER)$/, "insecure", (place) => `${place} 不支持 https，请确认地址的开头`],
   [/CERT|^ERR_TLS|^UNABLE_TO/, "insecure", (place) => `${place} 的安全证书无效，为保护密钥已中止请求`],
-  [/^HPE_|^HTTPParserError$/, "other", (place) => `${place} 的回答不是 HTTP，请检查地址和端口`],
+  [/^HPE_|^HTTPParserError$/, "stranger", (place) => `${place} 的回答不是 HTTP，请检查地址和端口`],
 ];
 
 export function explainFailure(error: unknown, url: string, proxy: string | undefined): HttpFailure {

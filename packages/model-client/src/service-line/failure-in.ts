@@ -1,4 +1,4 @@
-import { asTextOrNumber, isRecord } from "@riziro/shared";
+import { asText, asTextOrNumber, isRecord } from "@riziro/shared";
 import { protocolAdapters } from "../protocols";
 
 /** What a service says has failed, with the status that this has elsewhere. */
@@ -29,7 +29,10 @@ export function failureIn(answer: unknown): ServiceFailure | undefined {
   if (isRecord(outcome) && outcome["status_code"]) {
     return readFailure({ code: outcome["status_code"], message: outcome["status_msg"] });
   }
-  return answer["success"] === false && answer["msg"] ? readFailure({ ...answer, message: answer["msg"] }) : undefined;
+  // Gateways have a form of their own for all that they answer.
+  const { code, success, data, choices, message = answer["msg"] } = answer;
+  const hasFailed = success === false || (Boolean(code) && Number(code) !== 200 && !data && !choices);
+  return hasFailed && asText(message) ? readFailure({ ...answer, message }) : undefined;
 }
 
 function readFailure({ message, code, type, status, http_code }: Record<string, unknown>): ServiceFailure {

@@ -5,41 +5,74 @@
 import {
   decodeText,
   formAnswer,
+  HttpFailure,
   readWhole,
   type HttpAnswer,
   type HttpClient,
   type HttpRequest,
 } from "@riziro/desktop/network";
-import { isPromptTooLong } from "@riziro/shared/failures";
+import { isRecord } from "@riziro/shared";
+import { hasNoMoney, isPromptTooLong } from "@riziro/shared/failures";
+import { withoutKey } from "@riziro/shared/providers";
+import { protocolAdapters } from "../protocols";
+import { readCompletions } from "./completion-stream";
 import { failureIn, parseObject } from "./failure-in";
+import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
+import { askInKnownWords } from "./refused-words";
+import { sentText } from "./sent-text";
 
 const MOST_BYTES = 16 * 1024 * 1024;
 const REFUSAL_BYTES = 256 * 1024;
 const TOO_LONG = "prompt is too long";
 
 export function serviceLine(http: HttpClient): HttpClient {
-  const ask = async (request: HttpRequest) => inPlainWords(await withItsOwnStatus(await http.send(request)));
-  return { send: (request) => askWithPictures(request, ask), openSocket: http.openSocket, close: http.close };
+  async function ask(request: HttpRequest): Promise<HttpAnswer> {
+    const answer = await http.send(request);
+    refuseRedirect(answer, request.url);
+    return inPlainWords(answer.status === 200 ? await asPromised(answer, request) : answer);
+  }
+  const askStrict = (request: HttpRequest) => askInKnownWords(request, ask);
+  return { send: (request) => askWithPictures(request, askStrict), openSocket: http.openSocket, close: http.close };
+}
+
+/** Followed, it would carry the key to an address that nobody has typed. */
+function refuseRedirect({ status, headers }: HttpAnswer, url: string): void {
+  if (status < 300 || status > 399) return;
+  const location = String(headers["location"] ?? "");
+  const place = URL.canParse(location, url) ? new URL(location, url) : undefined;
+  throw new HttpFailure(
+    "stranger",
+    place
+      ? `服务端点转到了 ${place.origin}${place.pathname}，为保护密钥没有跟随；如果这是正确的地址，请直接填写`
+      : "服务端点转到了别处，为保护密钥没有跟随",
+  );
 }
 
 /** Some say that a request has failed only inside an answer that calls itself a success. */
-async function withItsOwnStatus(answer: HttpAnswer): Promise<HttpAnswer> {
-  if (answer.status !== 200) return answer;
+async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<HttpAnswer> {
   const pieces = answer.body[Symbol.asyncIterator]();
   const first = await pieces.next();
   const begin = first.done ? "" : Buffer.from(first.value).toString("utf8");
   const rest = formAnswer(answer, resumed(first, pieces));
+  const isQuestion = request.method === "POST";
   if (!/^\s*\{/.test(begin)) {
+    if (isQuestion && (first.done || !maybeStream(begin))) throw await strangerIn(rest, request);
     const [, event = ""] = /^(?:event:.*\r?\n)?data: ?(\{.*\})\r?\n/.exec(begin) ?? [];
     const failure = failureIn(parseObject(event));
-    if (!failure) return rest;
+    if (!failure) return isQuestion && speaksCompletions(request) ? asStream(rest, rest.body, request) : rest;
     void pieces.return?.();
     return wholeAnswer(answer, failure.status, event);
   }
   const whole = await readWhole(rest, MOST_BYTES, "供应商的回答过大，已停止接收");
   const text = decodeText(answer.headers, whole);
-  return wholeAnswer(answer, failureIn(parseObject(text))?.status ?? 200, text);
+  const said = parseObject(text);
+  const failure = failureIn(said);
+  if (!failure && isQuestion && /"stream" ?: ?true/.test(sentText(request))) {
+    if (!said || !("choices" in said)) throw await strangerIn(wholeAnswer(answer, 200, text), request);
+    return asStream(answer, piecesOf(`data: ${JSON.stringify(said)}\n\ndata: [DONE]\n\n`), request);
+  }
+  return wholeAnswer(answer, failure?.status ?? 200, text);
 }
 
 /** By these words libraries know that a context must be compacted. */
@@ -47,14 +80,47 @@ async function inPlainWords(answer: HttpAnswer): Promise<HttpAnswer> {
   const { status } = answer;
   if (status < 400) return answer;
   const { text } = await answer.readText(REFUSAL_BYTES);
-  if (status === 429 || !isPromptTooLong(text) || text.includes(TOO_LONG)) return wholeAnswer(answer, status, text);
-  const message = `${TOO_LONG}: ${failureIn(parseObject(text))?.message ?? text}`;
-  return wholeAnswer(
-    answer,
-    status,
-    JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }),
-  );
+  const refusal = (message: string, known = status) =>
+    wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
+  const said = failureIn(parseObject(text))?.message;
+  if (status === 413) return refusal(`${TOO_LONG}: ${said ?? excerpt(text, 200)}`);
+  // Asking again later, or with another key, would not help.
+  if (hasNoMoney(status, text)) return refusal(said ?? text, 402);
+  if (status !== 429 && isPromptTooLong(text) && !text.includes(TOO_LONG))
+    return refusal(`${TOO_LONG}: ${said ?? text}`);
+  const body = parseObject(text);
+  const isOdd = body ? !("error" in body && isRecord(body.error)) : isPage(text);
+  return isOdd ? refusal(said ?? excerpt(text, 2000)) : wholeAnswer(answer, status, text);
 }
+
+const OTHER_PATHS = new RegExp(
+  (["anthropic-messages", "openai-responses", "google-generative-ai"] as const)
+    .map((name) => protocolAdapters[name].ownPath.source)
+    .join("|"),
+);
+
+/** Its address may be any, but the other protocols' requests look different. */
+const speaksCompletions = ({ url, headers = {} }: HttpRequest) =>
+  !("anthropic-version" in headers) && !OTHER_PATHS.test(url);
+
+/** As far as its first bytes can tell. */
+const maybeStream = (begin: string) => /^\s*(?::|data|event|id|retry|.{0,4}$)/.test(begin);
+
+/** Somebody else answers at this address, such as the page where one signs in to a network. */
+async function strangerIn(answer: HttpAnswer, { url, headers = {} }: HttpRequest): Promise<HttpFailure> {
+  const { text } = await answer.readText(REFUSAL_BYTES);
+  if (!text.trim()) return new HttpFailure("cut-off", `${new URL(url).host} 没有写出任何内容就结束了回答`);
+  if (isPage(text)) return new HttpFailure("stranger", `${describePage(text)}，请检查网络和服务端点`);
+  const keys = Object.entries(headers).filter(([name]) => /^(?:authorization|x-api-key)$/i.test(name));
+  const words = keys.reduce((said, [, key]) => withoutKey(said, key.replace(/^Bearer /, "")), excerpt(text, 200));
+  return new HttpFailure("stranger", `${WRONG_PROTOCOL}：${words}`);
+}
+
+const asStream = ({ status, headers }: HttpAnswer, body: AsyncIterable<Uint8Array>, request: HttpRequest) =>
+  formAnswer(
+    { status, headers: { ...headers, "content-type": "text/event-stream" } },
+    readCompletions(body, sentText(request)),
+  );
 
 /** An answer of which one piece has been read. */
 function resumed(first: IteratorResult<Uint8Array>, pieces: AsyncIterator<Uint8Array>): AsyncIterable<Uint8Array> {
@@ -74,10 +140,11 @@ function resumed(first: IteratorResult<Uint8Array>, pieces: AsyncIterator<Uint8A
 function wholeAnswer({ headers }: HttpAnswer, status: number, text: string): HttpAnswer {
   const { "content-length": _, ...others } = headers;
   const type = parseObject(text) ? "application/json" : "text/plain; charset=utf-8";
-  const body = {
-    async *[Symbol.asyncIterator]() {
-      yield Buffer.from(text);
-    },
-  };
-  return formAnswer({ status, headers: { ...others, "content-type": type } }, body);
+  return formAnswer({ status, headers: { ...others, "content-type": type } }, piecesOf(text));
 }
+
+const piecesOf = (text: string): AsyncIterable<Uint8Array> => ({
+  async *[Symbol.asyncIterator]() {
+    yield Buffer.from(text);
+  },
+});

@@ -7,6 +7,7 @@ import { isRecord } from "@riziro/shared";
 import { isPromptTooLong } from "@riziro/shared/failures";
 import { protocolAdapters } from "../protocols";
 import { parseObject } from "./failure-in";
+import { modelAsked, sentText } from "./sent-text";
 
 /** A header of ours: the person is to know that the model has not seen their picture. */
 export const PICTURES_LEFT_OUT = "x-riziro-pictures-left-out";
@@ -30,10 +31,10 @@ export async function askWithPictures(
   request: HttpRequest,
   ask: (request: HttpRequest) => Promise<HttpAnswer>,
 ): Promise<HttpAnswer> {
-  const text = typeof request.body === "string" ? request.body : Buffer.from(request.body ?? "").toString("utf8");
+  const text = sentText(request);
   const body = HAS_PICTURE.test(text) ? parseObject(text) : undefined;
   if (!body) return ask(request);
-  const model = `${request.url.replace(/\?.*/, "")} ${String((body as { model?: unknown }).model)}`;
+  const model = modelAsked(request);
   async function askBlind(): Promise<HttpAnswer> {
     const answer = await ask({ ...request, body: JSON.stringify(withoutPictures(body)) });
     return answer.status >= 400

@@ -1,3 +1,4 @@
+import { WRONG_PROTOCOL } from "../service-line/foreign-text";
 import {
   ReplyFailure,
   type ModelToolCall,
@@ -101,7 +102,7 @@ export function createReplyGatherer(): ReplyGatherer {
       return true;
     },
     finish() {
-      if (!hasEvents) throw new ReplyFailure("供应商的回答不是所选协议的格式，请检查供应商类型和服务端点");
+      if (!hasEvents) throw new ReplyFailure(WRONG_PROTOCOL);
       if (!endReason && !isClosed) throw new ReplyFailure("连接在回复写完之前关闭了，内容可能不完整");
       const ending = { content, reasoning, reasoningField, thinkingBlocks, endReason: endReason ?? "complete" };
       // What was cut off may have been in the middle of a call.

@@ -5,6 +5,7 @@ import { loadingTimeMs, withoutKey } from "@riziro/shared/providers";
 import { withAccess, type FormedRequest, type ModelAccess, type ProtocolAdapter } from "../protocols/adapter";
 import { isUnavailable } from "../failure-message";
 import { failureIn, parseObject } from "../service-line/failure-in";
+import { excerpt } from "../service-line/foreign-text";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
 import { ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
@@ -26,6 +27,7 @@ type RetryDelay = (attempt: number, waitedMs: number) => number;
 const MAXIMUM_ATTEMPTS = 5;
 const RETRY_BUDGET_MS = 30_000;
 const LONGEST_DELAY_MS = 8000;
+const REFUSAL_BYTES = 64 * 1024;
 
 const doublingDelay: RetryDelay = (attempt, waitedMs) => {
   const delay = Math.min(1000 * 2 ** (attempt - 1), LONGEST_DELAY_MS);
@@ -76,8 +78,8 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
     silenceTimeoutMs,
   });
   if (answer.status < 200 || answer.status > 299) {
-    const { text } = await answer.readText(4096).catch(() => ({ text: "" }));
-    throw new ProviderRefusal(provider, answer.status, withoutKey(text, apiKey));
+    const { text } = await answer.readText(REFUSAL_BYTES).catch(() => ({ text: "" }));
+    throw new ProviderRefusal(provider, answer.status, excerpt(withoutKey(text, apiKey), 300));
   }
 
   const isTraced = Boolean(process.env["RIZIRO_DEBUG_SSE"]);

@@ -8,12 +8,18 @@ export const FAILURE_TITLES = {
   service_unavailable: "服务暂时不可用",
   invalid_request: "请求无效",
   network_error: "网络异常",
+  forbidden: "没有权限",
+  content_refused: "内容未通过审核",
+  prompt_too_long: "上下文过长",
 } as const;
 
 /** What they can do about it. */
 export const FAILURE_ADVICE = {
   billing_error: "这个渠道的余额或额度不足，请充值或换一个渠道",
   invalid_request: "模型服务不接受这次请求，请在设置中检查这个渠道和模型",
+  forbidden: "模型服务拒绝了这次请求，请检查密钥的权限、服务支持的地区和代理设置",
+  content_refused: "内容没有通过模型服务的审核，请改写这条消息，或换一个模型",
+  prompt_too_long: "对话超出了模型能处理的长度，请清除上下文，或少带一些附件",
   notFound: "模型服务找不到这个地址或模型，请检查渠道的 Base URL 和模型名称",
   network_error: "与模型服务的连接中断了，请检查网络和代理设置后重试",
 } as const;

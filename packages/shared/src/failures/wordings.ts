@@ -5,7 +5,7 @@ import type { RetryAttempt } from "../messages";
 import { SIGN_IN_AGAIN } from "../providers";
 
 const EMPTY_ACCOUNT =
-  /insufficient[ _](?:quota|balance|credit|fund)|credit balance is too low|out of credits|payment required|余额不足|额度不足|欠费/i;
+  /insufficient[ _](?:user[ _])?(?:quota|balance|credit|fund)|(?:credit )?balance is (?:too low|insufficient)|out of credits|payment required|arrearage|overdue balance|(?:余额|额度)(?:已?用[尽完]|已?耗尽|不足)|欠费/i;
 const ABOUT_MONEY = /billing|quota|credit|balance(?!r)|payment|subscription/i;
 /** Who says when to come back means the pace, even where a sentence about plans and billing follows. */
 const NAMES_A_TIME =
@@ -15,10 +15,19 @@ export function isEmptyAccount(text: string): boolean {
   return EMPTY_ACCOUNT.test(text) || (ABOUT_MONEY.test(text) && !NAMES_A_TIME.test(text));
 }
 
+/** Many say this with a status that means something else. Only where too much was asked are vaguer words enough. */
+export const hasNoMoney = (status: number, text: string): boolean =>
+  status === 429 ? isEmptyAccount(text) : (status === 400 || status === 403) && EMPTY_ACCOUNT.test(text);
+
 const PROMPT_TOO_LONG =
   /prompt is too long|prompt_too_long|input is too long|context_length_exceeded|context (?:length|limit|window|size)|reduce the length of the messages|maximum context|token limit|too many tokens|exceeds? the model|range of input length|input length (?:should|must)|(?:prompt|输入|上下文)[^。；\n]{0,12}(?:超长|过长|超出|超过)/i;
 
 export const isPromptTooLong = (text: string): boolean => PROMPT_TOO_LONG.test(text);
+
+const REFUSED_CONTENT =
+  /content.?(?:filter|policy|management)|data_inspection|(?:inappropriate|sensitive) (?:content|information)|内容(?:安全|审核|合规)|审核(?:未|没有|不)通过|敏感(?:内容|信息|词)/i;
+
+export const isContentRefused = (text: string): boolean => REFUSED_CONTENT.test(text);
 
 const REFUSED_SIGNATURE =
   /signature.{0,40}thinking|thinking.{0,60}signature|thought[ _]?signature|thinking.{0,60}blocks.{0,80}cannot be modified/i;
@@ -30,6 +39,9 @@ export function isThinkingSignatureError(text: string): boolean {
 /** Why a model of Chat has not answered, or not to the end. */
 export type ReplyFailureCode =
   | "invalid_api_key"
+  | "forbidden"
+  | "content_refused"
+  | "prompt_too_long"
   | "billing_error"
   | "account_signed_out"
   | "insufficient_credits"
@@ -43,10 +55,15 @@ export type ReplyFailureCode =
   | "not_found"
   | "invalid_request";
 
+const refusedFor = ({ source }: RegExp) => new RegExp(` API 错误 \\(4\\d\\d\\).*(?:${source})`, "is");
+
 /** The first that fits decides. One provider answers a wrong key with 400, and says so only in words. */
 const REPLY_FAILURES: readonly (readonly [ReplyFailureCode, RegExp])[] = [
-  ["invalid_api_key", / API 错误 \(40[13]\)|API_KEY_INVALID|API key not valid/],
+  ["invalid_api_key", / API 错误 \(401\)|API_KEY_INVALID|API key not valid/],
   ["billing_error", / API 错误 \(402\)|余额不足|额度不足|欠费/],
+  ["content_refused", refusedFor(REFUSED_CONTENT)],
+  ["prompt_too_long", refusedFor(PROMPT_TOO_LONG)],
+  ["forbidden", / API 错误 \(403\)/],
   ["rate_limited", /请求过于频繁/],
   ["request_timeout", /暂时未能响应/],
   ["upstream_unavailable", /服务暂时不可用/],

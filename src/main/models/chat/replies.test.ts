@@ -98,7 +98,7 @@ const cases: { name: string; script: Script; reply: Partial<ConversationMessage>
   {
     name: "a refusal",
     script: { refusal: { status: 403, message: "no access" } },
-    reply: { content: "", errorCode: "invalid_api_key" },
+    reply: { content: "", errorCode: "forbidden" },
     error: /API 错误 \(403\).*no access/,
   },
 ];
@@ -152,7 +152,7 @@ test("a provider that cannot answer just now is asked again, until the page has 
   expect(provider.requests).toHaveLength(3);
 
   chat.addChannel({ id: "web", provider: "custom", baseUrl: `${provider.url}/html/v1`, models: [MODEL] });
-  expect((await hear(await ask("web"))).error?.error).toMatch(/不是所选协议的格式/);
+  expect((await hear(await ask("web"))).error?.error).toMatch(/返回的是网页「欢迎使用网关」/);
 });
 
 test("a reply without a word says so", async () => {

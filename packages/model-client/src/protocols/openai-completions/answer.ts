@@ -17,14 +17,11 @@ interface Delta {
 const THOUGHT_FIELDS = ["reasoning_content", "reasoning"] as const;
 
 const endReasons = new Map<string, EndReason>([
-  ...["stop", "tool_calls", "function_call", "end", "eos", "eos_token", "stop_sequence", "end_turn", "tool_use"].map(
-    (reason) => [reason, "complete"] as const,
-  ),
-  ...["length", "max_tokens", "model_length", "model_context_window_exceeded"].map(
-    (reason) => [reason, "length"] as const,
-  ),
+  ["stop", "complete"],
+  ["tool_calls", "complete"],
+  ["function_call", "complete"],
+  ["length", "length"],
   ["content_filter", "filter"],
-  ["sensitive", "filter"],
 ]);
 
 export function readEvent(event: unknown): ReplyEvent[] {
@@ -41,7 +38,7 @@ export function readEvent(event: unknown): ReplyEvent[] {
   for (const call of delta?.tool_calls ?? []) {
     if (!call) continue;
     const { index, id, function: called } = call;
-    if (called?.name) events.push({ type: "tool-start", id: id || `tc_${index ?? 0}`, name: called.name, index });
+    if (called?.name) events.push({ type: "tool-start", id: asText(id), name: called.name, index });
     if (called?.arguments) {
       events.push({ type: "tool-arguments", ...(id && { id }), index, delta: asText(called.arguments) });
     }

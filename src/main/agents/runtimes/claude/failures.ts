@@ -2,7 +2,13 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKAssistantMessage, SDKResultError, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
-import { describeFailure, extractErrorDetails, failureOf, type AgentErrorCode } from "@riziro/agent-core/errors";
+import {
+  describeFailure,
+  extractErrorDetails,
+  failureOf,
+  withRemedy,
+  type AgentErrorCode,
+} from "@riziro/agent-core/errors";
 import type { HttpFailure } from "@riziro/desktop/network";
 import { setAside } from "@riziro/storage/files";
 import { ProjectMovedError } from "@riziro/storage/workspaces";
@@ -31,8 +37,7 @@ export function describeFailedRequest(
   if (connection) {
     const code = (connection.cause as { code?: string } | undefined)?.code ?? connection.kind;
     // The host's client knows better what went wrong, and with whom: the provider or the proxy.
-    const advice = connection.kind === "cut-off" || connection.kind === "timeout" ? "，请检查网络后重试" : "";
-    return { ...describeFailure(`Connection error: ${code}`), message: connection.message + advice };
+    return { ...describeFailure(`Connection error: ${code}`), message: withRemedy(connection.message) };
   }
   const sentence = sentenceOf(message);
   const [, code, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];

@@ -1,10 +1,16 @@
-import { ollamaCatalog, protocolAdapters, type ModelCatalog } from "@riziro/model-client";
+import {
+  describePage,
+  isPage,
+  ollamaCatalog,
+  protocolAdapters,
+  WRONG_PROTOCOL,
+  type ModelCatalog,
+} from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import type { ChannelModelsResult, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveModelListUrl } from "@riziro/shared/protocols";
 import { resolveMessagesEndpoint } from "@riziro/shared/providers";
 import type { ProviderAnswer, ProviderLine } from "./provider-line";
-import { describePage, isPage } from "./answer-text";
 import { describeRefusal, isRefusal } from "./refusals";
 
 type JsonRecord = Readonly<Record<string, unknown>>;
@@ -60,7 +66,7 @@ export async function testModel(line: ProviderLine, modelId: string): Promise<Ch
   const answer = await line.ask(url, body);
   if (isRefusal(answer)) return { success: false, message: describeRefusal(line.target, answer, "test") };
   if (!adapter.isAnswer(readJson(answer))) {
-    throw new Error("供应商的回答不是所选协议的格式，请检查供应商类型和服务端点");
+    throw new Error(WRONG_PROTOCOL);
   }
   return { success: true, message: `模型 ${modelId} 生成测试成功` };
 }

@@ -1,7 +1,6 @@
 /** What a provider's refusal means, in a sentence for the person who set up the channel. */
-import { protocolAdapters } from "@riziro/model-client";
+import { excerpt, protocolAdapters } from "@riziro/model-client";
 import { describeProvider, normalizeAddress, PROVIDER_DIRECTORY } from "@riziro/shared/providers";
-import { excerpt } from "./answer-text";
 import type { ProviderAnswer } from "./provider-line";
 import type { ProbeTarget } from "./target";
 

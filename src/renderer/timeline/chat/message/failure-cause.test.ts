@@ -4,7 +4,9 @@ import { explainFailure } from "./failure-cause";
 const key = /API Key 有误/;
 test.each<[error: string, title?: string, advice?: RegExp, text?: string]>([
   ['x API 错误 (401): {"error":{"message":"bad \\"key\\"","type":"au', "认证失败", key, 'x API 错误 (401): bad "key"'],
-  ["x API 错误 (403): Forbidden", "认证失败", key],
+  ["x API 错误 (403): Forbidden", "没有权限", /支持的地区/],
+  ["x API 错误 (400): 内容安全审核未通过", "内容未通过审核", /改写这条消息/],
+  ["x API 错误 (400): prompt is too long: 40000 > 32768", "上下文过长", /清除上下文/],
   [
     'x API 错误 (400): [{"error": {"message": "API key not valid"}}]',
     "认证失败",

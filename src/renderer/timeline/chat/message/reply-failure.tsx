@@ -15,7 +15,7 @@ interface ReplyFailureProps {
 export function ReplyFailure({ message, hasBegun, onRetry }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
   const { text, code, title, advice } = explainFailure(message);
-  const isAboutKey = code === "invalid_api_key";
+  const isAboutKey = code === "invalid_api_key" || code === "forbidden";
   const isAboutAccount = code === "account_signed_out" || code === "insufficient_credits";
   const actions = (
     <>

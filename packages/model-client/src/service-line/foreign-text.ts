@@ -1,4 +1,7 @@
 /** What people can read of the answers that were not meant for them. */
+import { isRecord, parseJson } from "@riziro/shared";
+
+export const WRONG_PROTOCOL = "供应商的回答不是所选协议的格式，请检查供应商类型和服务端点";
 
 /** The part of an error's body that a person can read. */
 export function excerpt(body: string, length: number): string {
@@ -12,13 +15,11 @@ export function describePage(body: string): string {
   return `返回的是网页${title ? `「${title}」` : ""}，不是 API`;
 }
 
-/** Every protocol puts its sentence into "error", most of them one level deeper. */
+/** Every protocol puts its sentence into "error", most of them one level deeper; gateways have places of their own. */
 function ownMessage(body: string): string | undefined {
-  try {
-    const { error, message } = JSON.parse(body) as { error?: string | { message?: string }; message?: string };
-    const found = typeof error === "object" ? error?.message : (error ?? message);
-    return typeof found === "string" && found ? found : undefined;
-  } catch {
-    return undefined;
-  }
+  const said = parseJson(body);
+  if (!isRecord(said)) return undefined;
+  const { error, message, msg, detail } = said;
+  const places = [isRecord(error) ? error["message"] : error, message, msg, detail];
+  return places.find((text): text is string => typeof text === "string" && text !== "");
 }

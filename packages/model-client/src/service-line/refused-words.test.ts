@@ -1,0 +1,75 @@
+import { formAnswer, type HttpRequest } from "@riziro/desktop/network";
+import { expect, test } from "vitest";
+import { askInKnownWords } from "./refused-words";
+
+type Body = Record<string, unknown>;
+
+/** Refuses with the first words that it finds, and notes what it was asked. */
+function service(refusalOf: (body: Body) => string | undefined) {
+  const asked: Body[] = [];
+  async function ask({ body }: HttpRequest) {
+    const said = JSON.parse(String(body)) as Body;
+    asked.push(said);
+    const refusal = refusalOf(said);
+    const pieces = {
+      async *[Symbol.asyncIterator]() {
+        yield Buffer.from(refusal ?? "好");
+      },
+    };
+    return formAnswer({ status: refusal ? 400 : 200, headers: {} }, pieces);
+  }
+  return {
+    asked,
+    send: (body: Body) =>
+      askInKnownWords({ url: "https://a.test/v1/chat/completions", method: "POST", body: JSON.stringify(body) }, ask),
+  };
+}
+
+const user = (content: unknown) => ({ role: "user", content });
+
+test("words that a service does not know are left out, and from then on at once", async () => {
+  const strict = service((body) => {
+    const unknown = ["stream_options", "reasoning_effort"].find((name) => name in body);
+    return unknown && `Unrecognized request argument supplied: ${unknown}`;
+  });
+  const body = { model: "strict", messages: [user("好")], stream_options: {}, reasoning_effort: "low", stream: true };
+  expect((await strict.send(body)).status).toBe(200);
+  expect((await strict.send(body)).status).toBe(200);
+  expect(strict.asked).toHaveLength(4);
+  expect(strict.asked.at(-1)).toEqual({ model: "strict", messages: [user("好")], stream: true });
+});
+
+const thinking = { role: "assistant", content: "嗯", reasoning_content: "想" };
+test.each<[refusal: string, body: Body, accepted: Body]>([
+  ["Range of max_tokens should be [1, 8192]", { max_tokens: 32_000 }, { max_tokens: 8192 }],
+  ["max_completion_tokens: unknown field", { max_completion_tokens: 900 }, { max_tokens: 900 }],
+  [
+    "maximum context length is 8192 tokens, you requested 33000 (1000 in the messages, 32000 in the completion)",
+    { max_tokens: 32_000 },
+    {},
+  ],
+  ["Conversation roles must alternate", { messages: [user("一"), user("二")] }, { messages: [user("一\n\n二")] }],
+  [
+    "messages.0.reasoning_content: Extra inputs are not permitted",
+    { messages: [thinking] },
+    { messages: [{ role: "assistant", content: "嗯" }] },
+  ],
+  [
+    "reasoning_content is missing in assistant message",
+    { messages: [{ role: "assistant", content: "嗯" }] },
+    { messages: [{ role: "assistant", content: "嗯", reasoning_content: "" }] },
+  ],
+])("after %j a request is", async (refusal, body, accepted) => {
+  const model = refusal;
+  const strict = service((asked) =>
+    JSON.stringify(asked) === JSON.stringify({ model, ...body }) ? refusal : undefined,
+  );
+  expect((await strict.send({ model, ...body })).status).toBe(200);
+  expect(strict.asked.at(-1)).toEqual({ model, ...accepted });
+});
+
+test("any other refusal stays what it is", async () => {
+  const closed = service(() => "余额不足");
+  const answer = await closed.send({ model: "closed", messages: [user("好")], max_tokens: 1000 });
+  expect([answer.status, (await answer.readText(100)).text, closed.asked.length]).toEqual([400, "余额不足", 1]);
+});

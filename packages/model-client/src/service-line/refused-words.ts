@@ -1,0 +1,117 @@
+/**
+ * The strictest services refuse a request for one word that they do not know, or for a longer answer than they write, and
+ * then every later one too. They name the word, and are asked without it.
+ */
+import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
+import { isRecord } from "@riziro/shared";
+import { isPromptTooLong, isThinkingSignatureError } from "@riziro/shared/failures";
+import { parseObject } from "./failure-in";
+import { modelAsked, sentText } from "./sent-text";
+
+type Body = Readonly<Record<string, unknown>>;
+type Change = (body: Body) => Body;
+
+const REFUSED = new Set([400, 422]);
+const MOST_CHANGES = 6;
+/** Without them a request still means what it says. */
+const DISPENSABLE =
+  /^(?:stream_options|parallel_tool_calls|store|metadata|temperature|response_format|service_tier|tool_stream|prompt_cache_\w+|reasoning(?:_effort)?|thinking|enable_thinking|output_config|context_management|chat_template_kwargs)$/;
+const LIMITS = ["max_tokens", "max_completion_tokens", "max_output_tokens"];
+const UNKNOWN = /un(?:known|recogni[sz]ed|supported|expected)|not (?:supported|permitted|allowed)|不支持|未知/i;
+/** Where a model's thoughts go back to it. Some refuse them there, and others refuse a conversation that lacks them. */
+const THOUGHTS = /\breasoning_content\b/;
+const LACKING = /missing|must be|required|passed back|缺少|必须/i;
+/** A question that got no answer stands before the next one. */
+const SAME_ROLE =
+  /roles? must alternate|alternat\w+ (?:between )?(?:user|roles?)|(?:successive|consecutive) (?:user|assistant|messages)|连续/i;
+const SHORTEST_LIMIT = 256;
+
+/** By model. No service changes its mind while the program runs. */
+const learned = new Map<string, Change[]>();
+
+/** `ask` gives refusals that can be read more than once. */
+export async function askInKnownWords(
+  request: HttpRequest,
+  ask: (request: HttpRequest) => Promise<HttpAnswer>,
+): Promise<HttpAnswer> {
+  const model = modelAsked(request);
+  const changes = [...(learned.get(model) ?? [])];
+  const known = changes.length;
+  for (;;) {
+    const body = changes.length > 0 ? parseObject(sentText(request)) : undefined;
+    const changed = body && changes.reduce<Body>((before, change) => change(before), body as Body);
+    const answer = await ask(changed ? { ...request, body: JSON.stringify(changed) } : request);
+    if (answer.status < 300 && changes.length > known) learned.set(model, changes);
+    if (!REFUSED.has(answer.status) || changes.length === known + MOST_CHANGES) return answer;
+    const { text } = await answer.readText(Infinity);
+    const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
+    if (!change) return answer;
+    changes.push(change);
+  }
+}
+
+function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): Change | undefined {
+  if (isThinkingSignatureError(refusal)) return undefined;
+  const names = Object.keys(body).filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
+  const word = names.find((name) => DISPENSABLE.test(name));
+  if (word) return (before) => without(before, word);
+  const { messages } = body;
+  if (SAME_ROLE.test(refusal) && withoutNeighbours(body) !== body) return withoutNeighbours;
+  if (THOUGHTS.test(refusal) && Array.isArray(messages)) {
+    const isLacking = LACKING.test(refusal);
+    const isFine = messages.every(
+      (message) =>
+        !isRecord(message) || message["role"] !== "assistant" || "reasoning_content" in message === isLacking,
+    );
+    return isFine ? undefined : (before) => withThoughts(before, isLacking);
+  }
+  const limit = LIMITS.find((name) => name in body);
+  if (!limit || !(names.includes(limit) || /in the completion|output tokens/.test(refusal))) return undefined;
+  const other = limit === "max_tokens" ? "max_completion_tokens" : "max_tokens";
+  if (names.includes(limit) && UNKNOWN.test(refusal) && limit !== "max_output_tokens") {
+    return (before) => (limit in before ? { ...without(before, limit), [other]: before[limit] } : before);
+  }
+  const wished = Number(body[limit]);
+  const allowed = isPromptTooLong(refusal) ? [] : (refusal.match(/\d+/g) ?? []).map(Number);
+  const most = Math.max(...allowed.filter((number) => number >= SHORTEST_LIMIT && number < wished));
+  if (most > 0) return (before) => ({ ...before, [limit]: Math.min(Number(before[limit]), most) });
+  // Only Anthropic's protocol demands one.
+  return "anthropic-version" in headers ? undefined : (before) => without(before, limit);
+}
+
+const without = (body: Body, name: string): Body =>
+  Object.fromEntries(Object.entries(body).filter(([other]) => other !== name));
+
+/** What one side says in several messages, it says in one. */
+function withoutNeighbours(body: Body): Body {
+  const { messages } = body;
+  if (!Array.isArray(messages)) return body;
+  const joined: unknown[] = [];
+  for (const message of messages as unknown[]) {
+    const before = joined.at(-1);
+    const isSame = isPlain(message) && isPlain(before) && message["role"] === before["role"];
+    if (isSame) joined.push({ ...joined.pop()!, content: joinContents(before["content"], message["content"]) });
+    else joined.push(message);
+  }
+  return joined.length < messages.length ? { ...body, messages: joined } : body;
+}
+
+const isPlain = (message: unknown): message is Body =>
+  isRecord(message) && /^(?:user|assistant)$/.test(String(message["role"])) && !message["tool_calls"];
+
+function joinContents(...contents: unknown[]): unknown {
+  if (contents.every((content) => typeof content === "string")) return contents.join("\n\n");
+  return contents.flatMap((content) => (typeof content === "string" ? [{ type: "text", text: content }] : content));
+}
+
+function withThoughts(body: Body, isWished: boolean): Body {
+  const { messages } = body;
+  if (!Array.isArray(messages)) return body;
+  return {
+    ...body,
+    messages: messages.map((message: unknown) => {
+      if (!isRecord(message) || message["role"] !== "assistant") return message;
+      return isWished ? { reasoning_content: "", ...message } : without(message, "reasoning_content");
+    }),
+  };
+}
