@@ -1,7 +1,7 @@
 /** Real git, a real thread and real commands; the test plays the runtime and the person. */
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
-import { statSync, truncateSync, writeFileSync } from "node:fs";
+import { statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, relative, sep } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -108,7 +108,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       const toolUseId = randomUUID();
       await hooks.beforeTool(name, input, toolUseId);
       await work();
-      await hooks.afterTool(toolUseId, false);
+      return hooks.afterTool(toolUseId, false);
     }
     return {
       write: (path: string, content: string, meanwhile?: () => unknown) =>
@@ -140,6 +140,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
   return {
     project,
     bound,
+    folders,
     layout,
     attached,
     write,
@@ -280,6 +281,14 @@ test("several turns are undone one over the other, around the person's lines, in
     "initial,turn-after,turn-before,turn-after,rewind-before,rewind-after",
   );
   expect(entries[4]!.roots.map(({ kind }) => kind)).toEqual(["project", "attached"]);
+});
+
+test.runIf(knowsLinks)("an agent that works behind a link hears of its changes there", async () => {
+  const { project, folders, turn } = setUp({ file: "" });
+  folders.cwd = `${project} on D`;
+  symlinkSync(project, folders.cwd, "junction");
+  const changes = [{ path: join(folders.cwd, "made"), source: "bash" }];
+  await turn(async ({ run }) => expect(await run("echo 1 > made")).toEqual({ riziroFileChanges: changes }));
 });
 
 test("the only copy of a moved file is never removed", async () => {

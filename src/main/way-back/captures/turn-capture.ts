@@ -4,7 +4,7 @@
  * only for a look at that; a command waits for the whole.
  */
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { realPathsOfFew, writtenPath } from "@riziro/storage/files";
+import { isWithin, realPathsOfFew, writtenPath } from "@riziro/storage/files";
 import { filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
 import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
@@ -86,6 +86,8 @@ export function accompanyTurn(
     own = { ...folders, cwd: cwd!, workDir: workDir!, errorsLogPath: errorsLogPath! };
     roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
   }
+  /** Who has moved their data to another disk has left a link, and the agent's own calls name files below that. */
+  const asAgentNames = (path: string) => (isWithin(own.cwd, path) ? folders.cwd + path.slice(own.cwd.length) : path);
   const placesFound = findPlaces();
   placesFound.catch(() => {});
 
@@ -222,7 +224,8 @@ export function accompanyTurn(
       return closed.then((paths) => {
         // The input of a file tool names its file already.
         if (call.file || paths.length === 0) return undefined;
-        return { riziroFileChanges: paths.slice(0, MOST_SHOWN).map((path) => ({ path, source: call.source })) };
+        const changes = paths.slice(0, MOST_SHOWN).map((path) => ({ path: asAgentNames(path), source: call.source }));
+        return { riziroFileChanges: changes };
       });
     },
 
