@@ -16,6 +16,7 @@ export function wireDelegation(areas: Areas) {
     presets: agentSetup.presets,
     runs,
     findChannel: (id) => services.channels.store.find(id),
+    whyUnreachable: services.channels.whyUnreachable,
     answerAsParent: approvals.answerAsParent,
   });
   const reminders = createPlanReminders(graphs);

@@ -5,7 +5,7 @@ import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
 
 export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
-  const { layout, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
+  const { layout, desktop, settings, shell, services, sessions, agentSetup, runs, approvals } = areas;
   const goals = createGoals({
     path: layout.goalsPath,
     sessions,
@@ -13,6 +13,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
     delegations: delegation,
     todos: planning.store,
     settings: settings.get,
+    whyUnreachable: services.channels.whyUnreachable,
     permissionModeOf(sessionId) {
       try {
         const session = sessions.getSession(sessionId);

@@ -37,6 +37,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
   let whoWoke: Turn[1];
   const stops: string[] = [];
   const notices: SDKMessage[] = [];
+  const network = { isAway: false };
   let replaced: (sessionId: string, messages: SDKMessage[]) => void;
   const ports = {
     sessions: {
@@ -70,6 +71,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
       choicesForChild: () => [],
     },
     findChannel: () => channel,
+    whyUnreachable: async () => (network.isAway ? "没有网络" : undefined),
     graphs: { load: async () => ({ nodes: {} }), append: () => {} },
     answerAsParent: () => ({ answered: true }),
   };
@@ -88,6 +90,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
     wakes,
     stops,
     notices,
+    network,
     call,
     takeBack: () => replaced("parent", []),
     bringBack: () => replaced("parent", [{ type: "assistant", message: { content: [ORDER] } }]),
@@ -228,10 +231,16 @@ test("an agent that hands out work each time it is woken comes to rest until som
 test("a parent whose provider is away hears the same again later, whatever the clock says, and gives up in the end", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { give, end, failWake, wakes, notices } = start();
+  const { give, end, failWake, wakes, notices, network } = start();
   await give("甲");
   end("甲");
-  for (let count = 0; count < 4; count++) {
+  failWake();
+  network.isAway = true;
+  await vi.advanceTimersByTimeAsync(8 * 3_600_000);
+  expect(wakes).toHaveLength(1);
+  network.isAway = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  for (let count = 0; count < 3; count++) {
     failWake();
     vi.setSystemTime(Date.now() - 86_400_000);
     await vi.advanceTimersByTimeAsync(3_600_000);

@@ -22,6 +22,8 @@ export interface DelegationPorts {
   runs: Pick<Runs, "deliver" | "ownerOf" | "isReady" | "isAtLimit">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;
   findChannel(id: string): Pick<Channel, "name" | "provider" | "enabled" | "agentRuntimes" | "models"> | undefined;
+  /** Why a channel's service cannot be reached now. */
+  whyUnreachable(channelId: string): Promise<string | undefined>;
   answerAsParent: Approvals["answerAsParent"];
   graphs: Pick<TaskGraphs, "load" | "append">;
 }

@@ -27,9 +27,10 @@ const MOST_IN_A_ROW = 50;
 const REST = `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`;
 const LIMIT = "已达到运行上限，子会话的结果先放在这里；发送消息即可继续";
 const LOCKED_WAIT_MS = 1000;
+const NO_NETWORK_WAIT_MS = 60_000;
 
 export function createWakeUps(
-  { sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">,
+  { sessions, runs, whyUnreachable }: Pick<DelegationPorts, "sessions" | "runs" | "whyUnreachable">,
   records: DelegationRecords,
 ) {
   /** By parent, how often it was woken since somebody else has spoken to it. */
@@ -115,12 +116,20 @@ export function createWakeUps(
     news.mark(false);
     const resting = { attempt, isOver: false };
     rests.set(parentId, resting);
-    setTimeout(() => {
-      resting.isOver = true;
-      wakeParent(parentId);
-    }, rest).unref();
+    setTimeout(() => void endRest(parentId, resting), rest).unref();
     const message = `约 ${Math.round(rest / 60_000)} 分钟后自动再试，也可以发送消息继续`;
     sessions.appendMessages(parentId, [interruptionNotice(message)]);
+  }
+
+  /** A night without a network uses up no attempts. */
+  async function endRest(parentId: string, resting: { isOver: boolean }): Promise<void> {
+    const { channelId } = sessions.getSession(parentId) ?? {};
+    const isUnreachable = channelId && (await whyUnreachable(channelId)) !== undefined;
+    // Somebody has spoken with it.
+    if (rests.get(parentId) !== resting) return;
+    if (isUnreachable) return void setTimeout(() => void endRest(parentId, resting), NO_NETWORK_WAIT_MS).unref();
+    resting.isOver = true;
+    wakeParent(parentId);
   }
 
   const failed = (parentId: string, error: unknown): void =>

@@ -38,6 +38,8 @@ interface GoalsPorts {
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
   settings(): Readonly<AppSettings>;
   permissionModeOf(sessionId: string): PermissionMode | undefined;
+  /** Why a channel's service cannot be reached now. */
+  whyUnreachable(channelId: string): Promise<string | undefined>;
   changed(goal: AgentGoal): void;
   /** A click leads to the session. */
   tellPerson(goal: AgentGoal, notice: { title: string; body: string }): void;
@@ -53,6 +55,10 @@ export function createGoals(ports: GoalsPorts) {
     isFree: (id) => sessions.getSession(id) !== undefined && runs.isReady(id),
     waitingFor: (id) =>
       ports.permissionModeOf(id) === "plan" ? "plan_mode" : delegations.isSharing(id) ? "children" : undefined,
+    async isReachable(id) {
+      const { channelId } = sessions.getSession(id) ?? {};
+      return !channelId || (await ports.whyUnreachable(channelId)) === undefined;
+    },
     async runTurn(turn) {
       say(turn.goal.sessionId);
       return turns.run(turn);

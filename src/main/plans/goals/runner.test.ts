@@ -16,6 +16,7 @@ function start(answers: GoalTurnResult[], ports: Partial<GoalRunnerPorts> = {}) 
   const runner = createGoalRunner({
     isFree: () => true,
     waitingFor: () => undefined,
+    isReachable: async () => true,
     runTurn(turn) {
       turns.push(turn);
       const answer = answers.shift();
@@ -94,6 +95,21 @@ test("a run that breaks off is tried again three times, later each time", async 
   }
   expect(goal()).toMatchObject({ status: "paused", reasonCode: "retry_exhausted", reasonDetail: "断网" });
   expect(goal().retry).toBeUndefined();
+});
+
+test("a night without a network uses up no attempts, and a word of the person is heard at once", async () => {
+  let isReachable = false;
+  const { runner, turns, goal } = start([brokenOff, brokenOff, progress], { isReachable: async () => isReachable });
+  await vi.advanceTimersByTimeAsync(minutes(8 * 60));
+  expect(turns).toHaveLength(1);
+  expect(goal()).toMatchObject({ status: "active", retry: { attempt: 1 } });
+  isReachable = true;
+  await vi.advanceTimersByTimeAsync(minutes(1));
+  expect(goal().retry?.attempt).toBe(2);
+  isReachable = false;
+  runner.noteUserActivity("s");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(turns).toHaveLength(4);
 });
 
 test("it waits while the session is taken or plans, and a deferred turn does not count", async () => {

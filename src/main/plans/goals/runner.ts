@@ -31,6 +31,8 @@ export interface GoalRunnerPorts {
   /** No turn runs in the session. */
   isFree(sessionId: string): boolean;
   waitingFor(sessionId: string): AgentGoal["waiting"];
+  /** There is a way to the session's model. */
+  isReachable(sessionId: string): Promise<boolean>;
   runTurn(turn: GoalTurn): Promise<GoalTurnResult>;
   /** Resolves when the session's turn has ended. */
   stopTurn(sessionId: string): Promise<unknown>;
@@ -52,6 +54,7 @@ const BREATH_MS = 500;
 const BUSY_WAIT_MS = 250;
 const OBSTACLE_WAIT_MS = 1000;
 const STOP_WAIT_MS = 5000;
+const NO_NETWORK_WAIT_MS = 60_000;
 /** A timer stands still while the machine sleeps. */
 const LONGEST_WAIT_MS = 60_000;
 /** Who looks every ten seconds and misses more than this has slept. */
@@ -76,7 +79,7 @@ const INTERRUPTED: Move = { to: "paused", reason: "user_interrupt" };
 export type GoalRunner = ReturnType<typeof createGoalRunner>;
 
 export function createGoalRunner(ports: GoalRunnerPorts) {
-  const { isFree, waitingFor, runTurn, stopTurn, changed, random = Math.random } = ports;
+  const { isFree, waitingFor, isReachable, runTurn, stopTurn, changed, random = Math.random } = ports;
   const pursuits = new Map<string, Pursuit>();
   /** The last one of each session. Its next goal counts on, so that none comes twice. */
   const revisions = new Map<string, number>();
@@ -134,8 +137,18 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   }
 
   async function takeTurn(pursuit: Pursuit, isCheckin: boolean): Promise<void> {
-    const { sessionId, status, iteration, idleCheckin } = pursuit.goal;
+    const { sessionId, status, iteration, idleCheckin, retry } = pursuit.goal;
     if (status !== "active" || pursuit.turn) return;
+    if (retry) {
+      const isWorthTrying = await isReachable(sessionId);
+      // It was paused, or somebody has spoken with the agent.
+      if (pursuit.goal.retry !== retry || pursuit.turn) return;
+      // A night without a network uses up no attempts.
+      if (!isWorthTrying) {
+        change(pursuit, { retry: { ...retry, nextAt: Date.now() + NO_NETWORK_WAIT_MS } });
+        return schedule(pursuit, NO_NETWORK_WAIT_MS);
+      }
+    }
     if (!isFree(sessionId)) return schedule(pursuit, BUSY_WAIT_MS, isCheckin);
     const waiting = waitingFor(sessionId);
     if (waiting !== pursuit.goal.waiting) change(pursuit, { waiting });
