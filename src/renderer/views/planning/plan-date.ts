@@ -5,7 +5,14 @@ import { addDays, startOfDay } from "../../state/planning/today";
 export const isWholeDay = (time: number) => startOfDay(time) === time;
 
 export const clockTime = dateText({ hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
-export const monthDay = dateText({ month: "numeric", day: "numeric" });
+const HALF_YEAR_MS = 183 * 24 * 60 * 60_000;
+/** With the year where a day could be taken for that of another one: in December the 28th is yesterday, or in a year. */
+function dayText(options: Intl.DateTimeFormatOptions): (time: number, now?: number) => string {
+  const [near, far] = [dateText(options), dateText({ ...options, year: "numeric" })];
+  return (time, now = Date.now()) => (Math.abs(time - now) < HALF_YEAR_MS ? near : far)(time);
+}
+
+export const monthDay = dayText({ month: "numeric", day: "numeric" });
 export const monthDayTime = (time: number) => `${monthDay(time)} ${clockTime(time)}`;
 /** Below each other these line up. */
 export const runTime = dateText({
@@ -15,7 +22,7 @@ export const runTime = dateText({
   minute: "2-digit",
   hourCycle: "h23",
 });
-const monthDayWeekday = dateText({ month: "numeric", day: "numeric", weekday: "short" });
+const monthDayWeekday = dayText({ month: "numeric", day: "numeric", weekday: "short" });
 const fullDate = dateText({ year: "numeric", month: "numeric", day: "numeric" });
 const timeIn = (time: number, separator: string) => (isWholeDay(time) ? "" : separator + clockTime(time));
 
@@ -28,11 +35,11 @@ function nameOfDay(time: number, today: number): string | undefined {
 
 export function formatPlanDateLabel(dueAt: number | undefined, today: number): string {
   if (dueAt === undefined) return "设置计划日期";
-  return (nameOfDay(dueAt, today) ?? monthDayWeekday(dueAt)) + timeIn(dueAt, " · ");
+  return (nameOfDay(dueAt, today) ?? monthDayWeekday(dueAt, today)) + timeIn(dueAt, " · ");
 }
 
 export const shortPlanDate = (dueAt: number, today: number) =>
-  (nameOfDay(dueAt, today) ?? monthDay(dueAt)) + timeIn(dueAt, " ");
+  (nameOfDay(dueAt, today) ?? monthDay(dueAt, today)) + timeIn(dueAt, " ");
 
 /** A day is over when the next one begins. */
 export const isOverdue = (dueAt: number, now: number) => (isWholeDay(dueAt) ? addDays(dueAt, 1) : dueAt) <= now;

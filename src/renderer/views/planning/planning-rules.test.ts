@@ -27,6 +27,7 @@ test.each([
   [at(7), "明天"],
   [at(7, 9, 30), "明天 · 09:30"],
   [at(9), "5/9周六"],
+  [at(5 + 365), "2027/5/5周三"],
 ])("a plan for %s reads %s", (dueAt, label) => expect(formatPlanDateLabel(dueAt, at(6))).toBe(label));
 
 test("a day is overdue when it is over, a time when it has come", () => {
@@ -158,8 +159,9 @@ test("a task that has run as often as it should is no paused one", () => {
     "paused",
     "completed",
   ]);
-  const once = { scheduleType: "once", scheduledAt: at(6, 9) } as const;
-  expect(summarizeAutomationSchedule(once).summary).toBe("单次 5/6 09:00");
+  const tomorrow = addDays(startOfDay(Date.now()), 1);
+  const once = { scheduleType: "once", scheduledAt: new Date(tomorrow).setHours(9) } as const;
+  expect(summarizeAutomationSchedule(once).summary).toMatch(/^单次 \d+\/\d+ 09:00$/);
 });
 
 test("a task that is there goes on as before until a new choice is whole", () => {
