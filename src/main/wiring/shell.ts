@@ -4,6 +4,7 @@ import type { DesktopWindow } from "@riziro/desktop";
 import { runProcess } from "@riziro/desktop/processes";
 import { registerBadgeHandler } from "../application/shell/badge";
 import { recordEvent } from "../application/shell/log/events";
+import { tellPersonOfCopy } from "../application/shell/copied-data";
 import { tellPersonOfDamage } from "../application/shell/damage-notices";
 import { createDraftStore } from "../application/shell/drafts/draft-store";
 import { registerDraftHandlers } from "../application/shell/drafts/handlers";
@@ -83,6 +84,13 @@ export function wireShell(base: Base) {
     kind: "after-start",
     afterMs: 0,
     run: () => void tellPersonOfDamage({ dialogs: desktop.dialogs, layout }),
+  });
+  base.startup.push({
+    label: "tellPersonOfCopy",
+    kind: "after-start",
+    // By then it is known what works by itself.
+    afterMs: 10_000,
+    run: () => tellPersonOfCopy({ dialogs: desktop.dialogs, layout, listStandby: base.listStandby }),
   });
 
   async function showMainWindow(): Promise<DesktopWindow | undefined> {

@@ -154,6 +154,8 @@ export const rootPlaces = {
   importedDraftsPath: machine("未完成的导入", "imported-drafts.json"),
   /** What an import has replaced, by its time. */
   replacedDir: withKeys(machine("导入前的版本", "replaced-by-import")),
+  /** Where all that lies here has been used. */
+  knownComputersPath: machine("用过这些数据的电脑", "known-computers.json"),
   /** The form of all that lies here. */
   dataFormatPath: machine("数据格式", "data-format"),
   executionLockDir: machine("运行锁", ".core-execution-lock"),

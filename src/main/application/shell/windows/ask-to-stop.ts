@@ -8,7 +8,7 @@ const ENDS = {
   "last-window": { deed: "关闭最后一个窗口会退出 Riziro，并中断", buttons: ["中断并退出", "继续工作"] },
 } as const;
 
-const enumerate = (names: readonly string[]): string =>
+export const enumerate = (names: readonly string[]): string =>
   names.slice(0, MOST_NAMED).join("、") + (names.length > MOST_NAMED ? `等 ${names.length} 项` : "");
 
 const afterQuit = (standby: readonly string[]) =>
