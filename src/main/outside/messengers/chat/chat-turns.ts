@@ -20,6 +20,8 @@ import { replyOnceOpen, replyWhileAllowed } from "./reply-conditions";
 import { createChatRequests, type SeenIn } from "./requests";
 import { createTextReply } from "./text-reply";
 
+/** After so long, "in half an hour" no longer means what it says. */
+const LATE_MS = 10 * 60_000;
 /** When somebody at the computer keeps the session busy. */
 const TELL_OF_WAITING_MS = 3000;
 const WAITING = "⏳ 会话正在处理另一个任务，完成后就处理这条消息。";
@@ -159,7 +161,18 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
   async function wordsOf(message: HeardMessage, attachments: string) {
     const prompt = await place.promptFor?.(message, { text: message.text, attachments });
     const written = [attachments, message.text].filter(Boolean).join("\n\n");
-    return { userMessage: prompt ?? written, ...(prompt && { rawUserMessage: written }) };
+    const delay = delayOf(message);
+    const userMessage = [delay, prompt ?? written].filter(Boolean).join("\n\n");
+    return { userMessage, ...((prompt || delay) && { rawUserMessage: written }) };
+  }
+
+  /** The computer has slept since it was written, or there was other work. */
+  function delayOf({ sentAt = Infinity }: HeardMessage): string {
+    if (ports.platformTime() - sentAt < LATE_MS) return "";
+    const date = { month: "numeric", day: "numeric", weekday: "short" } as const;
+    const time = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
+    const written = new Date(sentAt).toLocaleString("zh-CN", { ...date, ...time });
+    return `（下面的消息写于 ${written}，现在才送到。其中的“现在”“今天”“半小时后”从那时算起。）`;
   }
 
   async function openReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {

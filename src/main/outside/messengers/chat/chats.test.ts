@@ -138,8 +138,15 @@ function startLife() {
       onComplete?.({ sessionId, messages: [], outcomeStatus: "completed" } as unknown as RunCompletion);
       owners.get(sessionId)!.release();
     },
-    write: (texts: readonly string[], senderId = "甲") =>
-      texts.forEach((text) => void chats.hear(read({ id: randomUUID(), chatId: "chat", senderId, text, files: [] }))),
+    write: (
+      texts: readonly string[],
+      senderId = "甲",
+      sentAt: (place: number) => number | undefined = () => undefined,
+    ) =>
+      texts.forEach((text, place) => {
+        const message = { id: randomUUID(), chatId: "chat", senderId, text, sentAt: sentAt(place), files: [] };
+        void chats.hear(read(message));
+      }),
     /** What is said now waits for this. */
     setNetwork: (next: Promise<unknown>) => void (network = next),
   };
@@ -186,6 +193,14 @@ test("numbers mean the list that the chat was shown, and a Chinese input method 
   sessions = new Map([...sessions].toReversed());
   write(["、switch　１"]);
   await expect.poll(() => said.at(-1)).toContain("已切换到会话: 甲");
+});
+
+test("what comes hours late, and in another order, says to the agent when it was written", async () => {
+  const life = startLife();
+  const noon = new Date(2026, 4, 6, 12).getTime();
+  life.write(["再提醒我", "半小时后开会"], "甲", (place) => noon - place * 1000);
+  await expect.poll(() => life.asked).toHaveLength(1);
+  expect(life.asked[0]).toMatch(/写于 5\/6周三 12:00，[^]*半小时后开会\n\n再提醒我$/);
 });
 
 test("what was stopped before its session was free does not begin after a kill", async () => {

@@ -110,7 +110,10 @@ export function createChats(parts: ChatsParts) {
   }
 
   async function takeTogether(written: Written[]): Promise<void> {
-    const messages = written.map(({ message }) => message).filter(isAllowed);
+    const messages = written
+      .map(({ message }) => message)
+      .filter(isAllowed)
+      .sort(bySending);
     done(written.flatMap(({ message }) => (messages.includes(message) ? [] : message.id)));
     if (messages.length === 0) return;
     const then = written.findLast((one) => one.then)?.then;
@@ -265,6 +268,9 @@ class Withdrawn extends Error {
     this.isPutOff = isPutOff;
   }
 }
+
+/** What a dead line has held back may come in any order. */
+const bySending = (one: HeardMessage, other: HeardMessage) => (one.sentAt ?? 0) - (other.sentAt ?? 0);
 
 /** Pieces of several people say whose they are. */
 function asOne(messages: readonly HeardMessage[]): HeardMessage {
