@@ -94,12 +94,16 @@ test.each<[string, appended: string, "agent's" | "doubtful"]>([
   ["date >> a.txt", "Mon Dec 28\n", "agent's"],
   ["echo *.md >> a.txt", "b.md\n", "agent's"],
   ["echo 完成 >> a.txt; sleep 9", "完成\n我写的\n", "doubtful"],
-])("%s, and the file has got %j", (line, appended, whose) => {
+  ["git mv b c; echo 完成 >> a.txt", "完成\n", "agent's"],
+  ["npm test; echo 完成 >> a.txt", "我写的\n", "doubtful"],
+])("a minute ago: %s, and the file has got %j", (line, appended, whose) => {
   const change = { ...changeOf("a.txt"), appended };
   const { changes } = attributeTurn({
     roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
     calls: [],
-    sightings: [{ changes: [change], during: [callOf(line)], elsewhere: [], followsRewind: false }],
+    sightings: [
+      { changes: [change], during: [{ ...callOf(line), startedAt: -60_000 }], elsewhere: [], followsRewind: false },
+    ],
     workDir: join(ROOT, ".riziro/sessions/s"),
     errorsLogPath: "",
   });

@@ -52,6 +52,8 @@ export interface TurnEvidence {
   errorsLogPath: string;
 }
 
+/** Some disks know only every other second. */
+export const DISK_TICK_MS = 2000;
 /** So long after a command began, the person may have saved a file that it wrote at once: "sed -i … a.ts; npm test". */
 const LATE_MS = 10_000;
 
@@ -159,8 +161,10 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
     return patterns.some((pattern) => pattern.test(absolutePath));
   };
   if (change.before && change.after) {
-    const isLate = command.isOpenEnded && (change.changedAt ?? 0) > startedAt + LATE_MS;
-    return !isLate && isAmong(command.targets, change.path);
+    const isSure = !command.isOpenEnded || !isLate(startedAt, change);
+    // However long that took, nobody else's words are in it.
+    const isItsText = () => isAmong(command.printedInto, change.path) && isSaidIn(command, change);
+    return isAmong(command.targets, change.path) && (isSure || isItsText());
   }
   if (isAmong(command.targets, change.path)) return true;
   const folders = foldersAround(change.path);
@@ -173,19 +177,30 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
 /** Weaker than `names`: good enough for a choice that the person sees. */
 function isLikelyFrom({ command, codeFiles = [], startedAt }: WritingCall, change: SeenChange, rootPath: string) {
   if (!command) return false;
-  const isLate = (change.changedAt ?? 0) > startedAt + LATE_MS;
-  if (!isDocument(change.path)) return !isLate && speaksOf(codeFiles, change.path);
+  if (!isDocument(change.path)) return !isLate(startedAt, change) && speaksOf(codeFiles, change.path);
   // Nobody opens, changes, saves and closes a document in so short a time.
-  if (change.isClosed && !isLate) return true;
+  if (change.isClosed && !isLate(startedAt, change)) return true;
   const absolutePath = withSlashes(join(rootPath, change.path));
   return speaksOf(codeFiles, change.path) || command.mentions.some((pattern) => pattern.test(absolutePath));
 }
 
+/**
+ * Disks of other machines have clocks of their own, and this one's may be set. A change that would have come before the
+ * call, or after it was seen, may have come at the end.
+ */
+function isLate(startedAt: number, { changedAt = startedAt, seenAt = changedAt }: SeenChange): boolean {
+  const isPossible = changedAt > startedAt - DISK_TICK_MS && changedAt <= seenAt + 1;
+  return (isPossible ? changedAt : seenAt) > startedAt + LATE_MS;
+}
+
 /** Whether all that a file has got stands in the command. Undefined where that cannot be told. */
-function hasSaid({ command }: WritingCall, { appended }: SeenChange): boolean | undefined {
-  if (command?.text === undefined || appended === undefined) return undefined;
-  const said = lettersOf(command.text);
-  return appended.split("\n").every((line) => said.includes(lettersOf(line)));
+function hasSaid({ command }: WritingCall, change: SeenChange): boolean | undefined {
+  return command?.isLiteral && change.appended !== undefined ? isSaidIn(command, change) : undefined;
+}
+
+function isSaidIn({ line }: CommandEffects, { appended }: SeenChange): boolean {
+  const said = lettersOf(line);
+  return appended !== undefined && appended.split("\n").every((each) => said.includes(lettersOf(each)));
 }
 
 /** As the shell reads them, or nearly. */
@@ -198,7 +213,9 @@ function foldersAround(path: string): string[] {
 
 /** The look after a command may have had to wait its turn. */
 function mayHaveMade(call: WritingCall, change: SeenChange): boolean {
-  return call.command ? (change.changedAt ?? 0) <= (call.endedAt ?? Infinity) + 1 : isAimedAt(call, change);
+  const { changedAt = 0, seenAt = Infinity } = change;
+  const isBefore = (time: number) => changedAt <= time + 1;
+  return call.command ? isBefore(call.endedAt ?? Infinity) || !isBefore(seenAt) : isAimedAt(call, change);
 }
 
 /** `history` is all that was seen of one file. Undefined when nothing is left of it. */

@@ -18,8 +18,11 @@ export interface CommandEffects {
   removedPaths: string[];
   /** It may change what it does not name. */
   isOpenEnded: boolean;
-  /** The line itself, when all that it writes into files stands in it. */
-  text?: string;
+  line: string;
+  /** All that it writes into files stands in the line. */
+  isLiteral: boolean;
+  /** Those of the targets that get what its programs print. */
+  printedInto: RegExp[];
 }
 
 const wordsOf = (list: string) => new Set(list.split(/\s+/));
@@ -47,9 +50,11 @@ export function readCommandEffects(line: string, cwd: string, platform = process
     movedPaths: [],
     removedPaths: [],
     isOpenEnded: false,
+    line,
+    isLiteral: !EXPANDED.test(line),
+    printedInto: [],
   };
   let folder = cwd;
-  let isPlain = !EXPANDED.test(line);
   const wildcards: RegExp[] = [];
   const target = (word: string) => {
     if (word.includes("$")) effects.isOpenEnded = true;
@@ -66,7 +71,7 @@ export function readCommandEffects(line: string, cwd: string, platform = process
     const program = given[start]!.replace(/.*[/\\]/, "").toLowerCase();
     const rest = given.slice(start + 1);
     const operands = rest.filter((word) => !word.startsWith("-"));
-    isPlain &&= PLAIN.has(program) || (program === "cat" && operands.length === 0);
+    effects.isLiteral &&= PLAIN.has(program) || (program === "cat" && operands.length === 0);
     const isInPlace = /^(sed|perl)$/.test(program) && rest.some((word) => /^-[a-zA-Z]*i/.test(word));
     if (program === "cd") folder = resolve(folder, operands[0] ?? ".");
     else if (isInPlace) operands.slice(1).forEach(target);
@@ -101,18 +106,22 @@ export function readCommandEffects(line: string, cwd: string, platform = process
       words = [];
     } else if (/^[\d&]?[<>]/.test(token)) {
       redirection = token;
-      isPlain &&= token !== "<";
+      effects.isLiteral &&= token !== "<";
     } else if (token !== "\\\n") {
       if (/^[^']*\$\(/.test(token)) effects.isOpenEnded = true;
-      isPlain &&= !/^[^'"]*[*?]/.test(token);
-      if (!redirection) words.push(unquoted(token));
-      else if (redirection.includes(">")) target(unquoted(token));
+      effects.isLiteral &&= !/^[^'"]*[*?]/.test(token);
+      const word = unquoted(token);
+      if (!redirection) words.push(word);
+      else if (redirection.includes(">")) {
+        target(word);
+        effects.printedInto.push(patternOf(folder, word));
+      }
       redirection = undefined;
     }
   }
   // While another program of the line runs, the person may save a file that fits as well.
   if (!effects.isOpenEnded) effects.targets.push(...wildcards);
-  return isPlain ? { ...effects, text: line } : effects;
+  return effects;
 }
 
 const hasWildcard = (word: string) => /[*?]/.test(word);

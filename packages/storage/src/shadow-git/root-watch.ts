@@ -102,8 +102,11 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     return { entry: { ...identity, sha, ...(isFresh && { ctimeMs: 0 }) }, bytes: content.bytes };
   }
 
-  function originOf(path: string, { birthtimeMs, mtimeMs, ino }: Stats, goneInodes: ReadonlySet<number>): FileVersion {
+  function originOf(path: string, stats: Stats, goneInodes: ReadonlySet<number>, isUrgent: boolean): FileVersion {
     if (!last) return null;
+    const { birthtimeMs, mtimeMs, ctimeMs, ino } = stats;
+    // A call has made it, and the disk's own clock is behind: another machine's may be.
+    if (isUrgent && knownAbsent.has(path) && ctimeMs < last.at - tickOf(ctimeMs)) return null;
     if (!knownAbsent.has(path) && (isUnder(last.blind, path) || isUnder(last.leftOut, path))) {
       return { skipped: NOT_REACHED };
     }
@@ -151,7 +154,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       noteForCommit(path, known, storedOf(entry));
       // Against a manifest of another day everything may differ, and nobody asks.
       if (isLeftOut || (!last && !named.has(path))) continue;
-      const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes);
+      const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes, isUrgent);
       const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
       const appended = differing.length <= MOST_APPENDED && bytes ? appendedTo(known, bytes) : undefined;
       const when = stats && {

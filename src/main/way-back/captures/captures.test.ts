@@ -44,13 +44,12 @@ function slowGit() {
   };
 }
 
-/** It dies of the capture that follows a rewind. */
-function mortalThread(): string {
-  const path = join(parent, "mortal-thread.mjs");
-  const dying = `parentPort.on("message", ({ args }) => args[0] === "rewind-after" && process.exit());`;
+/** The same, once this code has run in it. */
+function threadAfter(code: string): string {
+  const path = join(parent, `thread-${randomUUID()}.mjs`);
   writeFileSync(
     path,
-    `import { parentPort } from "node:worker_threads";\n${dying}\nawait import("./shadow-thread.mjs");`,
+    `import { parentPort } from "node:worker_threads";\n${code}\nawait import("./shadow-thread.mjs");`,
   );
   return path;
 }
@@ -429,7 +428,8 @@ test("turns that begin and end together share their captures, and each is taken 
 });
 
 test("a turn that has waited for a rewind begins with what that has left, also when the thread dies of it", async () => {
-  const bench = setUp({ file: "old" }, undefined, mortalThread());
+  const dying = 'parentPort.on("message", ({ args }) => args[0] === "rewind-after" && process.exit());';
+  const bench = setUp({ file: "old" }, undefined, threadAfter(dying));
   bench.attached.length = 0;
   await bench.turn((agent) => agent.write("file", "new"));
   const turnIds = (await bench.captures().attributionsOf("s")).map(({ turnId }) => turnId);
@@ -460,6 +460,25 @@ test("of a file to which several append, only the agent's own lines go", async (
   });
   expect(bench.read("notes")).toBe("开始\n乙说\n我写的\n后来写的\n");
   expect(bench.read("table")).toBe("完\n我填的\n");
+});
+
+test.for([60_000, -60_000])("a disk whose clock differs by %i ms takes no change from the agent", async (ms) => {
+  const now = Date.now.bind(Date);
+  vi.spyOn(Date, "now").mockImplementation(() => now() - ms);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const code = `const now = Date.now; Date.now = () => now() - ${ms};`;
+  const bench = setUp({ plan: "old\n", table: "old", early: "old" }, undefined, threadAfter(code));
+  await bench.turn(async (agent) => {
+    await agent.write("early", "new");
+    await agent.run("git --version; echo more >> plan; sh -c 'echo new > table'");
+    await agent.write("made", "new");
+  });
+  expect(await bench.takeBack("table")).toEqual({
+    early: "restore restored-verbatim",
+    made: "delete restored-verbatim",
+    plan: "restore restored-verbatim",
+    table: "restore restored-verbatim or skip",
+  });
 });
 
 test("a renamed folder leaves nothing behind under its new name", async () => {
