@@ -99,7 +99,9 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
     const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
-    const hadBegun = ({ startedAt }: WritingCall) => startedAt < (change.seenAt ?? Infinity);
+    // One that ends before it begins has lived through a change of the clock.
+    const hadBegun = ({ startedAt, endedAt = startedAt }: WritingCall) =>
+      startedAt < (change.seenAt ?? Infinity) || endedAt < startedAt;
     const naming = during.filter((call) => hadBegun(call) && names(call, change, rootPath));
     // What a command cannot have written is another's, and of what two may have written nobody knows whose it is.
     const others = elsewhere.filter((call) => names(call, change, rootPath) && hasSaid(call, change) !== false);

@@ -1,3 +1,4 @@
+export { DISK_TICK_MS } from "./attribution";
 export type { LocatedFile, Sighting, TurnEvidence, WritingCall } from "./attribution";
 export { filesInCode } from "./code-files";
 export { readCommandEffects, type CommandEffects } from "./command-effects";

@@ -462,15 +462,27 @@ test("of a file to which several append, only the agent's own lines go", async (
   expect(bench.read("table")).toBe("完\n我填的\n");
 });
 
-test.for([60_000, -60_000])("a disk whose clock differs by %i ms takes no change from the agent", async (ms) => {
+test.for([
+  [60_000, 60_000],
+  [-60_000, -60_000],
+  [0, -60_000],
+  [0, 60_000],
+])("a clock that is %i ms ahead of the disk's, and then %i, takes no change from the agent", async ([first, then]) => {
+  const clock = join(parent, randomUUID());
+  const set = (ms: number) => writeFileSync(clock, String(ms));
+  set(first!);
   const now = Date.now.bind(Date);
-  vi.spyOn(Date, "now").mockImplementation(() => now() - ms);
+  vi.spyOn(Date, "now").mockImplementation(() => now() + Number(readFileSync(clock, "utf8")));
   onTestFinished(() => void vi.restoreAllMocks());
-  const code = `const now = Date.now; Date.now = () => now() - ${ms};`;
-  const bench = setUp({ plan: "old\n", table: "old", early: "old" }, undefined, threadAfter(code));
+  const inThread = `import { readFileSync } from "node:fs"; const now = Date.now;
+    Date.now = () => now() + Number(readFileSync(${JSON.stringify(clock)}, "utf8"));`;
+  const git = slowGit();
+  git.hold();
+  const bench = setUp({ plan: "old\n", table: "old", early: "old" }, git.path, threadAfter(inThread));
   await bench.turn(async (agent) => {
     await agent.write("early", "new");
-    await agent.run("git --version; echo more >> plan; sh -c 'echo new > table'");
+    git.letGo();
+    await agent.run("git --version; echo more >> plan; sh -c 'echo new > table'", () => set(then!));
     await agent.write("made", "new");
   });
   expect(await bench.takeBack("table")).toEqual({

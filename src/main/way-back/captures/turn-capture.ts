@@ -5,7 +5,7 @@
  */
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { isWithin, realPathsOfFew, writtenPath } from "@riziro/storage/files";
-import { filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
+import { DISK_TICK_MS, filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
 import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
 import type { TurnEvidence, WritingCall } from "@riziro/storage/shadow-git";
@@ -21,8 +21,6 @@ const UNSAVED =
   "这个工作区很大，第一次文件快照还在进行，Agent 的命令没有等它。命令里写明的文件已先保存；它另外改动的文件，可能无法回退到改动之前。";
 /** "git add -A" also stages what the person has changed. */
 const STAGES = /\bgit\b[^;&|\n]*\s(add|stage)\b/;
-/** Some disks know only every other second. */
-const DISK_TICK_MS = 2000;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
 const MOST_KEPT_AS_IT_RUNS = 2000;
 
@@ -67,9 +65,12 @@ export function accompanyTurn(
   const witness: Witness = {
     callsSince: (time) => calls.filter((call) => open.has(call) || (closedAt.get(call) ?? 0) >= time),
     see({ changes, ...sighting }) {
-      // The first capture also finds what the person has done before the turn.
-      const isOfTurn = ({ changedAt = Infinity, seenAt = 0 }: SeenChange) =>
-        changedAt > startedAt - DISK_TICK_MS && sighting.during.some((call) => call.startedAt < seenAt);
+      // The first capture also finds what the person has done before the turn. What a call writes was looked at before it.
+      const isOfTurn = ({ rootId, path, changedAt = Infinity, seenAt = 0 }: SeenChange) =>
+        sighting.during.some(({ file, startedAt: begun }) => {
+          const isWritten = file?.place?.rootId === rootId && file.place.path === path;
+          return begun < seenAt && (isWritten || changedAt > startedAt - DISK_TICK_MS);
+        });
       sightings.push({ ...sighting, changes: before ? changes : changes.filter(isOfTurn) });
     },
     miss: (why) => void (note ??= why),
