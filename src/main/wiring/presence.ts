@@ -4,6 +4,7 @@ import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../application/shell/presence/global-shortcuts";
 import { maintainLauncher } from "../application/shell/presence/launcher";
 import { createQuickTask } from "../application/shell/presence/quick-task";
+import { createStayingAwake } from "../application/shell/presence/stay-awake";
 import { askToQuit } from "../application/shell/windows/ask-to-stop";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../application/shell/presence/tray-menu";
 import type { SharedWork } from "../outside/core/shared-work";
@@ -87,6 +88,8 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     }
   });
 
+  const stayingAwake = createStayingAwake({ presence, isRunning: shared.runs.isRunning });
+  shared.runs.follow(stayingAwake.hear);
   shared.approvals.follow((sessionId, event) => {
     // Otherwise a page tells of it.
     if (!("request" in event) || shell.hasOwnPage()) return;
@@ -128,6 +131,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     { label: "maintainLauncher", kind: "after-start", afterMs: 1000, run: () => maintainLauncher(launcher) },
   );
   quit.services.push({ label: "tray", run: () => tray?.hide() });
+  quit.services.push({ label: "stayingAwake", run: stayingAwake.end });
 }
 
 function inBackground(work: Promise<unknown>): void {

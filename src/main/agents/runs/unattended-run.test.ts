@@ -34,8 +34,8 @@ test("what an agent leaves running without an end holds nobody up, and neither i
   expect(stop).toHaveBeenCalledOnce();
 });
 
-test("a question may wait for its answer over night, and only then the work's time runs on", async () => {
-  let waitsForPerson = true;
+test("a question may wait for its answer until it is out of date, and only then the work's time runs on", async () => {
+  let [waitsForPerson, isOvertaken] = [true, false];
   const stop = vi.fn(async () => {});
   const runUnattended = createUnattendedRuns({
     runAgentHeadless: () => new Promise(() => {}),
@@ -45,11 +45,20 @@ test("a question may wait for its answer over night, and only then the work's ti
     waitsForPerson: () => waitsForPerson,
   });
   const request = { sessionId: "s", userMessage: "整理", triggerId: "t" } as Parameters<typeof runUnattended>[0];
-  void runUnattended(request, { source: "automation", limitMs: 240 * MINUTE });
+  const options = { source: "automation", limitMs: 240 * MINUTE, isOvertaken: () => isOvertaken };
+  void runUnattended(request, options);
   await vi.advanceTimersByTimeAsync(14 * 60 * MINUTE);
   waitsForPerson = false;
   await vi.advanceTimersByTimeAsync(239 * MINUTE);
   expect(stop).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(stop).toHaveBeenCalledOnce();
+
+  waitsForPerson = true;
+  void runUnattended(request, options);
+  await vi.advanceTimersByTimeAsync(23 * 60 * MINUTE);
+  expect(stop).toHaveBeenCalledOnce();
+  isOvertaken = true;
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(stop).toHaveBeenCalledTimes(2);
 });

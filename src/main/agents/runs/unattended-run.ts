@@ -15,6 +15,8 @@ interface UnattendedOptions {
   source: string;
   /** After so much work the turn is stopped. A person may take a night to answer what it asks. */
   limitMs: number;
+  /** What it asks is out of date: it is stopped when it has waited for that long. */
+  isOvertaken?(): boolean;
   /** When its agent has answered, what runs on in the background is waited for no longer than this. */
   leftRunningMs?: number;
 }
@@ -45,16 +47,20 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
   const { runAgentHeadless, findByTrigger, stop, isWaiting, waitsForPerson } = ports;
   return async (
     request: UnattendedRequest,
-    { source, limitMs, leftRunningMs }: UnattendedOptions,
+    { source, limitMs, isOvertaken, leftRunningMs }: UnattendedOptions,
   ): Promise<UnattendedOutcome> => {
     let failure: string | undefined;
     let completion: RunCompletion | undefined;
-    let isOverTime = false;
-    let workedMs = 0;
+    /** Why its time is over. */
+    let overTime: string | undefined;
+    let [workedMs, waitedMs] = [0, 0];
     const timer = setInterval(() => {
-      if (!waitsForPerson(request.sessionId)) workedMs += LOOK_MS;
-      if (isOverTime || workedMs < limitMs) return;
-      isOverTime = true;
+      if (overTime) return;
+      if (waitsForPerson(request.sessionId)) waitedMs += LOOK_MS;
+      else workedMs += LOOK_MS;
+      if (workedMs >= limitMs) overTime = `执行超时（超过 ${limitMs / 3_600_000} 小时）`;
+      else if (waitedMs >= limitMs && isOvertaken?.()) overTime = "到下一次执行时，它的问题还没有人回答";
+      else return;
       stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     }, LOOK_MS);
     let patience: NodeJS.Timeout | undefined;
@@ -91,7 +97,7 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
     const run = findByTrigger(request.triggerId);
     if (hasLeftWork)
       return { status: failure ? "failed" : "completed", ...(failure && { error: failure }), run, completion };
-    if (isOverTime) return { status: "failed", run, error: `执行超时（超过 ${limitMs / 3_600_000} 小时）` };
+    if (overTime) return { status: "failed", run, error: overTime };
     return { ...outcomeOf(run, failure), completion };
   };
 }

@@ -80,6 +80,15 @@ export function isOnSchedule({ active, nextRunAt = NaN, ...schedule }: Automatio
   }
 }
 
+/** Whether the schedule has had another time since then. */
+export function hasComeAgain(automation: Automation, since: number): boolean {
+  try {
+    return automation.scheduleType !== "once" && nextRunOf(automation, since) <= Date.now();
+  } catch {
+    return false;
+  }
+}
+
 /** Fields that are not given stay. */
 export function assign(
   automation: Automation,

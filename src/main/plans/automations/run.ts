@@ -9,7 +9,7 @@ import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import type { AutomationsPorts } from ".";
 import type { UnattendedOutcome } from "../../agents/runs";
 import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
-import type { Outage } from "./record";
+import { hasComeAgain, type Outage } from "./record";
 import type { AutomationService } from "./service";
 import { chooseSession } from "./session-choice";
 
@@ -159,6 +159,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       const outcome = await runs.runUnattended(requestFor(automation, sessionId, triggerId, begunAt), {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
+        isOvertaken: () => hasComeAgain(automation, begunAt),
         leftRunningMs: LEFT_RUNNING_MS,
       });
       if (outcome.status !== "completed" && isDeleted(sessionId)) {
