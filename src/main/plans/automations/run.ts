@@ -3,7 +3,7 @@ import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
 import { diskReason } from "@riziro/storage/files";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { isProjectThere } from "@riziro/storage/workspaces";
-import { describeAutomationSchedule } from "@riziro/shared/automations";
+import { describeAutomationSchedule, momentText } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
 import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import type { AutomationsPorts } from ".";
@@ -13,6 +13,7 @@ import { hasComeAgain, type Outage } from "./record";
 import type { AutomationService } from "./service";
 import { chooseSession } from "./session-choice";
 
+const LATE_MS = 30 * 60_000;
 const RUN_LIMIT_MS = 4 * 3_600_000;
 /** Its agent has answered, and a command that it has started goes on: nobody knows whether that ever ends. */
 const LEFT_RUNNING_MS = 30 * 60_000;
@@ -156,7 +157,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       running.set(id, sessionId);
       service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
       hasBegun = true;
-      const outcome = await runs.runUnattended(requestFor(automation, sessionId, triggerId, begunAt), {
+      const outcome = await runs.runUnattended(requestFor(automation, sessionId, occurrence, begunAt), {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
         isOvertaken: () => hasComeAgain(automation, begunAt),
@@ -237,7 +238,14 @@ export function createAutomationRunner(parts: RunnerParts) {
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : "未知错误");
 
-function requestFor(automation: Automation, sessionId: string, triggerId: string, startedAt: number) {
+/** A computer that has slept over Monday evening does its work on Tuesday, when "today" is another day. */
+function delayOf({ scheduleType }: Automation, { kind, scheduledAt }: AutomationTrigger): string {
+  if (scheduleType === "interval" || kind === "manual" || Date.now() - scheduledAt < LATE_MS) return "";
+  const reason = "电脑当时在休眠、没有开机，或没有网络";
+  return `这次执行原定于 ${momentText(scheduledAt)}，现在才开始（${reason}）。任务内容里的“今天”“昨天”“本周”以原定时间为准。`;
+}
+
+function requestFor(automation: Automation, sessionId: string, occurrence: AutomationTrigger, startedAt: number) {
   const {
     id,
     name,
@@ -256,11 +264,12 @@ function requestFor(automation: Automation, sessionId: string, triggerId: string
     workspaceId,
     agentRuntime,
     startedAt,
-    triggerId,
+    triggerId: occurrence.triggerId,
     userMessage: `${prompt}\n${SCHEDULED_RUN_MARK}`,
     internalPrompt: [
       `当前由定时任务「${name}」（id: ${id}，${describeAutomationSchedule(automation)}）自动执行。`,
       "这次执行本身就是那个定时任务：直接完成任务内容，不要建议再创建定时任务。",
+      delayOf(automation, occurrence),
       "如果任务反复失败、收获很少、频率不合适或提示词不完整，可以用 automation 的工具读取并修改当前任务。",
       `\n\n${prompt}`,
     ].join(""),

@@ -43,7 +43,7 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
   const reportRun = vi.fn(async () => {});
   const whyUnreachable = vi.fn(async (): Promise<string | undefined> => undefined);
   const childrenEnded = vi.fn(async () => {});
-  const runUnattended = vi.fn(async (_request: { triggerId: string }): Promise<UnattendedOutcome> => {
+  const runUnattended = vi.fn(async (_: { triggerId: string; internalPrompt: string }): Promise<UnattendedOutcome> => {
     await new Promise((resolve) => setTimeout(resolve, 5 * 60_000));
     return { status: "completed" };
   });
@@ -149,6 +149,8 @@ test("a machine that slept over due times catches up once, and one whose clock w
   vi.setSystemTime(new Date(2026, 4, 9, 12));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(ranAt(host)).toEqual(["5-6 09:00"]);
+  // "Today" is that day.
+  expect(host.runUnattended.mock.calls[0]![0].internalPrompt).toContain("原定于 05/06 09:00，现在才开始");
   await vi.advanceTimersByTimeAsync(22 * 3_600_000);
   expect(ranAt(host)).toEqual(["5-6 09:00", "5-10 09:00"]);
 
