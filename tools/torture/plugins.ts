@@ -3,11 +3,12 @@
  * Afterwards there is one of the two versions or none, whole, which may do nothing that nobody has allowed.
  */
 import { execFileSync } from "node:child_process";
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buildSync } from "esbuild";
 import { hostBundle } from "../build/bundles.mjs";
+import { copyFolder } from "../testing/copy-folder";
 import { projectFolder } from "../setup/project.mjs";
 import { TortureFailure } from "./torture";
 
@@ -38,13 +39,15 @@ export function torturePlugins(step = 1): { deaths: number } {
     try {
       return JSON.parse(execFileSync(process.execPath, args, { encoding: "utf8", stdio: "pipe" })) as Life;
     } catch (error) {
-      if ((error as { signal?: string }).signal === "SIGKILL") return undefined;
+      // On Windows whoever is killed ends with a code, as after any other fault.
+      const wasKilled = (error as { signal?: string }).signal === "SIGKILL" || process.platform === "win32";
+      if (wasKilled && deathAfter !== undefined) return undefined;
       throw error;
     }
   }
   const copy = (from: string, to: string) => {
     rmSync(join(folder, to), { recursive: true, force: true });
-    cpSync(join(folder, from), join(folder, to), { recursive: true });
+    copyFolder(join(folder, from), join(folder, to));
   };
 
   let deaths = 0;

@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
 import { expect, test } from "vitest";
+import { knowsLinks, slowness } from "../testing/wine";
 import { torturePlugins } from "./plugins";
 import { torture } from "./torture";
 import { tortureTravel } from "./travel";
@@ -12,7 +13,7 @@ test.each([1, randomInt(2 ** 32)])(
     const { steps, deaths } = await torture({ seed, seconds: 3 });
     expect(steps).toBeGreaterThan(deaths);
   },
-  60_000,
+  60_000 * slowness,
 );
 
 test("files come back whole after deaths in captures and restores", async () => {
@@ -20,7 +21,8 @@ test("files come back whole after deaths in captures and restores", async () => 
   expect([cutCaptures, cutRestores]).not.toContain(0);
 });
 
-test("a backup that is cut off on its way goes on, and doubles nothing", async () => {
+// It is built from the packages of the project, which are links.
+test.runIf(knowsLinks)("a backup that is cut off on its way goes on, and doubles nothing", async () => {
   expect((await tortureTravel({ seed: 1, seconds: 0 })).cutImports).toBe(1);
 });
 

@@ -4,12 +4,13 @@
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { copyFileSync, cpSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { buildSync } from "esbuild";
 import { hostBundle } from "../build/bundles.mjs";
 import { projectFolder } from "../setup/project.mjs";
+import { copyFolder } from "../testing/copy-folder";
 import { createRandom } from "./random";
 import { createSmallDisk } from "./small-disk";
 import { TortureFailure } from "./torture";
@@ -55,7 +56,7 @@ export async function tortureTravel({ seed, seconds }: { seed: number; seconds: 
     const whole = (await live("new", "import", packed))!;
     rmSync(at("new"), { recursive: true });
     await live("new", "look");
-    cpSync(at("new"), at("empty"), { recursive: true });
+    copyFolder(at("new"), at("empty"));
 
     for (const endsAt = Date.now() + seconds * 1000; report.rounds === 0 || Date.now() < endsAt; report.rounds++) {
       copyFileSync(packed, other);
@@ -68,7 +69,7 @@ export async function tortureTravel({ seed, seconds }: { seed: number; seconds: 
       }
 
       rmSync(at("new"), { recursive: true, force: true });
-      cpSync(at("empty"), at("new"), { recursive: true });
+      copyFolder(at("empty"), at("new"));
       // The first one surely dies on its way.
       const fault = report.rounds === 0 ? `${random.below(SURE_CALLS)}` : someFault(MOST_CALLS.import);
       const taking = await live("new", "import", other, fault);

@@ -7,7 +7,7 @@ import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { findProgram } from "@riziro/desktop/processes";
 import { buildSync } from "esbuild";
@@ -17,6 +17,8 @@ import { TortureFailure } from "./torture";
 
 type Files = Record<string, { text: string; mode: number } | undefined>;
 
+/** Windows gives every file the same rights. */
+const MODES = process.platform === "win32" ? [0o666] : [0o600, 0o755];
 const NAMES = ["a.txt", "b.sh", "文档/c.md", "文档/深/d.bin", "e", "f/g"];
 
 export async function tortureWayBack({ seed, seconds }: { seed: number; seconds: number }) {
@@ -44,7 +46,8 @@ export async function tortureWayBack({ seed, seconds }: { seed: number; seconds:
     const said = { stdout: "", stderr: "" };
     for (const name of ["stdout", "stderr"] as const) child[name].on("data", (data) => (said[name] += String(data)));
     const [code] = (await once(child, "close")) as [number | null];
-    if (code) fail(`无法继续\n${said.stderr}`);
+    // On Windows whoever is killed also ends with a code.
+    if (code && afterCalls === undefined) fail(`无法继续\n${said.stderr}`);
     return JSON.parse(said.stdout) as { restore: boolean; captures: number };
   }
 
@@ -83,7 +86,7 @@ export async function tortureWayBack({ seed, seconds }: { seed: number; seconds:
 function someFiles(random: Random): Files {
   const some = () => ({
     text: `${random.below(1e9)}\0\r\n`.repeat(random.below(3000)),
-    mode: random.pick([0o600, 0o755]),
+    mode: random.pick(MODES),
   });
   return Object.fromEntries(NAMES.filter(() => !random.onceIn(4)).map((name) => [name, some()]));
 }
@@ -101,8 +104,8 @@ function lay(project: string, files: Files): void {
 
 function filesIn(project: string): Files {
   const files: Files = {};
-  for (const name of readdirSync(project, { recursive: true, encoding: "utf8" })) {
-    const stats = statSync(join(project, name));
+  for (const place of readdirSync(project, { recursive: true, encoding: "utf8" })) {
+    const [name, stats] = [place.replaceAll(sep, "/"), statSync(join(project, place))];
     if (stats.isFile()) files[name] = { text: readFileSync(join(project, name), "utf8"), mode: stats.mode & 0o777 };
   }
   return files;

@@ -4,6 +4,7 @@ import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
 import { buildSync } from "esbuild";
 import { hostBundle } from "../build/bundles.mjs";
+import { slowness } from "../testing/wine";
 import type { Answer, Command } from "./writer-program";
 
 export interface Writer {
@@ -16,7 +17,7 @@ export interface Writer {
 }
 
 /** Whoever takes longer hangs. */
-const LONGEST_STEP_MS = 20_000;
+const LONGEST_STEP_MS = 20_000 * slowness;
 
 export function buildWriter(outfile: string): void {
   buildSync({ ...hostBundle({ entry: "tools/torture/writer-program.ts" }), outfile, sourcemap: "inline" });

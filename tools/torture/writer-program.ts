@@ -2,9 +2,10 @@
  * The process that writes, and dies. It does one command after another and confirms each on a pipe of its own:
  * `node writer.js <root> <folder for copies>`.
  */
-import { cpSync, rmSync, writeSync } from "node:fs";
+import { rmSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { copyFolder } from "../testing/copy-folder";
 import { subjects } from "./subjects";
 import { orderDeath, watchDiskChanges, type Death } from "./sudden-death";
 
@@ -25,6 +26,8 @@ const openAll = (folder: string) => new Map(subjects.map((subject) => [subject.n
 /** Opened by the first command: until then another writer may still live. */
 let stores: ReturnType<typeof openAll> | undefined;
 
+let looks = 0;
+
 async function statesOf(opened: ReturnType<typeof openAll>): Promise<Answer> {
   const states: Record<string, unknown> = {};
   for (const [name, subject] of opened) states[name] = await subject.read();
@@ -36,9 +39,10 @@ async function answer(command: Command): Promise<Answer> {
   if (command.kind === "look") return statesOf(stores);
   if (command.kind === "look-anew") {
     // In a copy, because looking also mends: what the dead one left is met by the next one's steps as well.
-    const copy = join(copies, "copy");
-    cpSync(root, copy, { recursive: true, preserveTimestamps: true });
-    return statesOf(openAll(copy)).finally(() => rmSync(copy, { recursive: true }));
+    const copy = join(copies, `copy-${process.pid}-${looks++}`);
+    copyFolder(root, copy, { preserveTimestamps: true });
+    // Windows does not let a database go that is open.
+    return statesOf(openAll(copy)).finally(() => process.platform === "win32" || rmSync(copy, { recursive: true }));
   }
   orderDeath(command.death);
   try {

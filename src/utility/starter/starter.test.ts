@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { linkOrCopy, openInstallation, type TrialNews } from "@riziro/storage/installation";
-import { build } from "esbuild";
+import { buildSync } from "esbuild";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { starterBundle } from "../../../tools/build/bundles.mjs";
@@ -39,8 +39,8 @@ function start(...args: string[]): { child: ChildProcess; output: Promise<string
   return { child, output: once(child, "close").then(() => text.trim().replaceAll("\n", ", ")) };
 }
 
-beforeEach(async () => {
-  await build({ ...starterBundle(), outfile: starter });
+buildSync({ ...starterBundle(), outfile: starter });
+beforeEach(() => {
   install("1.0.0");
   installation.choose({ current: "1.0.0", next: "1.1.0" });
 });
