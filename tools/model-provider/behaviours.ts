@@ -14,6 +14,8 @@ import type { CatalogPage, Model, Wire } from "./wires";
 export interface Exchange {
   readonly wire: Wire;
   readonly response: ServerResponse;
+  /** To read a long question takes this provider some milliseconds, and nobody is to measure them as their own. */
+  readonly arrivedAt: number;
   readonly habits: Habits | undefined;
   /** Why the service that is meant does not take the request. */
   refuse(): string | undefined;
@@ -76,7 +78,7 @@ function answer(exchange: Exchange): void {
     script(question) ?? answerQuestion(question, /"(thinking|reasoning|thinkingConfig)"/.test(JSON.stringify(body)));
   if (played.refusal) return sendRefusal(exchange, played.refusal.status, played.refusal.message);
   const usage = played.usage ?? { input: countTokens(body), output: countTokens(played.steps ?? []) };
-  void playScript(played, formWriter(model, usage, habits), response);
+  void playScript(played, formWriter(model, usage, habits), exchange);
 }
 
 export const countTokens = (value: unknown): number => Math.ceil(JSON.stringify(value).length / 4);

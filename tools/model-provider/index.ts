@@ -63,7 +63,9 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const address = new URL(request.url ?? "/", url);
-    const body = parse(await readBody(request));
+    const bytes = await readBody(request);
+    const arrivedAt = performance.now();
+    const body = parse(bytes.toString("utf8"));
     const [, first = ""] = address.pathname.split("/");
     const order = Object.hasOwn(behaviours, first) ? first : "";
     const elsewhere = address.origin === url ? undefined : serviceAt(address);
@@ -98,6 +100,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
       },
       wire,
       response,
+      arrivedAt,
       page: (wire.pageParameter && address.searchParams.get(wire.pageParameter)) ?? undefined,
       isCatalog: request.method === "GET",
       model: record.model ?? "",
@@ -124,10 +127,10 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
   };
 }
 
-async function readBody(request: IncomingMessage): Promise<string> {
+async function readBody(request: IncomingMessage): Promise<Buffer> {
   const pieces: Buffer[] = [];
   for await (const piece of request) pieces.push(piece as Buffer);
-  return Buffer.concat(pieces).toString("utf8");
+  return Buffer.concat(pieces);
 }
 
 function parse(text: string): unknown {

@@ -24,6 +24,7 @@ export type ScriptStep =
   | { say: string }
   /** Several in one reply are calls side by side. Each gets an id that no other has, unless it brings one. */
   | { call: string; with: object; id?: string }
+  /** As the first step it counts from the moment when the question has arrived. */
   | { waitMs: number }
   /** Stops before the reply is whole: by "length" or "filter", or for a reason in the service's own word. */
   | { end: string }
@@ -34,7 +35,11 @@ export type ScriptStep =
   | "close"
   | "silence";
 
-export async function playScript(script: Script, writer: ReplyWriter, response: ServerResponse): Promise<void> {
+export async function playScript(
+  script: Script,
+  writer: ReplyWriter,
+  { response, arrivedAt }: { response: ServerResponse; arrivedAt: number },
+): Promise<void> {
   const { steps = [], piecesPerSecond = 0, seed } = script;
   const random = randomNumbers(seed ?? 1);
   const began = performance.now();
@@ -69,7 +74,7 @@ export async function playScript(script: Script, writer: ReplyWriter, response: 
   response.writeHead(200, { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache" });
   response.flushHeaders();
   await send(writer.begin());
-  for (const step of steps) {
+  for (const [place, step] of steps.entries()) {
     if (response.destroyed) return;
     if (step === "silence") return;
     if (step === "cut") {
@@ -80,7 +85,7 @@ export async function playScript(script: Script, writer: ReplyWriter, response: 
     if ("think" in step) await sendPieces(step.think, writer.think);
     else if ("say" in step) await sendPieces(step.say, writer.say);
     else if ("call" in step) await send(writer.call(step.id ?? newId("call"), step.call, JSON.stringify(step.with)));
-    else if ("waitMs" in step) await wait(step.waitMs);
+    else if ("waitMs" in step) await wait(Math.max(0, step.waitMs - (place === 0 ? performance.now() - arrivedAt : 0)));
     else {
       await send("fail" in step ? writer.fail(step.fail) : writer.end(step.end));
       return void response.end();
