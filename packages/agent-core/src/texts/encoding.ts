@@ -8,7 +8,8 @@ const SAMPLE_BYTES = 1024 * 1024;
 /** By the first part that has more than ASCII, which all encodings share. Undefined for what is no text. */
 export async function encodingOfFile(path: string): Promise<TextEncoding | undefined> {
   const handle = await open(path);
-  const buffer = Buffer.alloc(SAMPLE_BYTES);
+  // Not cleared: most files are small, and every reading by an agent waits for this.
+  const buffer = Buffer.allocUnsafe(SAMPLE_BYTES);
   try {
     for (let start = 0; ;) {
       const { bytesRead } = await handle.read(buffer, 0, SAMPLE_BYTES, start);

@@ -12,28 +12,31 @@ interface HostFetchOptions {
 export function createHostFetch(http: HttpClient, options: HostFetchOptions): typeof fetch {
   const { timeoutMs, explain = (error) => error } = options;
   return async (address, given) => {
-    const request = new Request(address, { ...given, signal: null });
+    const { body, signal, ...others } = given ?? {};
+    const isText = typeof body === "string";
+    // It would make bytes of a text, and the whole conversation is in it.
+    const request = new Request(address, { ...others, ...(!isText && { body }) });
     try {
       const answer = await http.send({
         url: request.url,
         method: "POST",
         headers: Object.fromEntries(request.headers),
-        body: typeof given?.body === "string" ? given.body : new Uint8Array(await request.arrayBuffer()),
-        signal: given?.signal ?? undefined,
+        body: isText ? body : new Uint8Array(await request.arrayBuffer()),
+        signal: signal ?? undefined,
         answerTimeoutMs: timeoutMs,
         silenceTimeoutMs: timeoutMs,
       });
       const pieces = answer.body[Symbol.asyncIterator]();
-      const body = new ReadableStream<Uint8Array>({
-        async pull(stream) {
+      const stream = new ReadableStream<Uint8Array>({
+        async pull(reader) {
           const next = await pieces.next().catch((error: unknown) => Promise.reject(explain(error) as Error));
-          if (next.done) stream.close();
-          else stream.enqueue(next.value);
+          if (next.done) reader.close();
+          else reader.enqueue(next.value);
         },
         // Not awaited: it waits behind a read that only the request's signal can end.
         cancel: () => void pieces.return?.().catch(() => {}),
       });
-      return new Response(STATUSES_WITHOUT_BODY.includes(answer.status) ? null : body, {
+      return new Response(STATUSES_WITHOUT_BODY.includes(answer.status) ? null : stream, {
         status: answer.status,
         headers: Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]),
       });

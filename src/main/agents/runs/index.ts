@@ -24,6 +24,7 @@ import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
 import { createPersonActions, type PersonActions } from "./person";
 import type { RouteModel, RunsPorts } from "./ports";
 import { createRunStream, type RunStream } from "./stream";
+import { createSavingNews } from "./stream/saving-news";
 import { createSessionTitles } from "./titles";
 import { createTurns, type Turns } from "./turn";
 import type { StopReason } from "./turn/outcome";
@@ -89,9 +90,10 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const titles = createSessionTitles(ports, stream);
   const spending = createSpending(ports);
   const turns = createTurns({ ports, stream, ledger, spending }, titles.autoGenerateTitle);
-  sessions.followSaving((sessionId, status, message) =>
+  const tellOfSaving = createSavingNews((sessionId, status, message) =>
     stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
   );
+  sessions.followSaving(tellOfSaving);
   locks.addTenant({
     release(sessionId) {
       approvals.forgetSession(sessionId);

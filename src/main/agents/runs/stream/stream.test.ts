@@ -8,6 +8,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { createRunStream } from ".";
 import { createStreamBindingLog } from "./binding-log";
+import { createSavingNews } from "./saving-news";
 
 const folder = mkdtempSync(join(tmpdir(), "riziro-stream-"));
 afterAll(() => removeFolder(folder));
@@ -101,4 +102,21 @@ test("the log of bindings keeps one older file, and no line that is too long", a
 
   expect(readdirSync(join(folder, "small"))).toEqual(["binding.log", "binding.log.1"]);
   expect(JSON.parse(readFileSync(path, "utf8").trim().split("\n").at(-1)!)).toMatchObject({ sessionId: "s59" });
+});
+
+test("steps that are stored one soon after another are told as one, and trouble at once", () => {
+  vi.useFakeTimers();
+  const told: string[] = [];
+  const hear = createSavingNews((sessionId, status) => told.push(`${sessionId} ${status}`));
+  for (const status of ["pending", "saved", "pending", "saved"] as const) {
+    hear("a", status);
+    vi.advanceTimersByTime(900);
+  }
+  hear("b", "pending");
+  hear("b", "failed");
+  expect(told).toEqual(["a pending", "b pending", "b failed"]);
+  vi.advanceTimersByTime(100);
+  hear("a", "pending");
+  expect(told.slice(3)).toEqual(["a saved", "a pending"]);
+  vi.useRealTimers();
 });

@@ -7,10 +7,9 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
-import { createHttpClient, createStrangers, HttpFailure, isSameSecret } from "@riziro/desktop/network";
+import { createHttpClient, createStrangers, HttpFailure, isSameSecret, readWhole } from "@riziro/desktop/network";
 import { longestSilenceMs, patientClient } from "@riziro/agent-core/patience";
 import { serviceLine } from "@riziro/model-client";
 import {
@@ -68,7 +67,7 @@ export async function openKeyRelay(
       url: root + request.url,
       method: "POST",
       headers: { ...passedOn(request.headers), ...ownHeaders },
-      body: await buffer(request),
+      body: await readWhole({ body: request }, Infinity, ""),
       signal: left.signal,
       // The program has a limit of its own for the first word. A reply that falls silent later it gives up, but one that
       // breaks off it asks for again.
