@@ -33,3 +33,13 @@ export function commitFiles(folder: string, files: Record<string, string | Uint8
   gitIn(folder, "add", "--all");
   gitIn(folder, "commit", "--quiet", "--message", "files");
 }
+
+/** As `git submodule add` does. Where git came without its scripts, it has no such command. */
+export function addSubmodule(folder: string, name: string, source: string): void {
+  const modules = join(folder, ".git/modules");
+  mkdirSync(modules, { recursive: true });
+  gitIn(folder, "clone", "--quiet", `--separate-git-dir=${join(modules, name)}`, source, name);
+  for (const [key, value] of Object.entries({ path: name, url: source }))
+    gitIn(folder, "config", "--file", ".gitmodules", `submodule.${name}.${key}`, value);
+  gitIn(folder, "add", name, ".gitmodules");
+}

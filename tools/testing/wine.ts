@@ -16,8 +16,6 @@ export const watchesTrees = !isWine;
 export const tellsWhoListens = !isWine;
 /** Its program ends at its start. */
 export const runsClaude = !isWine;
-/** The git there has none of the commands that are scripts, such as `submodule`. */
-export const hasWholeGit = !isWine;
 /** Its `tar` is missing, which unpacks updates. */
 export const hasTar = !isWine;
 

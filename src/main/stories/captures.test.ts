@@ -1,14 +1,11 @@
 /** Turns of both real runtimes in a real repository, and the way back from them. */
-import { execFileSync } from "node:child_process";
-import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
-import { writeFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { chmodSync, lstatSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join, relative, sep } from "node:path";
 import { test, vi } from "vitest";
-import { needs } from "../../../tools/testing/needs";
-import { hasWholeGit } from "../../../tools/testing/wine";
 import type { Script } from "../../../tools/model-provider";
+import { addSubmodule, commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
 import type { Captures } from "../way-back/captures";
-import { startAgentHost, until } from "./test-agent-host";
+import { inJson, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 const { byRoot } = vi.hoisted(() => ({ byRoot: new Map<string, Captures>() }));
@@ -24,6 +21,9 @@ vi.mock("../way-back/captures", async (original) => {
 
 const home = provideHome();
 
+/** Its shells copy instead of linking, and nobody makes a file a program there. */
+const isWindows = process.platform === "win32";
+
 const LINES = Array.from({ length: 30 }, (_, index) => `第 ${index} 行\r\n`).join("");
 const call = (name: string, input: object): Script => ({
   when: ({ toolNames }) => toolNames.length > 0,
@@ -31,31 +31,28 @@ const call = (name: string, input: object): Script => ({
 });
 
 function makeProject(): string {
-  needs(hasWholeGit, "git with its scripts");
   const project = mkdtempSync(join(home, "project-"));
-  const git = (...args: string[]) =>
-    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-c", "protocol.file.allow=always", ...args], {
-      cwd: project,
-      stdio: "pipe",
-    });
   const library = mkdtempSync(join(home, "library-"));
-  writeFileSync(join(library, "inner.txt"), "inner\n");
-  for (const args of [["init"], ["add", "."], ["commit", "-m", "one"]]) git("-C", library, ...args);
-  mkdirSync(join(project, "文档"));
-  const files = { "文档/长文.md": LINES, "mine.txt": "mine\n", "run.sh": "echo\n", "secret.bin": "\0\x01\xff" };
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text, "latin1");
-  writeFileSync(join(project, "文档/长文.md"), LINES);
+  commitFiles(library, { "inner.txt": "inner\n" });
+  writeFiles(project, {
+    "文档/长文.md": LINES,
+    "mine.txt": "mine\n",
+    "run.sh": "echo\n",
+    "secret.bin": Buffer.from([0, 1, 255]),
+    ".gitattributes": "* text=auto\n",
+  });
   chmodSync(join(project, "secret.bin"), 0o600);
-  writeFileSync(join(project, ".gitattributes"), "* text=auto\n");
-  for (const args of [["init"], ["submodule", "add", library, "library"], ["add", "."]]) git(...args);
+  gitIn(project, "init");
+  addSubmodule(project, "library", library);
+  gitIn(project, "add", ".");
   return project;
 }
 
 /** Bytes and rights of everything, and for the repositories' own files also when they were last touched. */
 function stateOf(project: string): Record<string, string> {
-  const paths = readdirSync(project, { recursive: true, encoding: "utf8" }).filter(
-    (path) => !path.startsWith(".riziro"),
-  );
+  const paths = readdirSync(project, { recursive: true, encoding: "utf8" })
+    .map((path) => path.replaceAll(sep, "/"))
+    .filter((path) => !path.startsWith(".riziro"));
   const describe = (path: string) => {
     const stats = lstatSync(join(project, path));
     const content = stats.isFile() ? readFileSync(join(project, path), "hex") : "";
@@ -77,9 +74,10 @@ test.concurrent.for(["pi", "claude"] as const)(
 
     const [bash, read, edit, write] =
       runtime === "pi" ? ["bash", "read", "edit", "write"] : ["Bash", "Read", "Edit", "Write"];
-    const flag = join(home, `${runtime}-go`);
+    const flag = join(home, `${runtime}-go`).replaceAll(sep, "/");
     const shell = [
-      "mkdir -p 新建 && printf 'a\\0b' > 新建/图.bin; rm secret.bin; chmod +x run.sh; ln -s run.sh link",
+      "mkdir -p 新建 && printf 'a\\0b' > 新建/图.bin; rm secret.bin",
+      isWindows ? "" : "chmod +x run.sh; ln -s run.sh link",
       `echo more >> library/inner.txt; touch ${flag}-waiting; until [ -e ${flag} ]; do sleep 0.05; done`,
     ];
     provider.play(
@@ -100,20 +98,23 @@ test.concurrent.for(["pi", "claude"] as const)(
     expect((await running.end()).outcomeStatus).toBe("completed");
     rewrite("第 27 行", "回合后我写的");
 
-    expect(JSON.stringify(await host.log())).toContain(`{"path":"${at("新建/图.bin")}","source":"bash"}`);
+    expect(JSON.stringify(await host.log())).toContain(`{"path":"${inJson(at("新建/图.bin"))}","source":"bash"}`);
 
     const captures = byRoot.get(host.layout.configDir)!;
     const changed = stateOf(project);
     const preview = await captures.previewTurns({ sessionId, turnIds });
     expect(stateOf(project)).toEqual(changed);
     expect(
-      preview.ok && preview.entries.map(({ path, action, reason }) => `${relative(project, path)} ${action} ${reason}`),
+      preview.ok &&
+        preview.entries.map(
+          ({ path, action, reason }) => `${relative(project, path).replaceAll(sep, "/")} ${action} ${reason}`,
+        ),
     ).toEqual([
       "library/inner.txt restore restored-verbatim",
-      "link skip capture-skipped",
+      ...(isWindows ? [] : ["link skip capture-skipped"]),
       "mine.txt skip unconfirmed-change",
       "new.txt delete restored-verbatim",
-      "run.sh restore restored-verbatim",
+      ...(isWindows ? [] : ["run.sh restore restored-verbatim"]),
       "secret.bin restore restored-verbatim",
       "文档/长文.md restore clean-merge",
       "新建/图.bin delete restored-verbatim",
@@ -123,7 +124,7 @@ test.concurrent.for(["pi", "claude"] as const)(
     const text: unknown = expect.any(String);
     expect(stateOf(project)).toEqual({
       ...untouched,
-      link: changed["link"],
+      ...(!isWindows && { link: changed["link"] }),
       "mine.txt": changed["mine.txt"],
       "文档/长文.md": text,
     });

@@ -18,8 +18,8 @@ import { basename, dirname, join } from "node:path";
 import iconv from "iconv-lite";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import { hasWholeGit } from "../../../tools/testing/wine";
-import { commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
+import { knowsLinks } from "../../../tools/testing/wine";
+import { addSubmodule, commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
 import { startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -62,88 +62,85 @@ async function openProject(prepare: (project: string, outside: string) => void) 
   };
 }
 
-test.skipIf(!hasWholeGit)(
-  "changes are listed exactly, with submodule and worktree, and a revert loses no only copy",
-  async () => {
-    const odd = 'a => "b"\t中.txt';
-    const { page, project, folder, sessionId, changes, revert, read, fileOf } = await openProject((root, outside) => {
-      commitFiles(outside, { "lib.txt": "lib\n" });
-      commitFiles(root, { [odd]: "\n one \n\n", "gone/a.txt": "a\n", "old.txt": "1\n2\n3\n4\n5\n", plain: "file\n" });
-      gitIn(root, "submodule", "add", outside, "vendor");
-      commitFiles(root, {});
-    });
-    gitIn(project, "mv", "old.txt", "new.txt");
-    rmSync(join(project, "gone"), { recursive: true });
-    writeFiles(project, {
-      [odd]: " one\n",
-      "new.txt": "1\n2\n3\n4\n5\n6\n",
-      "added.txt": "mine\n",
-      "vendor/lib.txt": "x\n",
-    });
-    gitIn(project, "add", "added.txt");
-    writeFiles(project, { "loose.bin": "\0" });
-    expect(await changes()).toEqual([
-      `project:${odd} modified +1 -3`,
-      "project:added.txt modified +1 -0",
-      "project:gone/a.txt deleted +0 -1",
-      "project:loose.bin ?",
-      "project:new.txt modified +1 -0",
-      "vendor:lib.txt modified +1 -1",
-    ]);
-    const contentsOf = (name: string) => page.call("git:get-diff-contents", fileOf(name));
-    expect(await contentsOf(odd)).toEqual({ oldContent: "\n one \n\n", newContent: " one\n" });
-    expect(await contentsOf("new.txt")).toMatchObject({ oldContent: "1\n2\n3\n4\n5\n" });
-    expect(await contentsOf("loose.bin")).toMatchObject({ omitted: "binary" });
+test("changes are listed exactly, with submodule and worktree, and a revert loses no only copy", async () => {
+  const odd = process.platform === "win32" ? "a = 'b' 中.txt" : 'a => "b"\t中.txt';
+  const { page, project, folder, sessionId, changes, revert, read, fileOf } = await openProject((root, outside) => {
+    commitFiles(outside, { "lib.txt": "lib\n" });
+    commitFiles(root, { [odd]: "\n one \n\n", "gone/a.txt": "a\n", "old.txt": "1\n2\n3\n4\n5\n", plain: "file\n" });
+    addSubmodule(root, "vendor", outside);
+    commitFiles(root, {});
+  });
+  gitIn(project, "mv", "old.txt", "new.txt");
+  rmSync(join(project, "gone"), { recursive: true });
+  writeFiles(project, {
+    [odd]: " one\n",
+    "new.txt": "1\n2\n3\n4\n5\n6\n",
+    "added.txt": "mine\n",
+    "vendor/lib.txt": "x\n",
+  });
+  gitIn(project, "add", "added.txt");
+  writeFiles(project, { "loose.bin": "\0" });
+  expect(await changes()).toEqual([
+    `project:${odd} modified +1 -3`,
+    "project:added.txt modified +1 -0",
+    "project:gone/a.txt deleted +0 -1",
+    "project:loose.bin ?",
+    "project:new.txt modified +1 -0",
+    "vendor:lib.txt modified +1 -1",
+  ]);
+  const contentsOf = (name: string) => page.call("git:get-diff-contents", fileOf(name));
+  expect(await contentsOf(odd)).toEqual({ oldContent: "\n one \n\n", newContent: " one\n" });
+  expect(await contentsOf("new.txt")).toMatchObject({ oldContent: "1\n2\n3\n4\n5\n" });
+  expect(await contentsOf("loose.bin")).toMatchObject({ omitted: "binary" });
 
-    for (const name of ["loose.bin", "vendor", "gone", "."])
-      await expect(revert(name)).rejects.toThrow(/还原失败|不安全/);
-    for (const name of [odd, "added.txt", "gone/a.txt", "new.txt"]) await revert(name);
-    await revert("lib.txt", join(project, "vendor"));
-    expect(await changes()).toEqual(["project:added.txt ?", "project:loose.bin ?", "project:new.txt ?"]);
-    expect(["added.txt", "new.txt", "old.txt"].map(read)).toEqual(["mine\n", "1\n2\n3\n4\n5\n6\n", "1\n2\n3\n4\n5\n"]);
+  for (const name of ["loose.bin", "vendor", "gone", "."])
+    await expect(revert(name)).rejects.toThrow(/还原失败|不安全/);
+  for (const name of [odd, "added.txt", "gone/a.txt", "new.txt"]) await revert(name);
+  await revert("lib.txt", join(project, "vendor"));
+  expect(await changes()).toEqual(["project:added.txt ?", "project:loose.bin ?", "project:new.txt ?"]);
+  expect(["added.txt", "new.txt", "old.txt"].map(read)).toEqual(["mine\n", "1\n2\n3\n4\n5\n6\n", "1\n2\n3\n4\n5\n"]);
 
-    for (const name of ["plain", "gone"]) rmSync(join(project, name), { recursive: true });
-    writeFiles(project, { "plain/work.txt": "work\n", gone: "work\n" });
-    for (const name of ["plain", "gone/a.txt"]) await expect(revert(name)).rejects.toThrow("还原会删除");
-    expect(["plain/work.txt", "gone"].map(read)).toEqual(["work\n", "work\n"]);
+  for (const name of ["plain", "gone"]) rmSync(join(project, name), { recursive: true });
+  writeFiles(project, { "plain/work.txt": "work\n", gone: "work\n" });
+  for (const name of ["plain", "gone/a.txt"]) await expect(revert(name)).rejects.toThrow("还原会删除");
+  expect(["plain/work.txt", "gone"].map(read)).toEqual(["work\n", "work\n"]);
 
-    const worktree = join(folder, "feature");
-    gitIn(project, "worktree", "add", "-b", "feature", worktree);
-    commitFiles(worktree, { "feature.txt": "1\n" });
-    writeFiles(worktree, { "feature.txt": "1\n2\n" });
-    expect(await page.call("git:list-worktrees", project, sessionId)).toMatchObject([
-      { path: project, isMain: true },
-      { path: worktree, branch: "feature", isMain: false },
-    ]);
-    expect((await page.call("git:get-worktree-changes", worktree, undefined, sessionId)).files).toMatchObject([
-      { filePath: "feature.txt", status: "untracked", additions: 2 },
-    ]);
-    expect((await page.call("git:get-worktree-changes", worktree, "--output=x", sessionId)).isGitRepo).toBe(false);
+  const worktree = join(folder, "feature");
+  gitIn(project, "worktree", "add", "-b", "feature", worktree);
+  commitFiles(worktree, { "feature.txt": "1\n" });
+  writeFiles(worktree, { "feature.txt": "1\n2\n" });
+  expect(await page.call("git:list-worktrees", project, sessionId)).toMatchObject([
+    { path: project, isMain: true },
+    { path: worktree, branch: "feature", isMain: false },
+  ]);
+  expect((await page.call("git:get-worktree-changes", worktree, undefined, sessionId)).files).toMatchObject([
+    { filePath: "feature.txt", status: "untracked", additions: 2 },
+  ]);
+  expect((await page.call("git:get-worktree-changes", worktree, "--output=x", sessionId)).isGitRepo).toBe(false);
 
-    // One that lies outside all of it can be looked at once the person has added it, and until they take it off again.
-    const elsewhere = join(folder, "elsewhere");
-    commitFiles(elsewhere, { "a.txt": "a\n" });
-    const repo = { name: "别处", repoPath: elsewhere, worktreesPath: folder };
-    const slug = (await page.call("agent:list-workspaces")).find(({ rootPath }) => rootPath === project)!.slug;
-    const listed = async () => (await page.call("agent:get-worktree-repos", slug)).map(({ name }) => name);
-    const found = async () => (await page.call("git:list-worktrees", elsewhere, sessionId)).length;
-    await expect(page.call("agent:add-worktree-repo", slug, { ...repo, repoPath: folder })).rejects.toThrow(
-      "不是 Git 仓库",
-    );
-    expect([await listed(), await found()]).toEqual([[], 0]);
-    await page.call("agent:add-worktree-repo", slug, repo);
-    expect([await listed(), await found()]).toEqual([["别处"], 1]);
-    await page.call("agent:remove-worktree-repo", slug, elsewhere);
-    expect([await listed(), await found()]).toEqual([[], 0]);
-  },
-);
+  // One that lies outside all of it can be looked at once the person has added it, and until they take it off again.
+  const elsewhere = join(folder, "elsewhere");
+  commitFiles(elsewhere, { "a.txt": "a\n" });
+  const repo = { name: "别处", repoPath: elsewhere, worktreesPath: folder };
+  const slug = (await page.call("agent:list-workspaces")).find(({ rootPath }) => rootPath === project)!.slug;
+  const listed = async () => (await page.call("agent:get-worktree-repos", slug)).map(({ name }) => name);
+  const found = async () => (await page.call("git:list-worktrees", elsewhere, sessionId)).length;
+  await expect(page.call("agent:add-worktree-repo", slug, { ...repo, repoPath: folder })).rejects.toThrow(
+    "不是 Git 仓库",
+  );
+  expect([await listed(), await found()]).toEqual([[], 0]);
+  await page.call("agent:add-worktree-repo", slug, repo);
+  expect([await listed(), await found()]).toEqual([["别处"], 1]);
+  await page.call("agent:remove-worktree-repo", slug, elsewhere);
+  expect([await listed(), await found()]).toEqual([[], 0]);
+});
 
-test.skipIf(!hasWholeGit)("a doctored project starts nothing, and nothing outside it is read or changed", async () => {
+test.skipIf(!knowsLinks)("a doctored project starts nothing, and nothing outside it is read or changed", async () => {
   writeFiles(home, { ".ssh/id": "key\n" });
   const { host, page, project, outside, access, changes, revert, read, fileOf } = await openProject((root, out) => {
     commitFiles(out, { "lib.txt": "lib\n" });
     commitFiles(root, { "a.txt": "a\n", "b.md": "b\n", ".gitattributes": "*.txt filter=x diff=x\n" });
-    gitIn(root, "submodule", "add", out, "vendor");
+    addSubmodule(root, "vendor", out);
     commitFiles(root, {});
     const program = `touch ${out}/ran`;
     for (const gitDir of [".git", ".git/modules/vendor"]) {

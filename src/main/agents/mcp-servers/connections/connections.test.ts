@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createProcessGuard } from "@riziro/agent-core/processes";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { McpServerEntry } from "@riziro/shared/messages";
+import { isProcessAlive } from "@riziro/storage/root";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
@@ -142,8 +143,7 @@ test("connections are shared, stay as long as a run needs them, and start anew w
   await connections.toolsWithin(first, 20_000 * slowness);
   const { pid } = connections.snapshots()[0]!;
   await connections.closeWorkspace("w");
-  // Its entry stays for a moment, until this process has taken its exit code.
-  await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+  await expect.poll(() => isProcessAlive(pid!)).toBe(false);
 });
 
 test("a server that talks without end is not listened to for ever", async () => {
