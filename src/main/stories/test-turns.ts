@@ -97,19 +97,21 @@ const scenarios: Record<string, Scenario> = {
     await nextTurnWorks(host, expect);
   },
 
-  async "529 is retried a few times, by one party, and ends in advice"(host, expect) {
-    host.provider.play(refuse(529, "Overloaded"), say("好了"));
-    expect(wordsIn((await host.turn("第一次")).messages)).toEqual(["好了"]);
-    expect(host.events("retry").map(({ status }) => status)).toEqual(expect.arrayContaining(["starting", "cleared"]));
-
-    const before = host.asked().length;
-    host.provider.play(...often(refuse(529, "Overloaded")));
-    const { outcomeStatus, errorCode, messages } = await host.turn("第二次");
+  async "529 is retried a few times, by one party, and ends in advice. A service that has worked is waited for"(
+    host,
+    expect,
+  ) {
+    host.provider.play(...Array<Script>(4).fill(refuse(529, "Overloaded")));
+    const { outcomeStatus, errorCode, messages } = await host.turn("第一次");
     expect([outcomeStatus, errorCode]).toEqual(["failed", "provider_error"]);
-    expect(host.asked().length - before).toBeGreaterThan(1);
-    expect(host.asked().length - before).toBeLessThanOrEqual(4);
+    expect(host.asked()).toHaveLength(4);
     expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "服务繁忙", _errorCanRetry: true }]);
     expect(failuresIn(host)).toMatchObject([{ error: expect.stringMatching(/再试/) }]);
+
+    host.provider.play(bash("echo 一半"), ...often(refuse(529, "Overloaded")), say("好了"));
+    const second = await host.turn("第二次");
+    expect([second.outcomeStatus, wordsIn(second.messages)]).toEqual(["completed", ["好了"]]);
+    expect(host.events("retry").map(({ status }) => status)).toEqual(expect.arrayContaining(["starting", "cleared"]));
   },
 
   async "a turn outlasts a network that is away for a while"(host, expect) {

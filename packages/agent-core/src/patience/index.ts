@@ -1,13 +1,13 @@
 /**
- * While there is no way to a service, a request has reached nobody, and nothing is lost by waiting: a turn outlasts some
- * minutes without a network, whatever its runtime's library makes of a failed request.
+ * While there is no way to a service, or it has too much to do, nobody has begun with a request, and nothing is lost by
+ * waiting: a turn outlasts some minutes of that, whatever its runtime's library makes of a failed request.
  */
 import { setTimeout as wait } from "node:timers/promises";
-import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { formAnswer, HttpFailure, type HttpAnswer, type HttpClient } from "@riziro/desktop/network";
 import { startWatch } from "@riziro/shared";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { loadingTimeMs } from "@riziro/shared/providers";
-import { firstRetryMs } from "../errors";
+import { firstRetryMs, isRetryableProviderError } from "../errors";
 
 /** Told before the wait and not after it: the person reads why there is one, and how long it takes. */
 export function announceRetry(
@@ -36,6 +36,45 @@ export const longestSilenceMs = (provider: string): number =>
 
 /** Whose address is right. Whoever has never answered may not exist. */
 const answered = new Set<string>();
+/** Who has done its work before. Whoever never has may be set up wrongly, and its refusal is told at once. */
+const served = new Set<string>();
+
+const TOO_MANY = 429;
+const OVERLOADED = [TOO_MANY, 502, 503, 504, 529];
+/** Limits count by the minute, or else by the day. */
+const LONGEST_LIMIT_MS = 2 * 60_000;
+const MOST_REFUSAL_BYTES = 64 * 1024;
+
+/** The service would take the request later. */
+class Overload extends Error {
+  constructor(
+    host: string,
+    readonly answer: HttpAnswer,
+  ) {
+    super(`${host} 现在太忙 (${answer.status})`);
+  }
+}
+
+async function orOverload(answer: HttpAnswer, { host, origin }: URL): Promise<HttpAnswer> {
+  if (answer.status < 300) served.add(origin);
+  if (!served.has(origin) || !OVERLOADED.includes(answer.status)) return answer;
+  const pieces: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const piece of answer.body) {
+    pieces.push(piece);
+    if ((bytes += piece.length) > MOST_REFUSAL_BYTES) break;
+  }
+  const again = () =>
+    formAnswer(
+      answer,
+      (async function* () {
+        yield* pieces;
+      })(),
+    );
+  const { text } = await again().readText(MOST_REFUSAL_BYTES);
+  if (isRetryableProviderError(`HTTP ${answer.status} ${text}`)) throw new Overload(host, again());
+  return again();
+}
 
 /** Nothing was connected to: neither the service, nor the proxy on the way to it. */
 export const isUnreached = (error: unknown): error is HttpFailure =>
@@ -47,17 +86,22 @@ export async function outlastOutage<Result>(
   { signal, onRetry }: { signal?: AbortSignal | undefined; onRetry?: ((status: RetryStatus) => void) | undefined } = {},
 ): Promise<Result> {
   const elapsed = startWatch();
+  const isWorthWaiting = (error: unknown): error is Error =>
+    error instanceof Overload
+      ? elapsed() < (error.answer.status === TOO_MANY ? LONGEST_LIMIT_MS : LONGEST_WAIT_MS)
+      : isUnreached(error) && elapsed() <= LONGEST_WAIT_MS;
   for (let count = 1; ; count++) {
     try {
       const result = await attempt();
       if (count > 1) onRetry?.({ status: "cleared" });
       return result;
     } catch (error) {
-      if (!isUnreached(error) || signal?.aborted || count === MOST_ATTEMPTS || elapsed() > LONGEST_WAIT_MS) throw error;
+      if (signal?.aborted || count === MOST_ATTEMPTS || !isWorthWaiting(error)) throw error;
       const pause = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
       const reason = `${error.message}。恢复后会自动继续`;
       const delaySeconds = pause / 1000;
-      const why = { reason, errorCode: "network_error", errorMessage: error.message };
+      const errorCode = error instanceof Overload ? "service_unavailable" : "network_error";
+      const why = { reason, errorCode, errorMessage: error.message };
       const attempted = { attempt: count, timestamp: Date.now(), ...why, delaySeconds };
       announceRetry(onRetry, MOST_ATTEMPTS, attempted);
       await wait(pause, undefined, { signal });
@@ -69,11 +113,17 @@ export function patientClient(http: HttpClient, onRetry?: (status: RetryStatus) 
   return {
     ...http,
     async send(request) {
-      const { origin } = new URL(request.url);
-      const send = () => http.send(request);
-      const answer = await (answered.has(origin) ? outlastOutage(send, { signal: request.signal, onRetry }) : send());
-      answered.add(origin);
-      return answer;
+      const url = new URL(request.url);
+      const send = async () => orOverload(await http.send(request), url);
+      const isKnown = answered.has(url.origin);
+      try {
+        const answer = await (isKnown ? outlastOutage(send, { signal: request.signal, onRetry }) : send());
+        answered.add(url.origin);
+        return answer;
+      } catch (error) {
+        if (error instanceof Overload) return error.answer;
+        throw error;
+      }
     },
   };
 }
