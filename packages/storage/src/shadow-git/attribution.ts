@@ -113,10 +113,12 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
       return [{ ...change, absolutePath, claim: undefined, suspects: [claim] }];
     }
     const isExplained = claim || followsRewind || isTheirs;
-    const suspects = isExplained ? [] : during.filter((call) => hadBegun(call) && mayHaveMade(call, change));
+    const suspects = isExplained
+      ? []
+      : during.filter((call) => hadBegun(call) && mayHaveMade(call, change, absolutePath));
     const isLikely =
       suspects.some((call) => isLikelyFrom(call, change, rootPath)) &&
-      !elsewhere.some((call) => mayHaveMade(call, change));
+      !elsewhere.some((call) => mayHaveMade(call, change, absolutePath));
     return [{ ...change, absolutePath, claim, suspects, isLikely }];
   });
 
@@ -151,13 +153,14 @@ function concerns({ workDir, errorsLogPath }: TurnEvidence, path: string): boole
   return pathInside(dirname(workDir), path) === undefined;
 }
 
-const isAimedAt = ({ file }: WritingCall, { rootId, path }: SeenChange) =>
-  file?.place?.rootId === rootId && folded(file.place.path) === folded(path);
+/** Other workspaces have other names for their roots. */
+const isAimedAt = ({ file }: WritingCall, path: string) =>
+  file !== undefined && folded(file.absolutePath) === folded(path);
 
 function names(call: WritingCall, change: SeenChange, rootPath: string): boolean {
   const { command, hasFailed, startedAt } = call;
   // A file tool may have failed just because the person has saved that file.
-  if (!command) return !hasFailed && isAimedAt(call, change);
+  if (!command) return !hasFailed && isAimedAt(call, join(rootPath, change.path));
   const isAmong = (patterns: readonly RegExp[], path: string) => {
     const absolutePath = withSlashes(join(rootPath, path));
     return patterns.some((pattern) => pattern.test(absolutePath));
@@ -214,10 +217,10 @@ function foldersAround(path: string): string[] {
 }
 
 /** The look after a command may have had to wait its turn. */
-function mayHaveMade(call: WritingCall, change: SeenChange): boolean {
+function mayHaveMade(call: WritingCall, change: SeenChange, path: string): boolean {
   const { changedAt = 0, seenAt = Infinity } = change;
   const isBefore = (time: number) => changedAt <= time + 1;
-  return call.command ? isBefore(call.endedAt ?? Infinity) || !isBefore(seenAt) : isAimedAt(call, change);
+  return call.command ? isBefore(call.endedAt ?? Infinity) || !isBefore(seenAt) : isAimedAt(call, path);
 }
 
 /** `history` is all that was seen of one file. Undefined when nothing is left of it. */

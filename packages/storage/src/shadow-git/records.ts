@@ -45,7 +45,7 @@ export interface SeenChange extends FileStep {
   isAged?: boolean;
   /** The outermost folder around it that was not there before. */
   newFolder?: string;
-  /** It is a document that was changed, and nobody had it open, neither now nor at the look before. */
+  /** It is a document that was changed, not by git, and nobody had it open, neither now nor at the look before. */
   isClosed?: boolean;
   /** The text that it has got at its end, and nothing else has changed; of a new file all. Only short ones. */
   appended?: string;

@@ -3,6 +3,7 @@ import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, typ
 import { join, posix } from "node:path";
 import { isOnlyListed } from "@riziro/desktop/files";
 import { errorCode, onDisk } from "../files";
+import { watchCheckouts } from "./checkouts";
 import { isOfficeDocument, isOpenBy, isOpenMark } from "./code-files";
 import { pathInside } from "./layout";
 import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
@@ -62,6 +63,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const named = new Set<string>();
   /** The same, since the last look everywhere has begun. */
   const namedMeanwhile = new Set<string>();
+  const hasReplacedFiles = watchCheckouts(rootPath);
+  let isByGit = false;
   /** What the look everywhere that goes on has still to take in, once it has found all files. */
   let found: Promise<[string, Stats][]> | undefined;
 
@@ -161,7 +164,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         changedAt: stats.ctimeMs,
         ...(isAged && { isAged }),
         ...newFolderAround(path),
-        ...(last && known && isOfficeDocument(path) && !isOpenBy(openMarks, path) && { isClosed: true }),
+        ...(last && known && !isByGit && isOfficeDocument(path) && !isOpenBy(openMarks, path) && { isClosed: true }),
         ...(appended !== undefined && { appended }),
       };
       changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });
@@ -189,6 +192,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       const seen: string[] = [];
       const sizes: number[] = [];
       const differing: [string, Stats][] = [];
+      const gitFolders: string[] = [];
       knownAbsent.clear();
       namedMeanwhile.clear();
       const isAsKnown = (path: string) => {
@@ -203,7 +207,9 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         seen.push(path);
         if (stats.isFile() && stats.size <= limits.maxFileBytes) sizes.push(stats.size);
         if (!isUnchanged(path, stats)) differing.push([path, stats]);
+        if (posix.basename(path) === ".git") gitFolders.push(path);
       });
+      isByGit = hasReplacedFiles(gitFolders);
       scout?.end(seen);
       const newCount = differing.filter(([path]) => !files.has(path)).length;
       const present = seen.length - newCount < files.size ? new Set(seen) : undefined;

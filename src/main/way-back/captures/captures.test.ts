@@ -74,7 +74,11 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       layout,
       threadProgram: program,
       git: () => Promise.resolve(gitPath ? createGit(gitPath) : undefined),
-      sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
+      sessions: {
+        foldersOf: () => folders,
+        getWorkspace: (id) => ({ ...workspace, id }),
+        listWorkspaces: () => [workspace],
+      },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
       attachedFoldersOf: () => attached,
       stagedIn: async () => [],
@@ -89,7 +93,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
   /** Resolves when all that was asked for until now has been looked at. */
   const settled = () => captures.attributionsOf("s").catch(() => []);
 
-  async function begin(sessionId = "s") {
+  async function begin(sessionId = "s", workspaceId = workspace.id) {
     const request = { uuid: randomUUID() };
     if (sessionId === "s") turnIds.push(request.uuid);
     let taskEnd: Promise<void> | undefined;
@@ -98,7 +102,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       request,
       session: { id: sessionId },
       runtime: "pi",
-      folders,
+      folders: { ...folders, workspace: { ...workspace, id: workspaceId } },
       endOfTask,
       tellPerson,
     } as AccompaniedTurn;
@@ -406,16 +410,34 @@ test("a document that nobody has open is likely to be the work of the command th
   expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "a.docx" }]);
 });
 
-test("what another session writes during a command is not this one's", async () => {
-  const bench = setUp({ theirs: "old" });
-  const other = await bench.begin("other");
-  await bench.turn((agent) => agent.run("sh -c true", () => other.write("theirs", "new")));
-  expect(await bench.takeBack()).toEqual({ theirs: "skip unconfirmed-change" });
+test("documents that come with another branch are not the work of the command that ran", async () => {
+  const bench = setUp({ "a.docx": "main" });
+  const git = (line: string) => inShell(`git -c user.name=a -c user.email=a@b ${line}`, { cwd: bench.project });
+  for (const line of ["init -q", "add a.docx", "commit -qm 1", "checkout -qb other"]) git(line);
+  bench.write("a.docx", "other branch");
+  git("commit -qam 2");
+  await bench.turn((agent) => agent.run("sh -c true", () => git("checkout -q -")));
+  const [record] = await bench.captures().attributionsOf("s");
+  expect(record!.changes).toMatchObject([{ path: "a.docx", doubtfulSeq: [1] }]);
+  expect(record!.changes[0]).not.toHaveProperty("isLikely");
+});
+
+test.each(["w", "v"])("what a session of workspace %s writes during a command is not this one's", async (id) => {
+  const bench = setUp({ theirs: "old", "theirs.docx": "old" });
+  const other = await bench.begin("other", id);
+  await bench.turn((agent) =>
+    agent.run("sh -c true", async () => {
+      await other.write("theirs", "new");
+      await other.write("theirs.docx", "new");
+    }),
+  );
+  const theirs = "skip unconfirmed-change";
+  expect(await bench.takeBack()).toEqual({ theirs, "theirs.docx": theirs });
 });
 
 test("turns that begin and end together share their captures, and each is taken back alone", async () => {
   const bench = setUp({ own: "old", theirs: "old" });
-  const [agent, ...others] = await Promise.all(["s", "b", "c"].map(bench.begin));
+  const [agent, ...others] = await Promise.all(["s", "b", "c"].map((id) => bench.begin(id)));
   // What comes before a turn's first capture is not of that turn.
   await bench.captures().attributionsOf("s");
   await agent!.write("own", "new");

@@ -13,6 +13,7 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../../agents/runs";
 import { createHistories } from "./histories";
 import type { Captures, TurnRestoreRequest, TurnRestoreResult } from "./interface";
+import { createNeighbours } from "./neighbours";
 import type { CapturesPorts } from "./ports";
 import { accompanyTurn, type RunningCommand } from "./turn-capture";
 import { rewindWorkspaceTurns } from "./turn-restore";
@@ -30,11 +31,12 @@ const LONGEST_WAIT_MS = 10_000;
 export function createCaptures(ports: CapturesPorts) {
   const { sessions, layout } = ports;
   const shadows = new Map<string, WorkspaceShadow>();
+  const neighbours = createNeighbours();
   let isClosed = false;
 
   function shadowOf(workspaceId: string): WorkspaceShadow {
     if (isClosed) throw new Error("应用正在退出");
-    if (!shadows.has(workspaceId)) shadows.set(workspaceId, createWorkspaceShadow(ports, workspaceId));
+    if (!shadows.has(workspaceId)) shadows.set(workspaceId, createWorkspaceShadow(ports, workspaceId, neighbours));
     return shadows.get(workspaceId)!;
   }
   const workspaceOf = (sessionId: string) => sessions.foldersOf(sessionId).workspace;

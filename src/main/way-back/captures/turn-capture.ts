@@ -102,6 +102,7 @@ export function accompanyTurn(
         const watched = { ...begun, seq: calls.length + 1 };
         calls.push(watched);
         open.add(watched);
+        workspace.tellNeighbours(roots, watched);
         watchInBackground(watched, ended);
       }
       leftRunning.clear();
@@ -200,6 +201,7 @@ export function accompanyTurn(
         const call = { seq: calls.length + 1, toolName, source, file, command, codeFiles, startedAt: Date.now() };
         calls.push(call);
         open.add(call);
+        workspace.tellNeighbours(roots, call);
         awaitingResult.set(toolUseId, call);
       } catch (error) {
         logging("工具执行前采集失败")(error);

@@ -38,7 +38,12 @@ export async function rewindWorkspaceTurns(
   if (!protection.ok) return { ok: false, error: `保护快照失败，拒绝写盘：${protection.error}` };
   // A file that has only now become fit to be restored is in no protective capture.
   const spared = planned.filter((entry) => !isWork(entry));
+  const startedAt = Date.now();
   const done = await shadow.call("restore", { ...order, except: spared.map(({ path }) => path) }, protection.commitId);
+  const rewind = { seq: 0, toolName: "rewind", source: "edit", startedAt, endedAt: Date.now() } as const;
+  for (const { path } of done.filter(isWork)) {
+    shadow.tellNeighbours(roots, { ...rewind, file: { absolutePath: path } });
+  }
 
   const after = await shadow
     .capture("rewind-after", roots)

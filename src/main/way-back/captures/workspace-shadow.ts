@@ -13,6 +13,7 @@ import type {
 import type { Sighting, WritingCall } from "@riziro/storage/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createKeyedQueue, createSingleFlight } from "@riziro/storage/work";
+import type { Neighbours } from "./neighbours";
 import type { CapturesPorts } from "./ports";
 
 export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
@@ -38,7 +39,7 @@ const realPathOf = (path: string) => realpath(path).catch(() => path);
 const SAVE_AFTER_MS = 5000;
 const REST_AFTER_MS = 5 * 60_000;
 
-export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string) {
+export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string, neighbours: Neighbours) {
   const { shadowGitDir: shadowDir, configDir } = ports.layout;
   const queue = createKeyedQueue();
   const namedFiles = createKeyedQueue();
@@ -50,7 +51,14 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   let timers: NodeJS.Timeout[] = [];
   let hasRecovered = false;
   let isClosed = false;
-  const last: { capture?: LastCapture } = {};
+  const last: LastLooks = { at: Date.now() };
+  const tellNeighbours = (roots: readonly ShadowCaptureRoot[], call: WritingCall) =>
+    neighbours.tell(workspaceId, roots, call);
+  const shadowOf = (thread: ShadowThread) =>
+    shadowOver(thread, witnesses, last, {
+      tellNeighbours,
+      callsOfNeighbours: (roots) => neighbours.callsSince(last.at, workspaceId, roots),
+    });
 
   const open = async () => (recovered && !recovered.hasEnded ? recovered : opening.run(workspaceId, start));
 
@@ -128,15 +136,14 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   return {
     /** In the order of the calls. Rejects when there is no repository to be had. */
     run<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
-      return queue.run(workspaceId, async () => task(shadowOver(await open(), witnesses, last))).finally(planTidying);
+      return queue.run(workspaceId, async () => task(shadowOf(await open()))).finally(planTidying);
     },
     /** Past that queue, for looks at files that are named: a call that writes one does not wait for a capture. */
     runAtOnce<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
-      return namedFiles
-        .run(workspaceId, async () => task(shadowOver(await open(), witnesses, last)))
-        .finally(planTidying);
+      return namedFiles.run(workspaceId, async () => task(shadowOf(await open()))).finally(planTidying);
     },
     witnesses,
+    tellNeighbours,
     rest: () => tidyUp(true),
     retire,
     close,
@@ -159,26 +166,50 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   };
 }
 
+interface LastLooks {
+  /** When the last one that has seen everything began. */
+  at: number;
+  capture?: LastCapture;
+}
+
+interface NeighbourPorts {
+  tellNeighbours(roots: readonly ShadowCaptureRoot[], call: WritingCall): void;
+  callsOfNeighbours(roots: readonly ShadowCaptureRoot[]): WritingCall[];
+}
+
 interface LastCapture {
   begunAt: number;
   roots: string;
   result: ShadowCaptureResult;
 }
 
-function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>, last: { capture?: LastCapture }) {
+function shadowOver(
+  thread: ShadowThread,
+  witnesses: ReadonlySet<Witness>,
+  last: LastLooks,
+  { tellNeighbours, callsOfNeighbours }: NeighbourPorts,
+) {
   const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
 
-  async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, followsRewind = false) {
+  async function telling<Seen extends { changes: SeenChange[] }>(
+    roots: readonly ShadowCaptureRoot[],
+    looking: Promise<Seen>,
+    { followsRewind = false, isWhole = false } = {},
+  ) {
     // A call may have ended while a look that takes long goes on, and what it has made is told only now.
     const begunAt = performance.now();
+    const at = Date.now();
     const seen = await looking.catch((error: Error) => {
       missed(error.message);
       throw error;
     });
+    const foreign = seen.changes.length > 0 ? callsOfNeighbours(roots) : [];
     for (const witness of seen.changes.length > 0 ? witnesses : []) {
-      const elsewhere = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
+      const others = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
+      const elsewhere = [...others, ...foreign];
       witness.see({ changes: seen.changes, during: witness.callsSince(begunAt), elsewhere, followsRewind });
     }
+    if (isWhole) last.at = at;
     return seen;
   }
 
@@ -189,17 +220,23 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>, last:
   ) {
     // A rewind's captures serve nobody else: what it writes between them is in no turn.
     delete last.capture;
-    const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
+    const { result } = await telling(roots, thread.call("capture", reason, roots, including), {
+      followsRewind: reason === "rewind-after",
+      isWhole: true,
+    });
     if (!result.ok) missed(result.error);
     return result;
   }
 
   return {
     call: thread.call,
-    look: (roots: readonly ShadowCaptureRoot[], file?: string) => telling(thread.call("look", roots, file)),
+    tellNeighbours,
+    look: (roots: readonly ShadowCaptureRoot[], file?: string) =>
+      telling(roots, thread.call("look", roots, file), { isWhole: file === undefined }),
     lookFirst: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
-      telling(thread.call("lookFirst", roots, paths)),
-    hold: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) => telling(thread.call("hold", roots, paths)),
+      telling(roots, thread.call("lookFirst", roots, paths)),
+    hold: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
+      telling(roots, thread.call("hold", roots, paths)),
     capture,
     /** Many turns begin and end together: one that began after it was asked for serves them all. */
     async captureSince(askedAt: number, reason: CaptureReason, roots: readonly ShadowCaptureRoot[]) {
