@@ -69,13 +69,15 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
   const bound = { rootPath: project };
   const folders = { workspace, cwd: project, workDir, errorsLogPath: join(workDir, "log") } as SessionFolders;
 
+  const foldersOf = new Map<string, SessionFolders>();
+
   function start() {
     const started = createCaptures({
       layout,
       threadProgram: program,
       git: () => Promise.resolve(gitPath ? createGit(gitPath) : undefined),
       sessions: {
-        foldersOf: () => folders,
+        foldersOf: (sessionId) => foldersOf.get(sessionId) ?? folders,
         getWorkspace: (id) => ({ ...workspace, id }),
         listWorkspaces: () => [workspace],
       },
@@ -96,13 +98,15 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
   async function begin(sessionId = "s", workspaceId = workspace.id) {
     const request = { uuid: randomUUID() };
     if (sessionId === "s") turnIds.push(request.uuid);
+    const own = { ...folders, workspace: { ...workspace, id: workspaceId } };
+    foldersOf.set(sessionId, own);
     let taskEnd: Promise<void> | undefined;
     const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
     const turn = {
       request,
       session: { id: sessionId },
       runtime: "pi",
-      folders: { ...folders, workspace: { ...workspace, id: workspaceId } },
+      folders: own,
       endOfTask,
       tellPerson,
     } as AccompaniedTurn;
@@ -433,6 +437,17 @@ test.each(["w", "v"])("what a session of workspace %s writes during a command is
   );
   const theirs = "skip unconfirmed-change";
   expect(await bench.takeBack()).toEqual({ theirs, "theirs.docx": theirs });
+});
+
+test("what another workspace takes back during a command is not this one's work", async () => {
+  const bench = setUp({ theirs: "old" });
+  const other = await bench.begin("other", "v");
+  await other.write("theirs", "new");
+  await other.end();
+  const [{ turnId } = { turnId: "" }] = await bench.captures().attributionsOf("other");
+  const rewind = () => bench.captures().restoreTurns({ sessionId: "other", turnIds: [turnId] });
+  await bench.turn((agent) => agent.run("sh -c true", rewind));
+  expect([bench.read("theirs"), await bench.takeBack()]).toEqual(["old", { theirs: "skip unconfirmed-change" }]);
 });
 
 test("turns that begin and end together share their captures, and each is taken back alone", async () => {
