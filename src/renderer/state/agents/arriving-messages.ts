@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/messages";
 import type { Store } from "../core-target/core-target-atoms";
 import { withOldResultsAbridged } from "./abridged-results";
@@ -34,10 +35,10 @@ export function createArrivingMessages(store: Store) {
     add(sessionId: string, message: SDKMessage, isReplayed: boolean): void {
       waiting.set(sessionId, [...(waiting.get(sessionId) ?? []), message]);
       const id = stableMessageId(message);
-      // Somebody waits for the first word.
-      const isFirstWord = message._partial && growing.get(sessionId) !== id;
+      // Somebody waits for the first word, and for the last.
+      const isAwaited = message._partial ? growing.get(sessionId) !== id : hasWords(message);
       if (message._partial) growing.set(sessionId, id);
-      if (isFirstWord && !isReplayed) show(sessionId);
+      if (isAwaited && !isReplayed) show(sessionId);
       else timer ??= window.setTimeout(showAll, frameMs);
     },
     /** Whatever follows a session's messages must not overtake them. */
@@ -45,3 +46,5 @@ export function createArrivingMessages(store: Store) {
     dispose: () => clearTimeout(timer),
   };
 }
+
+const hasWords = (message: SDKMessage) => message.type === "assistant" && textsIn(message.message.content).length > 0;

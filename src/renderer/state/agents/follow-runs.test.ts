@@ -1,3 +1,4 @@
+import { textsIn } from "@riziro/shared";
 import type { AgentStreamPayload, DesktopApi, SDKMessage } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { createStore } from "jotai";
@@ -77,6 +78,20 @@ test("a run whose end was lost ends when the host has not known it for five seco
   expect([store.get(state.status), ...shown()]).toEqual(["running", "a…"]);
   await vi.advanceTimersByTimeAsync(5_000);
   expect([store.get(state.status), ...shown()]).toEqual(["idle", "a"]);
+});
+
+test("the first word and the last are drawn at once, and what comes between once in a frame", async () => {
+  await refreshHistory(store, "s");
+  const reply = (text: string, _partial?: true) => ({
+    ...said("a", { message: { content: [{ type: "text", text }] } }),
+    _partial,
+  });
+  const words = () =>
+    store
+      .get(state.messages)
+      .flatMap((message) => (message.type === "assistant" ? textsIn(message.message.content) : []));
+  const seen = [reply("一", true), reply("一二", true), reply("一二三")].map((message) => (say(message), words()));
+  expect(seen).toEqual([["一"], ["一"], ["一二三"]]);
 });
 
 test("a run that another window follows is seen to wait for the person, and to go on", async () => {
