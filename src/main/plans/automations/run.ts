@@ -241,8 +241,8 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 /** A computer that has slept over Monday evening does its work on Tuesday, when "today" is another day. */
 function delayOf({ scheduleType }: Automation, { kind, scheduledAt }: AutomationTrigger): string {
   if (scheduleType === "interval" || kind === "manual" || Date.now() - scheduledAt < LATE_MS) return "";
-  const reason = "电脑当时在休眠、没有开机，或没有网络";
-  return `这次执行原定于 ${momentText(scheduledAt)}，现在才开始（${reason}）。任务内容里的“今天”“昨天”“本周”以原定时间为准。`;
+  const why = "当时没能开始，例如电脑在休眠";
+  return `这次执行原定于 ${momentText(scheduledAt)}（${why}）。任务内容里的“今天”“昨天”“本周”以原定时间为准。`;
 }
 
 function requestFor(automation: Automation, sessionId: string, occurrence: AutomationTrigger, startedAt: number) {
