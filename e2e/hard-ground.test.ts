@@ -67,12 +67,12 @@ test.runIf(canMount)(
   },
 );
 
-/** A browser that alone sees this policy. */
-function managedBrowser(proxySettings: object): Record<string, string> {
+/** A browser that alone sees these policies. */
+function managedBrowser(policies: object): Record<string, string> {
   const folder = mkdtempSync(path.join(tmpdir(), "riziro-policy-"));
   onTestFinished(() => removeFolder(folder));
   mkdirSync(path.join(folder, "policies/managed"), { recursive: true });
-  writeFileSync(path.join(folder, "policies/managed/proxy.json"), JSON.stringify({ ProxySettings: proxySettings }));
+  writeFileSync(path.join(folder, "policies/managed/all.json"), JSON.stringify(policies));
   const { path: browser } = findBrowser() as { path: string };
   const script = `#!/bin/sh\nexec unshare -m sh -c 'mount --bind ${folder} /etc/chromium && exec ${browser} "$@"' - "$@"\n`;
   writeFileSync(path.join(folder, "browser"), script, { mode: 0o755 });
@@ -80,7 +80,7 @@ function managedBrowser(proxySettings: object): Record<string, string> {
 }
 
 test.runIf(canMount)("under a policy that forbids our proxy Riziro works", async ({ startHostProcess }) => {
-  const host = startHostProcess({ environment: managedBrowser({ ProxyMode: "direct" }) });
+  const host = startHostProcess({ environment: managedBrowser({ ProxySettings: { ProxyMode: "direct" } }) });
   await host.logged("window.page-ready");
   // The browser was started twice, and the port of the first one can still stand there.
   const browser = await until("its browser answers", () => {
@@ -104,13 +104,21 @@ test.runIf(canMount)(
     });
     onTestFinished(close);
     const host = startHostProcess({
-      environment: managedBrowser({ ProxyMode: "fixed_servers", ProxyServer, ProxyBypassList: "<-loopback>" }),
+      environment: managedBrowser({
+        ProxySettings: { ProxyMode: "fixed_servers", ProxyServer, ProxyBypassList: "<-loopback>" },
+      }),
     });
     await host.logged("浏览器的管理策略不让它连接本机的 Riziro");
     expect(heard.join()).toContain("app.localhost");
     expect(heard.join()).not.toContain("cookie");
   },
 );
+
+test.runIf(canMount)("under one that forbids what windows are made with it says so", async ({ startHostProcess }) => {
+  const host = startHostProcess({ environment: managedBrowser({ RemoteDebuggingAllowed: false }) });
+  await host.logged("Riziro 无法启动：这个浏览器");
+  expect(host.log()).toContain("RemoteDebuggingAllowed");
+});
 
 test.skipIf(process.platform === "win32")(
   "no signal opens the host's debugger, and a typo among the tools is told",

@@ -82,10 +82,12 @@ export async function startBrowser(
   const failed = new Promise<never>((_, reject) => {
     browser.once("error", (error) => reject(new Error(`无法启动浏览器（${browserPath}）：${error.message}`)));
     browser.once("exit", () => reject(new Error(`浏览器启动后立即退出（${browserPath}）。${lastWords()}`)));
-    timer = setTimeout(() => {
-      reject(new Error(`浏览器没有响应（${browserPath}）。${lastWords()}`));
+    const giveUp = (reason: string) => {
+      reject(new Error(reason));
       void endTree(browser.pid!, ended, 0);
-    }, startLimitMs);
+    };
+    timer = setTimeout(() => giveUp(`浏览器没有响应（${browserPath}）。${lastWords()}`), startLimitMs);
+    browser.stderr!.on("data", () => forbidden.test(lastWords()) && giveUp(forbiddenText(browserPath)));
   });
   const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
   // A browser that ends at once also breaks the pipe; why it ended is the better answer.
@@ -143,6 +145,11 @@ export async function startBrowser(
     },
   };
 }
+
+/** A browser that a company manages opens its window, says this, and never answers. */
+const forbidden = /remote debugging is disallowed/;
+const forbiddenText = (browserPath: string) =>
+  `这个浏览器（${browserPath}）的管理策略禁止了 Riziro 需要的 RemoteDebuggingAllowed。请管理员允许，或用环境变量 RIZIRO_BROWSER 指定另一个浏览器。`;
 
 /** The end of what the browser wrote, for the message when it fails. */
 function keepLastWords(output: Readable): () => string {
