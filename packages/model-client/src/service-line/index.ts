@@ -15,12 +15,14 @@ import { isRecord } from "@riziro/shared";
 import { hasNoMoney, isPromptTooLong } from "@riziro/shared/failures";
 import { withoutKey } from "@riziro/shared/providers";
 import { protocolAdapters } from "../protocols";
-import { readCompletions } from "./completion-stream";
 import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
 import { sentText } from "./sent-text";
+import { inOneForm, type Translator } from "./streams";
+import { translateCompletions } from "./streams/completions";
+import { translateMessages } from "./streams/messages";
 
 const MOST_BYTES = 16 * 1024 * 1024;
 const REFUSAL_BYTES = 256 * 1024;
@@ -60,7 +62,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
     if (isQuestion && (first.done || !maybeStream(begin))) throw await strangerIn(rest, request);
     const [, event = ""] = /^(?:event:.*\r?\n)?data: ?(\{.*\})\r?\n/.exec(begin) ?? [];
     const failure = failureIn(parseObject(event));
-    if (!failure) return isQuestion && speaksCompletions(request) ? asStream(rest, rest.body, request) : rest;
+    if (!failure) return isQuestion ? asStream(rest, request) : rest;
     void pieces.return?.();
     return wholeAnswer(answer, failure.status, event);
   }
@@ -69,8 +71,10 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   const said = parseObject(text);
   const failure = failureIn(said);
   if (!failure && isQuestion && /"stream" ?: ?true/.test(sentText(request))) {
-    if (!said || !("choices" in said)) throw await strangerIn(wholeAnswer(answer, 200, text), request);
-    return asStream(answer, piecesOf(`data: ${JSON.stringify(said)}\n\ndata: [DONE]\n\n`), request);
+    if (!said || !("choices" in said || "content" in said)) {
+      throw await strangerIn(wholeAnswer(answer, 200, text), request);
+    }
+    return asStream(wholeAnswer(answer, 200, `data: ${JSON.stringify(said)}\n\ndata: [DONE]\n\n`), request);
   }
   return wholeAnswer(answer, failure?.status ?? 200, text);
 }
@@ -93,15 +97,20 @@ async function inPlainWords(answer: HttpAnswer): Promise<HttpAnswer> {
   return isOdd ? refusal(said ?? excerpt(text, 2000)) : wholeAnswer(answer, status, text);
 }
 
-const OTHER_PATHS = new RegExp(
-  (["anthropic-messages", "openai-responses", "google-generative-ai"] as const)
-    .map((name) => protocolAdapters[name].ownPath.source)
-    .join("|"),
-);
+const {
+  "anthropic-messages": messages,
+  "openai-responses": responses,
+  "google-generative-ai": google,
+} = protocolAdapters;
+const OTHER_PATHS = [responses.ownPath, google.ownPath];
 
-/** Its address may be any, but the other protocols' requests look different. */
-const speaksCompletions = ({ url, headers = {} }: HttpRequest) =>
-  !("anthropic-version" in headers) && !OTHER_PATHS.test(url);
+/** Of the two protocols that many speak in their own way. */
+function translatorFor(request: HttpRequest): Translator | undefined {
+  const { url, headers = {} } = request;
+  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentText(request));
+  // Whose address may be any.
+  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentText(request));
+}
 
 /** As far as its first bytes can tell. */
 const maybeStream = (begin: string) => /^\s*(?::|data|event|id|retry|.{0,4}$)/.test(begin);
@@ -116,11 +125,11 @@ async function strangerIn(answer: HttpAnswer, { url, headers = {} }: HttpRequest
   return new HttpFailure("stranger", `${WRONG_PROTOCOL}：${words}`);
 }
 
-const asStream = ({ status, headers }: HttpAnswer, body: AsyncIterable<Uint8Array>, request: HttpRequest) =>
-  formAnswer(
-    { status, headers: { ...headers, "content-type": "text/event-stream" } },
-    readCompletions(body, sentText(request)),
-  );
+function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest): HttpAnswer {
+  const translator = translatorFor(request);
+  const type = { "content-type": "text/event-stream" };
+  return formAnswer({ status, headers: { ...headers, ...type } }, translator ? inOneForm(body, translator) : body);
+}
 
 /** An answer of which one piece has been read. */
 function resumed(first: IteratorResult<Uint8Array>, pieces: AsyncIterator<Uint8Array>): AsyncIterable<Uint8Array> {

@@ -65,6 +65,7 @@ function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): 
     );
     return isFine ? undefined : (before) => withThoughts(before, isLacking);
   }
+  if (/\bcache_control\b/.test(refusal)) return withoutCacheMarks;
   const limit = LIMITS.find((name) => name in body);
   if (!limit || !(names.includes(limit) || /in the completion|output tokens/.test(refusal))) return undefined;
   const other = limit === "max_tokens" ? "max_completion_tokens" : "max_tokens";
@@ -81,6 +82,12 @@ function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): 
 
 const without = (body: Body, name: string): Body =>
   Object.fromEntries(Object.entries(body).filter(([other]) => other !== name));
+
+/** They stand wherever something ends that may be asked again. */
+function withoutCacheMarks<Value>(value: Value): Value {
+  const text = JSON.stringify(value, (name, part: unknown) => (name === "cache_control" ? undefined : part));
+  return JSON.parse(text) as Value;
+}
 
 /** What one side says in several messages, it says in one. */
 function withoutNeighbours(body: Body): Body {

@@ -22,6 +22,7 @@ function service(...answers: [status: number, text: string | Uint8Array, type?: 
   return { ask, sent };
 }
 
+const GOOD = '{"text":"好"}';
 const picture = { type: "image", source: { type: "base64", data: "AAAA" } };
 const text = { type: "text", text: "看" };
 
@@ -42,15 +43,15 @@ test.each<[string, string, boolean[]]>([
   ["says so", "unknown variant `image_url`", [true, false, false]],
   ["has refused twice without a reason", "参数有误", [true, false, true, false, false]],
 ])("a model that cannot see and %s is asked without pictures from then on, and is told", async (model, words, seen) => {
-  const { ask, sent } = service(...seen.map((isSeen): [number, string] => (isSeen ? [400, words] : [200, "好"])));
-  while (sent.length < seen.length) expect(await ask(model, text, picture)).toEqual([200, "好"]);
+  const { ask, sent } = service(...seen.map((isSeen): [number, string] => (isSeen ? [400, words] : [200, GOOD])));
+  while (sent.length < seen.length) expect(await ask(model, text, picture)).toEqual([200, GOOD]);
   expect(sent.map((body) => body.includes("AAAA"))).toEqual(seen);
   expect(sent[1]).toMatch(/看\\n\\n\[这里有一张图片，但你所用的模型服务不接受图片/);
 });
 
 test("a relay that has refused once for a reason of its own makes no model blind", async () => {
-  const { ask, sent } = service([400, "请重试"], [200, "好"], [200, "好"], [400, "请重试"], [200, "好"], [200, "好"]);
-  while (sent.length < 6) expect(await ask("behind a relay", picture)).toEqual([200, "好"]);
+  const { ask, sent } = service([400, "请重试"], [200, GOOD], [200, GOOD], [400, "请重试"], [200, GOOD], [200, GOOD]);
+  while (sent.length < 6) expect(await ask("behind a relay", picture)).toEqual([200, GOOD]);
   expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false, true]);
 });
 
@@ -62,9 +63,15 @@ test("an answer in GBK is read as such", async () => {
 });
 
 test("one picture that is too large makes no model blind, and a refusal for another reason stays what it is", async () => {
-  const { ask, sent } = service([400, "image exceeds 5 MB"], [200, "好"], [200, "看见了"], [400, "坏"], [400, "仍坏"]);
-  expect(await ask("seeing", picture)).toEqual([200, "好"]);
-  expect(await ask("seeing", picture)).toEqual([200, "看见了"]);
+  const { ask, sent } = service(
+    [400, "image exceeds 5 MB"],
+    [200, GOOD],
+    [200, '{"text":"看见了"}'],
+    [400, "坏"],
+    [400, "仍坏"],
+  );
+  expect(await ask("seeing", picture)).toEqual([200, GOOD]);
+  expect(await ask("seeing", picture)).toEqual([200, '{"text":"看见了"}']);
   expect(await ask("seeing", picture)).toEqual([400, "坏"]);
   expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false]);
 });

@@ -19,6 +19,15 @@ test.each([{ reasoning: "想" }, { reasoning_content: "想" }, { reasoning: "想
   (delta) => expect(gather(openAiCompletions, [{ choices: [{ delta }] }]).reasoning).toBe("想"),
 );
 
+test.each([
+  ["<think>想</think>\n好", "好"],
+  ["想</think>好", "好"],
+  ["<think>想不完", null],
+  [[{ type: "text", text: "好" }], "好"],
+])("of a short answer %j only what was meant is read", (content, words) =>
+  expect(openAiCompletions.readAnswer({ choices: [{ message: { content } }] })).toBe(words),
+);
+
 test("the input of a provider's own tool is no part of the call before it", () => {
   const block = (type: string, input: string) => [
     { type: "content_block_start", content_block: { type, id: type, name: "web_search" } },
@@ -42,7 +51,7 @@ test("a line without end is given up", () => {
 
 test.each([
   ["ollama", 600_000],
-  ["anthropic", 30_000],
+  ["anthropic", 120_000],
 ])("a model of %s has %i ms to begin its answer", async (provider, answerTimeoutMs) => {
   const send = vi.fn().mockRejectedValue(new Error("坏了"));
   const reply = streamReply({

@@ -67,7 +67,8 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
   const { adapter, provider, apiKey } = model;
   const request = withAccess(model, options.request);
   const loadingMs = loadingTimeMs(provider);
-  const { answerTimeoutMs = loadingMs ?? 30_000, silenceTimeoutMs = loadingMs ?? 120_000 } = options;
+  // Relays that do not stream begin when the model has thought, and many services when somebody else's turn is over.
+  const { answerTimeoutMs = loadingMs ?? 120_000, silenceTimeoutMs = loadingMs ?? 120_000 } = options;
   if (process.env["RIZIRO_DEBUG_REQUEST"]) console.info("[Request]", provider, "→", request.body.slice(0, 4000));
   const lingering = new AbortController();
   const answer = await http.send({

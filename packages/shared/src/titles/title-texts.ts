@@ -42,7 +42,7 @@ export function buildWindowTitlePrompt(messages: readonly string[]): string {
 
 /** Empty when nothing in the answer can be a title. */
 export function sanitizeGeneratedTitle(answer: string): string {
-  const lines = answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "").split("\n");
+  const lines = answer.replace(/<think>[\s\S]*?(?:<\/think>|$)|^[\s\S]*<\/think>/gi, "").split("\n");
   const line = lines.map((one) => one.trim()).find(Boolean) ?? "";
   const title = line
     .replace(/^(?:#+\s*|[-*]\s+)/, "")

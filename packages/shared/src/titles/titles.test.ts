@@ -39,6 +39,7 @@ test.each([
   ["## Weekly report\n\nIt says…", "Weekly report"],
   ["长".repeat(80), "长".repeat(30)],
   ["<think>用户要", ""],
+  ["用户要…\n</think>\n\n周报模板", "周报模板"],
 ])("the title in %j", (answer, title) => {
   expect(sanitizeGeneratedTitle(answer)).toBe(title);
 });

@@ -1,14 +1,8 @@
-/**
- * Everybody offers OpenAI's older protocol, and hardly anybody speaks it to the letter: calls come without an id or all
- * with the same place, a reply ends without saying so, or comes whole where a stream was asked for. Whoever reads a
- * stream behind this gets what the protocol promises.
- */
-import { randomUUID } from "node:crypto";
+/** OpenAI's older protocol. */
 import { asText, isRecord } from "@riziro/shared";
-import { createEventDecoder } from "../stream/event-data";
-import { parseObject } from "./failure-in";
-
-type JsonRecord = Readonly<Record<string, unknown>>;
+import { parseObject } from "../failure-in";
+import { createIds, type JsonRecord, type Translator } from ".";
+import { createThoughtReader } from "./thoughts";
 
 interface OpenCall {
   id: string;
@@ -29,33 +23,9 @@ const REASONS: Readonly<Record<string, string>> = {
   sensitive: "content_filter",
 };
 
-/** `sent` is the request's text: an id that stands in it already means another call. */
-export async function* readCompletions(body: AsyncIterable<Uint8Array>, sent: string): AsyncGenerator<Uint8Array> {
-  const { read, end } = createTranslator(sent);
-  let events = "";
-  const put = (data: string) => (events += `data: ${data}\n\n`);
-  const decoder = createEventDecoder((data) => {
-    if (data === "[DONE]") [...end(), data].forEach(put);
-    else {
-      const event = parseObject(data);
-      const said = event && read(event as JsonRecord);
-      if (said) put(said === event ? data : JSON.stringify(said));
-    }
-  });
-  function taken(): Buffer {
-    const bytes = Buffer.from(events);
-    events = "";
-    return bytes;
-  }
-  for await (const piece of body) {
-    decoder.push(piece);
-    if (events) yield taken();
-  }
-  decoder.end();
-  if (events) yield taken();
-}
-
-function createTranslator(sent: string) {
+export function translateCompletions(sent: string): Translator {
+  const idFor = createIds(sent);
+  const thoughts = createThoughtReader();
   const calls: OpenCall[] = [];
   let last: JsonRecord = {};
   let hasSpoken = false;
@@ -75,8 +45,7 @@ function createTranslator(sent: string) {
     let call = before && !beginsAnew(before, part) ? before : undefined;
     const wasNamed = call?.name;
     if (!call) {
-      const isTaken = !part.id || calls.some((other) => other.id === part.id) || sent.includes(JSON.stringify(part.id));
-      call = { id: isTaken ? `call_${randomUUID()}` : part.id, place: index, givenId: part.id, name: "", input: "" };
+      call = { id: idFor(part.id), place: index, givenId: part.id, name: "", input: "" };
       calls.push(call);
     }
     call.name ||= part.name;
@@ -94,42 +63,43 @@ function createTranslator(sent: string) {
   }
 
   return {
-    /** The same event when nothing was odd about it. */
-    read(event: JsonRecord): JsonRecord | undefined {
+    read(event) {
       const { choices } = event;
       const choice: unknown = Array.isArray(choices) ? choices[0] : undefined;
-      if (!isRecord(choice)) return event;
+      if (!isRecord(choice)) return [event];
       last = event;
       // Some repeat in the end all that they have said.
       const said = choice["delta"] ?? (hasSpoken ? {} : choice["message"]);
       const delta = isRecord(said) ? said : {};
-      const { tool_calls: pieces } = delta;
+      const { tool_calls: pieces, content } = delta;
       const reason = asText(choice["finish_reason"]);
+      const { thought, text } = thoughts.read(asText(content));
+      const words = reason ? text + thoughts.rest() : text;
       hasSpoken = true;
       hasEnded ||= reason !== "";
       const isUsual = said === choice["delta"] && !Array.isArray(pieces) && !Object.hasOwn(REASONS, reason);
-      if (isUsual && (reason || choice["finish_reason"] == null)) return event;
+      const isOfText = typeof content === "string" || words !== "";
+      if (isUsual && words === asText(content) && (reason || choice["finish_reason"] == null)) return [event];
       const given = Array.isArray(pieces) ? pieces.filter(isRecord) : [];
       const told = given.map(readCall).filter((call) => call !== undefined);
-      return {
-        ...event,
-        choices: [
-          {
-            ...choice,
-            delta: { ...delta, tool_calls: told.length > 0 ? told : undefined },
-            message: undefined,
-            finish_reason: reason ? (REASONS[reason] ?? reason) : null,
-          },
-        ],
+      const plain = {
+        ...choice,
+        delta: {
+          ...delta,
+          ...(isOfText && { content: words }),
+          ...(thought && { reasoning_content: thought }),
+          tool_calls: told.length > 0 ? told : undefined,
+        },
+        message: undefined,
+        finish_reason: reason ? (REASONS[reason] ?? reason) : null,
       };
+      return [{ ...event, choices: [plain] }];
     },
 
-    /** The service says that this was all. */
-    end(): string[] {
-      if (hasEnded || !hasSpoken) return [];
-      hasEnded = true;
+    end(isSaid) {
+      if (!isSaid || hasEnded || !hasSpoken) return [];
       const reason = calls.length > 0 ? "tool_calls" : "stop";
-      return [JSON.stringify({ ...last, choices: [{ index: 0, delta: {}, finish_reason: reason }] })];
+      return [{ ...last, choices: [{ index: 0, delta: { content: thoughts.rest() }, finish_reason: reason }] }];
     },
   };
 }

@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import { anthropicMessages } from "../../protocols/anthropic-messages";
+import { openAiCompletions } from "../../protocols/openai-completions";
+import { createEventDecoder } from "../../stream/event-data";
+import { createReplyGatherer } from "../../stream/gather-reply";
+import { inOneForm } from ".";
+import { translateCompletions } from "./completions";
+import { translateMessages } from "./messages";
+
+const SPOKEN = {
+  completions: [openAiCompletions, translateCompletions],
+  messages: [anthropicMessages, translateMessages],
+} as const;
+
+/** What a client that knows only the protocol makes of a stream. */
+async function read(text: string, sent = "", protocol: keyof typeof SPOKEN = "completions") {
+  const [adapter, translate] = SPOKEN[protocol];
+  const gatherer = createReplyGatherer();
+  const readEvent = adapter.openReader();
+  const decoder = createEventDecoder((data) => {
+    if (data !== "[DONE]") readEvent(JSON.parse(data)).forEach(gatherer.add);
+  });
+  const body = (async function* () {
+    yield Buffer.from(text);
+  })();
+  for await (const piece of inOneForm(body, translate(sent))) decoder.push(piece);
+  decoder.end();
+  return gatherer.finish();
+}
+
+const DONE = "data: [DONE]\n\n";
+const events = (...choices: object[]) =>
+  choices.map((choice) => `data: ${JSON.stringify({ choices: [{ index: 0, ...choice }] })}\n\n`).join("");
+
+const piece = (index: unknown, id: unknown, name: unknown, input: unknown) => ({
+  index,
+  id,
+  function: { name, arguments: input },
+});
+const [look, again] = ['{"a":1}', '{"a":2}'];
+
+test.each<[string, pieces: object[], inputs: object[]]>([
+  ["with a new id and its name in every piece", [piece(0, "x", "f", '{"a"'), piece(0, "y", "f", ":1}")], [{ a: 1 }]],
+  ["with its id too late", [piece(0, undefined, "f", ""), piece(0, "x", undefined, look)], [{ a: 1 }]],
+  ["with its name too late", [piece(0, "x", undefined, '{"a"'), piece(0, null, "f", ":1}")], [{ a: 1 }]],
+  ["with a record for its input", [piece(0, "x", "f", { a: 1 })], [{ a: 1 }]],
+  ["without a place", [piece(undefined, "x", "f", ""), piece(undefined, undefined, null, look)], [{ a: 1 }]],
+  ["whose name comes once more in the end", [piece(0, "", "f", look), piece(0, "", "f", "")], [{ a: 1 }]],
+  ["beside another at the same place", [piece(0, "x", "f", look), piece(0, "y", "f", again)], [{ a: 1 }, { a: 2 }]],
+  ["beside another with the same id", [piece(0, "x", "f", look), piece(1, "x", "f", again)], [{ a: 1 }, { a: 2 }]],
+  ["beside another without any id", [piece(0, "", "f", look), piece(0, "", "f", again)], [{ a: 1 }, { a: 2 }]],
+])("a call %s", async (_name, pieces, inputs) => {
+  const { toolCalls } = await read(events(...pieces.map((each) => ({ delta: { tool_calls: [each] } }))) + DONE);
+  expect(toolCalls.map((call) => [call.name, call.arguments])).toEqual(inputs.map((input) => ["f", input]));
+  expect(new Set(toolCalls.map(({ id }) => id || "none"))).toHaveLength(inputs.length);
+});
+
+test("a call's id that the conversation knows already is another's", async () => {
+  const call = events({ delta: { tool_calls: [piece(0, "call_0", "f", look)] } }) + DONE;
+  expect((await read(call)).toolCalls[0]!.id).toBe("call_0");
+  expect((await read(call, '{"id":"call_0"}')).toolCalls[0]!.id).not.toBe("call_0");
+});
+
+test.each<[string, stream: string, end: string]>([
+  ["does not say that it ends", events({ delta: { content: "好" }, finish_reason: "" }) + DONE, "complete"],
+  ["ends in other words", events({ delta: { content: "好" } }, { delta: {}, finish_reason: "max_tokens" }), "length"],
+  ["comes as a whole", events({ message: { content: "好" }, finish_reason: "stop" }) + DONE, "complete"],
+  ["is said twice", events({ delta: { content: "好" } }, { message: { content: "好" } }) + DONE, "complete"],
+  ["has no empty lines", events({ delta: { content: "好" } }).trim() + "\n" + DONE, "complete"],
+  [
+    "comes between other things",
+    `data:\n\ndata: 嗯\n\n: 等\n\n${events({ delta: { content: "好" } })}${DONE}`,
+    "complete",
+  ],
+])("a reply that %s", async (_name, stream, endReason) =>
+  expect(await read(stream)).toMatchObject({ content: "好", endReason }),
+);
+
+test.each<[pieces: string[], reasoning: string, content: string]>([
+  [["\n<th", "ink>想一", "想</thi", "nk>答"], "想一想", "答"],
+  [["<think>想", "不完"], "想不完", ""],
+  [["<thin"], "", "<thin"],
+  [["a < b ", "<think>x</think>"], "", "a < b <think>x</think>"],
+])("thoughts in the text: %j", async (pieces, reasoning, content) => {
+  const said = pieces.map((text) => ({ delta: { content: text } }));
+  const stream = events(...said, { delta: {}, finish_reason: "stop" });
+  expect(await read(stream)).toMatchObject({ reasoning, content });
+});
+
+test("a reply that breaks off is not taken for a whole one", () =>
+  expect(read(events({ delta: { content: "好" } }))).rejects.toThrow("写完之前关闭"));
+
+const begin = { type: "message_start", message: { content: [], usage: { input_tokens: 1 } } };
+const word = { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "好" } };
+const ending = { type: "message_delta", delta: { stop_reason: "end_turn" } };
+const called = { type: "tool_use", id: "", name: "f" };
+const input = (partial_json: unknown) => ({
+  type: "content_block_delta",
+  index: 0,
+  delta: { type: "input_json_delta", partial_json },
+});
+
+test.each<[string, said: object[], reply: object]>([
+  ["forgets how it begins and ends", [word, ending], { content: "好" }],
+  ["begins no block", [begin, word, ending, { type: "message_stop" }], { content: "好" }],
+  [
+    "gives a call no id, and a record for its input",
+    [begin, { type: "content_block_start", index: 0, content_block: called }, input({ a: 1 }), ending],
+    { toolCalls: [{ id: expect.stringMatching(/^call_/), name: "f", arguments: { a: 1 } }] },
+  ],
+  [
+    "gives a call's input at its beginning, and ends in another protocol's words",
+    [
+      begin,
+      { type: "content_block_start", index: 0, content_block: { ...called, input: { a: 1 } } },
+      { type: "content_block_stop", index: 0 },
+      { type: "message_delta", delta: { stop_reason: "tool_calls" } },
+    ],
+    { toolCalls: [{ arguments: { a: 1 } }] },
+  ],
+  [
+    "comes as a whole",
+    [
+      {
+        type: "message",
+        content: [
+          { type: "thinking", thinking: "想" },
+          { type: "text", text: "好" },
+          { ...called, input: { a: 1 } },
+        ],
+        stop_reason: "tool_use",
+      },
+    ],
+    { reasoning: "想", content: "好", toolCalls: [{ name: "f", arguments: { a: 1 } }] },
+  ],
+])("a message that %s", async (_name, said, reply) => {
+  const stream = said.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+  expect(await read(stream, "", "messages")).toMatchObject({ ...reply, endReason: "complete" });
+});
+
+test("an event of Anthropic's has its name, without which their client does not hear it", async () => {
+  const body = (async function* () {
+    yield Buffer.from(`data: ${JSON.stringify(begin)}\n\n`);
+  })();
+  const pieces: Uint8Array[] = [];
+  for await (const part of inOneForm(body, translateMessages(""))) pieces.push(part);
+  expect(Buffer.concat(pieces).toString()).toBe(`event: message_start\ndata: ${JSON.stringify(begin)}\n\n`);
+});
