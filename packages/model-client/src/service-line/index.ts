@@ -81,9 +81,9 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
 
 /** By these words libraries know that a context must be compacted. */
 async function inPlainWords(answer: HttpAnswer): Promise<HttpAnswer> {
-  const { status } = answer;
-  if (status < 400) return answer;
+  if (answer.status < 400) return answer;
   const { text } = await answer.readText(REFUSAL_BYTES);
+  const status = text.includes("API_KEY_INVALID") ? 401 : answer.status; // Google's says 400
   const refusal = (message: string, known = status) =>
     wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
   const said = failureIn(parseObject(text))?.message;

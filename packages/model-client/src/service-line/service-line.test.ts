@@ -76,6 +76,13 @@ test("one picture that is too large makes no model blind, and a refusal for anot
   expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false]);
 });
 
+test("a wrong key is called so by one status, and an empty account by another", async () => {
+  const status = async (given: number, words: string) => (await service([given, words]).ask("m", text))[0];
+  expect(await status(400, '{"error":{"message":"no","details":[{"reason":"API_KEY_INVALID"}]}}')).toBe(401);
+  expect(await status(403, '{"error":{"message":"用户额度不足, 剩余额度: ¥0.00"}}')).toBe(402);
+  expect(await status(403, '{"error":{"message":"地区不支持"}}')).toBe(403);
+});
+
 test("a context that is too long is called so in the words that libraries know", async () => {
   const refused = await service([400, '{"error":{"message":"Prompt 超长"}}']).ask("m", text);
   expect(refused).toEqual([400, expect.stringContaining('"prompt is too long: Prompt 超长"')]);

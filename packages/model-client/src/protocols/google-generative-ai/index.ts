@@ -35,7 +35,7 @@ export const googleGenerativeAi: ProtocolAdapter = {
   formTest,
   isAnswer,
   catalog,
-  refusals: { wrongKey: [400, 403], nameAddress: [] },
+  refusals: { wrongKey: [400, 401, 403], nameAddress: [] },
   pictures: {
     sign: /"inlineData"/,
     replace: (part, text) => ("inlineData" in part ? { text } : undefined),
