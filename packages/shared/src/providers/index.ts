@@ -8,3 +8,4 @@ export * from "./proxy-address";
 export * from "./request-addresses";
 export * from "./request-headers";
 export * from "./service-habits";
+export { tidyAddress, tidyKey } from "./typed-access";

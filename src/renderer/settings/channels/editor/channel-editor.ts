@@ -1,4 +1,4 @@
-import { subscriptionOf } from "@riziro/shared/providers";
+import { subscriptionOf, tidyAddress, tidyKey } from "@riziro/shared/providers";
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
 import { toast } from "../../../lib/toast";
 import type { ChannelFormController } from "../../channel-form";
@@ -52,6 +52,13 @@ interface EditorPorts {
   /** Resolves when the host knows what the editor shows. */
   settled?(): Promise<void>;
 }
+
+/** People see what becomes of their text before it is used. */
+const MEANT: Partial<Record<TextFieldName, (text: string) => string>> = {
+  baseUrl: tidyAddress,
+  agentBaseUrl: tidyAddress,
+  apiKey: tidyKey,
+};
 
 /** The part of the channel editor that new and saved channels share: the form, and the questions to the provider. */
 export function createChannelEditor({ store, home, initial, changed, settled }: EditorPorts): ChannelEditor {
@@ -183,6 +190,9 @@ export function createChannelEditor({ store, home, initial, changed, settled }: 
     leaveField() {
       const field = read().typing;
       if (field === null) return;
+      const typed = read().values[field];
+      const meant = MEANT[field]?.(typed) ?? typed;
+      if (meant !== typed) change({ [field]: meant }, field);
       update({ typing: null });
       changed?.();
       if (field === "baseUrl") readOpenModels();

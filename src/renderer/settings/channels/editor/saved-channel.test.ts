@@ -51,7 +51,7 @@ test("text is saved when its field is left, and a key leaves the page with it", 
   await vi.waitFor(() => expect(sent()).toEqual([{ enabled: false }]));
   expect(isAtRisk()).toBe(true);
 
-  editor.type("apiKey", "sk-new");
+  editor.type("apiKey", "Bearer sk-new");
   editor.leaveField();
   expect(isAtRisk()).toBe(false);
   await vi.waitFor(() => expect(sent()).toEqual([{ enabled: false }, { apiKey: "sk-new" }]));
@@ -117,7 +117,7 @@ test("nothing is saved while its user is asked about it, and what they give up n
 
 test("what breaks the rules waits, and its user decides", async () => {
   const { editor, sent, isAtRisk } = open();
-  editor.type("baseUrl", "api.deepseek.com");
+  editor.type("baseUrl", "ftp://api.deepseek.com");
   editor.leaveField();
   expect(await editor.flush()).toBe(false);
   expect(isAtRisk()).toBe(true);
