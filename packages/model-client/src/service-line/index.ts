@@ -19,7 +19,7 @@ import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
-import { sentText } from "./sent-text";
+import { sentText, withWholeSigns } from "./sent-text";
 import { inOneForm, type Translator } from "./streams";
 import { translateCompletions } from "./streams/completions";
 import { translateMessages } from "./streams/messages";
@@ -30,12 +30,17 @@ const TOO_LONG = "prompt is too long";
 
 export function serviceLine(http: HttpClient): HttpClient {
   async function ask(request: HttpRequest): Promise<HttpAnswer> {
-    const answer = await http.send(request);
+    const answer = await http.send(withWholeSigns(request));
     refuseRedirect(answer, request.url);
     return inPlainWords(answer.status === 200 ? await asPromised(answer, request) : answer);
   }
   const askStrict = (request: HttpRequest) => askInKnownWords(request, ask);
-  return { send: (request) => askWithPictures(request, askStrict), openSocket: http.openSocket, close: http.close };
+  return {
+    // Everybody on the way reads it.
+    send: (request) => askWithPictures(request.body ? { ...request, body: sentText(request) } : request, askStrict),
+    openSocket: http.openSocket,
+    close: http.close,
+  };
 }
 
 /** Followed, it would carry the key to an address that nobody has typed. */

@@ -10,6 +10,20 @@ export function sentText({ body = "" }: HttpRequest): string {
   return text;
 }
 
+/** JSON's escapes, one after another, and apart those of one half of a sign. */
+const ESCAPES = /\\(?:ud[89ab][\da-f]{2}\\ud[c-f][\da-f]{2}|(ud[89a-f][\da-f]{2})|.)/gi;
+
+/**
+ * A text that was cut in the middle of an emoji or a rare letter holds one half of it. Many services fail on that, and so
+ * on every later request of the conversation.
+ */
+export function withWholeSigns(request: HttpRequest): HttpRequest {
+  const text = sentText(request);
+  return text.includes("\\ud")
+    ? { ...request, body: text.replace(ESCAPES, (escape, half) => (half ? "\ufffd" : escape)) }
+    : request;
+}
+
 /** The same for all requests to one model of one service. */
 export function modelAsked(request: HttpRequest): string {
   const [, model = ""] = /"model" ?: ?"([^"]+)"/.exec(sentText(request)) ?? [];

@@ -76,6 +76,14 @@ test("one picture that is too large makes no model blind, and a refusal for anot
   expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false]);
 });
 
+test("half of a sign is never sent, and whoever writes of one is left alone", async () => {
+  const { ask, sent } = service([200, GOOD]);
+  await ask("m", { type: "text", text: "𠮷".slice(0, 1) + "野家😀\\ud83d" + "😀".slice(1) });
+  expect((JSON.parse(sent[0]!) as { messages: { content: unknown }[] }).messages[0]!.content).toEqual([
+    { type: "text", text: "\ufffd野家😀\\ud83d\ufffd" },
+  ]);
+});
+
 test("a wrong key is called so by one status, and an empty account by another", async () => {
   const status = async (given: number, words: string) => (await service([given, words]).ask("m", text))[0];
   expect(await status(400, '{"error":{"message":"no","details":[{"reason":"API_KEY_INVALID"}]}}')).toBe(401);
