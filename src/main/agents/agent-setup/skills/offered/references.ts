@@ -4,7 +4,7 @@ import { toSlugKey } from "@riziro/shared/paths";
 import { mentionedIn } from "@riziro/shared/quotes";
 import { escapeMarkup, lines, paragraphs } from "@riziro/agent-core/markup";
 import { chooseHint } from "./lexical-hint";
-import { isExcluded, resolveSkillRoutingReason, type SkillRoutingReason } from "./routing";
+import { isExcluded, normalized, resolveSkillRoutingReason, type SkillRoutingReason } from "./routing";
 import { readSkillBody } from "./skill-text";
 import type { BlockedReason, ProjectedSkill, RunSkillSnapshot } from "./snapshot";
 
@@ -62,12 +62,13 @@ export async function resolveSkillReferences(
   }
 
   const limit = within(maxRecommendations, 5);
+  const text = normalized(userMessage);
   const discoverable = skills
     .filter((skill) => !skill.blocked && !skill.disableModelInvocation && !chosen.has(skill))
     .sort((a, b) => (a.slug < b.slug ? -1 : 1));
   const recommended = discoverable
     .flatMap((skill) => {
-      const reason = resolveSkillRoutingReason(toSlugKey(skill.slug), userMessage, skill.rules);
+      const reason = resolveSkillRoutingReason(toSlugKey(skill.slug), text, skill.rules);
       return reason ? [[skill, reason] as const] : [];
     })
     .slice(0, limit);
@@ -77,7 +78,7 @@ export async function resolveSkillReferences(
   const hint = mayHint
     ? chooseHint(
         userMessage,
-        discoverable.filter((skill) => !isExcluded(toSlugKey(skill.slug), userMessage, skill.rules)),
+        discoverable.filter((skill) => !isExcluded(toSlugKey(skill.slug), text, skill.rules)),
       )
     : undefined;
 

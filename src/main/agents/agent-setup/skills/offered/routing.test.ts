@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { lintSkill } from "./lint";
-import { isExcluded, resolveSkillRoutingReason } from "./routing";
+import { isExcluded, normalized, resolveSkillRoutingReason } from "./routing";
 import { migrateRoutingSidecar } from "./routing-migration";
 import { validateSkillRoutingRules } from "./routing-rules";
 import { skillText, writeSkills } from "./test-skills";
@@ -19,12 +19,14 @@ test.each([
   ["agent-collaboration", "让多个 Agent 一起检查", "parallel-task"],
   ["automation", "每天汇总，请设计一个一次性的", undefined],
   ["xlsx", "昨天的 excel 呢", undefined],
-])("%s for %s: %s", (slug, message, reason) => expect(resolveSkillRoutingReason(slug, message, {})).toBe(reason));
+])("%s for %s: %s", (slug, message, reason) =>
+  expect(resolveSkillRoutingReason(slug, normalized(message), {})).toBe(reason),
+);
 
 test("a person's own words route a Skill, whole ones and of any width", () => {
   const rules = { keywords: ["api", "周会"], excludeKeywords: ["草稿"] };
   const reasons = ["看看 ＡＰＩ", "capital", "准备周会", "周会的草稿"].map((message) =>
-    resolveSkillRoutingReason("mine", message, rules),
+    resolveSkillRoutingReason("mine", normalized(message), rules),
   );
   expect(reasons).toEqual(["configured-keyword", undefined, "configured-keyword", undefined]);
   expect(isExcluded("mine", "周会", { ...rules, implicit: false })).toBe(true);

@@ -87,8 +87,11 @@ const builtin = new Map<string, BuiltinRouting>(
   }),
 );
 
-/** Signs of full width count as the plain ones. */
-const normalized = (text: string) => text.normalize("NFKC").toLowerCase();
+/**
+ * Signs of full width count as the plain ones. A message is brought into this form once for all Skills: somebody may have
+ * pasted a whole log.
+ */
+export const normalized = (text: string) => text.normalize("NFKC").toLowerCase();
 
 export const builtinRulesOf = (slugKey: string): SkillRoutingRules => builtin.get(slugKey)?.rules ?? {};
 
@@ -105,13 +108,8 @@ function holdsWord(text: string, keyword: string): boolean {
   return false;
 }
 
-/** True when only the person's own naming may bring the Skill into this message. */
-export function isExcluded(
-  slugKey: string,
-  message: string,
-  { implicit, excludeKeywords }: SkillRoutingRules,
-): boolean {
-  const text = normalized(message);
+/** True when only the person's own naming may bring the Skill into this message, which is `normalized`. */
+export function isExcluded(slugKey: string, text: string, { implicit, excludeKeywords }: SkillRoutingRules): boolean {
   return (
     implicit === false ||
     builtin.get(slugKey)?.unless?.test(text) === true ||
@@ -121,11 +119,10 @@ export function isExcluded(
 
 export function resolveSkillRoutingReason(
   slugKey: string,
-  message: string,
+  text: string,
   rules: SkillRoutingRules,
 ): SkillRoutingReason | undefined {
-  if (isExcluded(slugKey, message, rules)) return undefined;
-  const text = normalized(message);
+  if (isExcluded(slugKey, text, rules)) return undefined;
   if (rules.keywords?.some((word) => holdsWord(text, word))) return "configured-keyword";
   if (slugKey === "skill-creator" && skillCreation.test(text)) return "skill-creation";
   const [reason, ...patterns] = builtin.get(slugKey)?.intent ?? [];
