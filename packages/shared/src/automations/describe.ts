@@ -2,7 +2,7 @@ import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, orUsual, type Sche
 
 const weekdays = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"];
 /** A format that is kept stays in the time zone in which it was made. */
-export const momentText = (time: number) =>
+const momentText = (time: number) =>
   new Date(time).toLocaleString("zh-CN", {
     month: "2-digit",
     day: "2-digit",

@@ -8,6 +8,7 @@ import {
   type PermissionDecision,
   type ToolInput,
 } from "@riziro/agent-core/contract";
+import { isRecord } from "@riziro/shared";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import {
   knownPermissionMode,
@@ -17,6 +18,7 @@ import {
 } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
 import type { AgentGrant } from "@riziro/shared/sessions";
+import { writeTime } from "@riziro/shared/written-times";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall } from "./inspect-call";
@@ -43,6 +45,18 @@ const isForMainAgent = (toolName: string) => /^mcp__agent-presets__(?!preset_lis
 type CallContext = Parameters<CanUseTool>[2];
 
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
+
+/** An agent that has waited over night takes the evening for now. */
+const LATE_MS = 10 * 60_000;
+function withTimeOfAnswer(decision: PermissionDecision): PermissionDecision {
+  if (decision.behavior !== "allow" || !isRecord(decision.updatedInput.answers)) return decision;
+  const last = Object.entries(decision.updatedInput.answers).at(-1);
+  if (!last) return decision;
+  // Claude's program only passes on what answers its questions.
+  const time = writeTime(Math.floor(Date.now() / 60_000) * 60_000);
+  const answers = { ...decision.updatedInput.answers, [last[0]]: `${String(last[1])}（回答于 ${time}）` };
+  return { ...decision, updatedInput: { ...decision.updatedInput, answers } };
+}
 
 interface GuardPorts extends ApprovalPorts {
   notices: readonly ToolNotice[];
@@ -245,10 +259,12 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     const questions = parseQuestions(asked);
     // A form without a question could never be answered.
     if (questions.length === 0) return refuse("AskUserQuestion 的 questions 至少要有一个问题");
-    return waiting.wait(
+    const askedAt = Date.now();
+    const decision = await waiting.wait(
       { type: "ask_user_request", request: { ...requestFor(asked, context), questions } },
       context.signal,
     );
+    return Date.now() - askedAt < LATE_MS ? decision : withTimeOfAnswer(decision);
   };
 
   if (mode === "plan") {

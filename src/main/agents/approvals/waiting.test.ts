@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { PermissionMode } from "@riziro/shared/permissions";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fileAt, startTestApprovals } from "./test-approvals";
 
 const gzip = (name: string) => ["Bash", { command: `gzip ${name}` }] as const;
@@ -94,6 +94,17 @@ test("a question is asked in every mode, and takes only texts for answers", asyn
   expect(() => approvals.answerQuestions({ ...ids, answers: { "哪个？": 1 as never } })).toThrow();
   approvals.answerQuestions({ ...ids, answers: { "哪个？": "甲" } });
   expect(await decision).toEqual({ behavior: "allow", updatedInput: { ...input, answers: { "哪个？": "甲" } } });
+});
+
+test("who answers the next morning has their agent know that", async () => {
+  const { run, approvals } = startTestApprovals();
+  const questions = [{ question: "发吗？", options: [{ label: "是" }] }];
+  const { ids, decision } = await run("auto").call("AskUserQuestion", { questions });
+  vi.spyOn(Date, "now").mockReturnValue(new Date(2030, 4, 7, 9).getTime());
+  onTestFinished(() => void vi.restoreAllMocks());
+  approvals.answerQuestions({ ...ids, answers: { "发吗？": "半小时后" } });
+  const answers = { "发吗？": "半小时后（回答于 2030-05-07 周二 09:00）" };
+  expect(await decision).toMatchObject({ updatedInput: { answers } });
 });
 
 test("a plan gets feedback and then approval, within the cap", async () => {

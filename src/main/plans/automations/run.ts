@@ -3,9 +3,10 @@ import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
 import { diskReason } from "@riziro/storage/files";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { isProjectThere } from "@riziro/storage/workspaces";
-import { describeAutomationSchedule, momentText } from "@riziro/shared/automations";
+import { describeAutomationSchedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
 import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
+import { writeTime } from "@riziro/shared/written-times";
 import type { AutomationsPorts } from ".";
 import type { UnattendedOutcome } from "../../agents/runs";
 import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
@@ -242,7 +243,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 function delayOf({ scheduleType }: Automation, { kind, scheduledAt }: AutomationTrigger): string {
   if (scheduleType === "interval" || kind === "manual" || Date.now() - scheduledAt < LATE_MS) return "";
   const why = "当时没能开始，例如电脑在休眠";
-  return `这次执行原定于 ${momentText(scheduledAt)}（${why}）。任务内容里的“今天”“昨天”“本周”以原定时间为准。`;
+  return `这次执行原定于 ${writeTime(scheduledAt)}（${why}）。任务内容里的“今天”“昨天”“本周”以原定时间为准。`;
 }
 
 function requestFor(automation: Automation, sessionId: string, occurrence: AutomationTrigger, startedAt: number) {

@@ -150,7 +150,7 @@ test("a machine that slept over due times catches up once, and one whose clock w
   await vi.advanceTimersByTimeAsync(60_000);
   expect(ranAt(host)).toEqual(["5-6 09:00"]);
   // "Today" is that day.
-  expect(host.runUnattended.mock.calls[0]![0].internalPrompt).toContain("原定于 05/06 09:00");
+  expect(host.runUnattended.mock.calls[0]![0].internalPrompt).toContain("原定于 2026-05-06 周三 09:00");
   await vi.advanceTimersByTimeAsync(22 * 3_600_000);
   expect(ranAt(host)).toEqual(["5-6 09:00", "5-10 09:00"]);
 

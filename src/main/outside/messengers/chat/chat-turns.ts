@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
 import { callNamesOf } from "@riziro/shared/agent-messages";
+import { writeTime } from "@riziro/shared/written-times";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { RunRequest, TurnListener } from "../../../agents/runs";
 import { SESSION_MIRROR } from "../bots/bindings";
@@ -169,10 +170,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
   /** The computer has slept since it was written, or there was other work. */
   function delayOf({ sentAt = Infinity }: HeardMessage): string {
     if (ports.platformTime() - sentAt < LATE_MS) return "";
-    const date = { month: "numeric", day: "numeric", weekday: "short" } as const;
-    const time = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
-    const written = new Date(sentAt).toLocaleString("zh-CN", { ...date, ...time });
-    return `（下面的消息写于 ${written}，现在才送到。其中的“现在”“今天”“半小时后”从那时算起。）`;
+    return `（下面的消息写于 ${writeTime(sentAt)}，现在才送到。其中的“现在”“今天”“半小时后”从那时算起。）`;
   }
 
   async function openReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {

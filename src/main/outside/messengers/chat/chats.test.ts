@@ -200,7 +200,7 @@ test("what comes hours late, and in another order, says to the agent when it was
   const noon = new Date(2026, 4, 6, 12).getTime();
   life.write(["再提醒我", "半小时后开会"], "甲", (place) => noon - place * 1000);
   await expect.poll(() => life.asked).toHaveLength(1);
-  expect(life.asked[0]).toMatch(/写于 5\/6周三 12:00，[^]*半小时后开会\n\n再提醒我$/);
+  expect(life.asked[0]).toMatch(/写于 2026-05-06 周三 12:00，[^]*半小时后开会\n\n再提醒我$/);
 });
 
 test("what was stopped before its session was free does not begin after a kill", async () => {
