@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, renameSync } from "node:fs";
+import { rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { findProgram } from "@riziro/desktop/processes";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -268,6 +269,51 @@ test.each([0, 30])(
     expect((await captured()).filter((path) => !/b\d/.test(path))).toEqual(["b", "file", "folder/in"]);
   },
 );
+
+test("whatever comes, goes and changes places between two captures, each holds just what is there", async () => {
+  const { open, ask, roots, rootPath, paths } = setUp();
+  const repository = await open();
+  let state = 2;
+  const upTo = (count: number) => (state = (state * 48271) % 2147483647) % count;
+  const pathOf = () => Array.from({ length: 1 + upTo(2) }, () => "abcd"[upTo(4)]).join("/");
+  const at = (path: string) => join(rootPath, path);
+  const remove = (path: string) => rmSync(at(path), { recursive: true, force: true });
+  function write(path: string): void {
+    if (path.length > 1 && statSync(at(path[0]!), { throwIfNoEntry: false })?.isFile()) remove(path[0]!);
+    remove(path);
+    mkdirSync(dirname(at(path)), { recursive: true });
+    writeFileSync(at(path), String(upTo(9)));
+  }
+  async function standInFor(path: string): Promise<void> {
+    const aside = join(paths.baseDir, "aside");
+    renameSync(at(path), aside);
+    write(upTo(2) ? path : `${path[0]}/a`);
+    for (const each of [path, `${path[0]}/a`]) await repository.look(roots, at(each));
+    remove(path[0] === path ? path : `${path[0]}/a`);
+    mkdirSync(dirname(at(path)), { recursive: true });
+    renameSync(aside, at(path));
+  }
+  for (let capture = 0; capture < 12; capture++) {
+    for (let change = upTo(16); change >= 0; change--) {
+      const path = pathOf();
+      if (upTo(3) > 0) write(path);
+      else if (existsSync(at(path))) await (upTo(2) ? standInFor(path) : remove(path));
+    }
+    const { result } = await repository.capture();
+    const held = await ask(
+      "ls-tree",
+      "-r",
+      "--format=%(path) %(objectname)",
+      result.ok ? result.roots[0]!.treeSha : "",
+    );
+    const files = readdirSync(rootPath, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+    const there = files.map(({ parentPath, name }) => join(parentPath, name));
+    const expected = there.map(
+      (path) => `${relative(rootPath, path).replaceAll(sep, "/")} ${blobIdOf(readFileSync(path))}`,
+    );
+    expect(held.filter(Boolean)).toEqual(expected.sort());
+  }
+});
 
 test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
   const { open, run, ask, roots, paths } = setUp("echo 0 > file; seq 100 300 | split -l 1");
