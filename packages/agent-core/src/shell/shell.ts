@@ -98,9 +98,9 @@ export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell 
   };
 }
 
-/** Elsewhere programs write UTF-8. */
+/** Programs of Windows write its code page, and everywhere a list that came from there may be printed as it is. */
 function hear(stream: Readable, listener: (piece: Buffer) => void): void {
-  const { take, end } = process.platform === "win32" ? createOutputTranslator(listener) : { take: listener, end() {} };
+  const { take, end } = createOutputTranslator(listener);
   stream.on("data", take).once("end", end);
 }
 

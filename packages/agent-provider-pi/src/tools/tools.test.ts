@@ -122,9 +122,11 @@ describe("files", () => {
       call("read", { path: file }),
       call("edit", { path: file, edits: [{ oldText: "完成 82%", newText: "完成 91%" }] }),
       call("grep", { path: bench.cwd, pattern: "回款" }),
+      call("bash", { command: "cat 纪要.txt" }),
     );
-    const [read, , found] = answersIn(await bench.turn("改"));
+    const [read, , found, printed] = answersIn(await bench.turn("改"));
     expect(read).toContain("回款完成 82%");
+    expect(printed).toBe("got 回款完成 91%");
     expect(found).toBe("got 新的.txt:1:回款\n纪要.txt:1:回款完成 91%");
     expect(iconv.decode(readFileSync(file), "gbk")).toBe("回款完成 91%\r\n");
     bench.provider.play(call("write", { path: file, content: "已付清" }));
