@@ -23,9 +23,9 @@ test("files and a terminal stand beside the conversation, change places with it 
   const lines = (name: string) => Array.from({ length: 200 }, (_, index) => `${name} ${index + 1}`).join("\n");
   const names = ["甲.txt", "乙.txt", "丙.txt"];
   const files = Object.fromEntries(names.map((name) => [name, lines(name)]));
-  const { page, provider } = await startAgent({ files });
+  const { page, provider } = await startAgent({ files: { ...files, "丁.html": "丁" } });
   await page.setViewportSize({ width: 1500, height: 800 });
-  provider.play(reply({ say: names.map((name) => `[${name}](${name})`).join("，") }));
+  provider.play(reply({ say: [...names, "丁.html"].map((name) => `[${name}](${name})`).join("，") }));
   await askAgent(page, "写三个文件");
   const session = page.getByRole("tab", { name: "写三个文件" });
   for (const name of names) {
@@ -41,6 +41,17 @@ test("files and a terminal stand beside the conversation, change places with it 
   await expect.poll(() => tabsBeside(page)).toEqual(["丙.txt", "甲.txt", "乙.txt", "终端"]);
   await drag(tabBeside(page, "甲.txt"), page.getByRole("tablist", { name: "标签页" }), 0.6, 0.5);
   await expect.poll(() => barTabs(page)).toEqual(["草稿纸", "写三个文件", "甲.txt"]);
+
+  // DevTools leaves a release over a page in a frame to that page. Even then no tab hangs on the pointer.
+  await session.click();
+  await page.locator("[data-file-chip]").filter({ hasText: "丁.html" }).click();
+  const framed = page.locator("iframe[title$='丁.html']");
+  await framed.waitFor();
+  await drag(page.getByRole("tab", { name: "甲.txt" }), framed, 0.5, 0.5);
+  await page.mouse.move(600, 400);
+  await expect.poll(() => page.locator("[data-tab-dragging]").count()).toBe(0);
+  await page.getByRole("button", { name: "关闭 丁.html" }).click();
+
   await page.keyboard.press("Control+\\");
   await session.click();
   await drag(page.getByRole("tab", { name: "甲.txt" }), page.getByRole("tabpanel"), 0.9, 0.5);

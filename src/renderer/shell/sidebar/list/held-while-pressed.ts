@@ -9,11 +9,12 @@ export function useHeldWhilePressed<Value>(value: Value): [shown: Value, hold: (
   useEffect(() => {
     if (held === null) return;
     const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
     // The click follows the release.
     const letGo = () => setTimeout(() => setHeld(null));
-    for (const type of ["pointerup", "pointercancel", "contextmenu"]) {
-      window.addEventListener(type, letGo, { capture: true, signal: listening.signal });
-    }
+    for (const type of ["pointerup", "pointercancel", "contextmenu"]) window.addEventListener(type, letGo, options);
+    // Nobody is told of a release over a frame in the page.
+    window.addEventListener("pointermove", ({ buttons }) => buttons === 0 && letGo(), options);
     return () => listening.abort();
   }, [held]);
   return [held ?? value, () => setHeld(value)];

@@ -1,5 +1,5 @@
-/** A press that moves no farther is a click. */
-const tolerance = 5;
+import { followDrag } from "../follow-drag";
+
 /** So near to an end of the strip, the strip scrolls under the dragged tab. */
 const scrollZone = 32;
 const scrollStep = 10;
@@ -24,14 +24,9 @@ interface TabDrag {
   below: DropPlace;
 }
 
-/**
- * Follows a press on a tab until it is over. Once the pointer has left the spot, the tab goes with it, the others make
- * room, and the click that ends the drag is nobody's.
- */
+/** Follows a press on a tab until it is over. Once the pointer has left the spot, the tab goes with it, and the others make room. */
 export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel, dropOutside, below }: TabDrag): void {
   const gripX = press.clientX - tab.getBoundingClientRect().left;
-  const end = new AbortController();
-  const options = { capture: true, signal: end.signal };
   let pointerX = press.clientX;
   let frame = 0;
   let isBelow = false;
@@ -51,27 +46,19 @@ export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel,
     tab.style.translate = `${Math.min(Math.max(wanted, 0), last) - tab.offsetLeft}px`;
   }
   function finish(): void {
-    end.abort();
-    if (!frame) return;
     cancelAnimationFrame(frame);
     below.hide();
     tab.style.translate = "";
     delete tab.dataset.tabDragging;
-    const swallow = (click: Event) => click.stopPropagation();
-    window.addEventListener("click", swallow, true);
-    setTimeout(() => window.removeEventListener("click", swallow, true));
   }
   function giveUp(): void {
-    if (frame) cancel();
+    cancel();
     finish();
   }
 
-  window.addEventListener(
-    "pointermove",
-    ({ clientX, clientY }) => {
+  followDrag(press, strip, {
+    move({ clientX, clientY }) {
       pointerX = clientX;
-      const isStill = Math.max(Math.abs(clientX - press.clientX), Math.abs(clientY - press.clientY)) <= tolerance;
-      if (!frame && isStill) return;
       tab.dataset.tabDragging = "true";
       if (below.show(clientX, clientY) !== isBelow) {
         isBelow = !isBelow;
@@ -80,28 +67,13 @@ export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel,
       }
       if (!frame) follow();
     },
-    options,
-  );
-  window.addEventListener(
-    "pointerup",
-    ({ clientX, clientY, screenX, screenY }) => {
+    drop({ clientX, clientY, screenX, screenY }) {
       const isInside = clientX >= 0 && clientY >= 0 && clientX < innerWidth && clientY < innerHeight;
-      if (frame && isBelow && isInside) below.drop();
-      if (!frame || isInside) return finish();
+      if (isBelow && isInside) below.drop();
+      if (isInside) return finish();
       giveUp();
       dropOutside(screenX, screenY);
     },
-    options,
-  );
-  window.addEventListener("pointercancel", giveUp, options);
-  window.addEventListener("blur", ({ target }) => target === window && giveUp(), options);
-  window.addEventListener(
-    "keydown",
-    (event) => {
-      if (!frame || event.key !== "Escape") return;
-      event.stopPropagation();
-      giveUp();
-    },
-    options,
-  );
+    cancel: giveUp,
+  });
 }
