@@ -6,7 +6,7 @@
 import type { ViewState } from "@riziro/shared/charts";
 import type { ShownVisualization, VisualizationObject } from "@riziro/shared/messages";
 import { bringsOwnColours, defaultTheme } from "@riziro/shared/visualization-pages";
-import { useEffect, useEffectEvent, useMemo, useRef } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { failureText } from "../../lib/failure-text";
 import { hearFrame } from "../../lib/hear-frame";
@@ -64,6 +64,8 @@ function Frame({
     [html, pageLook],
   );
   const isReady = useRef(false);
+  /** Its empty page is white. */
+  const [isDrawn, setIsDrawn] = useState(false);
   /** As JSON: what the frame has now. */
   const known = useRef("");
 
@@ -115,6 +117,7 @@ function Frame({
       case "ready":
         if (isReady.current) return;
         isReady.current = true;
+        setIsDrawn(true);
         return tellState(state);
       case "state": {
         const text = JSON.stringify(data.state);
@@ -172,7 +175,7 @@ function Frame({
       allow="focus-without-user-activation 'none'"
       referrerPolicy="no-referrer"
       scrolling="no"
-      className="block size-full border-0"
+      className={`block size-full border-0 ${isDrawn ? "" : "opacity-0"}`}
     />
   );
 }
