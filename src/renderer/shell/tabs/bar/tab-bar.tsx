@@ -51,9 +51,11 @@ export function TabBar() {
   });
 
   useEffect(() => {
-    const active = activeItemId && document.getElementById(`tab-${activeItemId}`)?.closest("[data-tab-id]");
+    const active =
+      activeItemId && document.getElementById(`tab-${activeItemId}`)?.closest<HTMLElement>("[data-tab-id]");
     return active ? keepInView(strip.current!, active) : undefined;
-  }, [activeItemId, renamedTabId]);
+    // A window that becomes narrow gets the tabs from beside the conversations too, in front of this one.
+  }, [activeItemId, renamedTabId, items.length]);
 
   const commands = useMemo<TabBarCommands>(
     () => ({

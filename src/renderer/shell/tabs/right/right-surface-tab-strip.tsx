@@ -22,7 +22,7 @@ export function RightSurfaceTabStrip({ selectedId }: { selectedId: string }) {
   // A page of the browser is selected a moment before its tab is there.
   const isThere = selectedId === filePanelKey || tabs.some(({ id }) => id === selectedId);
   useEffect(() => {
-    const selected = isThere && strip.current!.querySelector("[data-selected]");
+    const selected = isThere && strip.current!.querySelector<HTMLElement>("[data-selected]");
     return selected ? keepInView(strip.current!, selected) : undefined;
   }, [selectedId, isThere]);
 
