@@ -7,6 +7,7 @@ import { isProcessAlive } from "@riziro/storage/root";
 import { describe, test, type TestContext } from "vitest";
 import type { Script, ScriptStep } from "../../../tools/model-provider";
 import { startSearchService } from "../../../tools/search-service";
+import { needs } from "../../../tools/testing/needs";
 import { endsHeardBy, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -22,7 +23,10 @@ writeFileSync(
     require("fs").writeFileSync(process.argv[2], JSON.stringify({ pids: [process.pid, child.pid], port: server.address().port }));
   });`,
 );
-const listen = (name: string) => `"${process.execPath}" ${LISTENER} ${name}`;
+function listen(name: string): string {
+  needs(process.platform === "linux", "way to see the processes of a shell's programs as Linux shows them");
+  return `"${process.execPath}" ${LISTENER} ${name}`;
+}
 const BUILD = "echo 开始构建; until [ -e go ]; do sleep 0.05; done; echo 构建产物就绪";
 
 const say = (text: string): Script => ({ steps: [{ say: text }] });
@@ -32,7 +36,7 @@ const inBackground = (command: string, description?: string) => ({
   with: { command, description, run_in_background: true },
 });
 
-describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%s", (runtime) => {
+describe.each(["pi", "claude"] as const)("%s", (runtime) => {
   async function begin({ onTestFinished }: TestContext) {
     const host = await startAgentHost(runtime);
     onTestFinished(host.end);
