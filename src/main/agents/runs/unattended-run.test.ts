@@ -35,7 +35,7 @@ test("what an agent leaves running without an end holds nobody up, and neither i
 });
 
 test("a question may wait for its answer until it is out of date, and only then the work's time runs on", async () => {
-  let [waitsForPerson, isOvertaken] = [true, false];
+  let [waitsForPerson, mayWait] = [true, true];
   const stop = vi.fn(async () => {});
   const runUnattended = createUnattendedRuns({
     runAgentHeadless: () => new Promise(() => {}),
@@ -45,7 +45,7 @@ test("a question may wait for its answer until it is out of date, and only then 
     waitsForPerson: () => waitsForPerson,
   });
   const request = { sessionId: "s", userMessage: "整理", triggerId: "t" } as Parameters<typeof runUnattended>[0];
-  const options = { source: "automation", limitMs: 240 * MINUTE, isOvertaken: () => isOvertaken };
+  const options = { source: "automation", limitMs: 240 * MINUTE, mayWait: () => mayWait };
   void runUnattended(request, options);
   await vi.advanceTimersByTimeAsync(14 * 60 * MINUTE);
   waitsForPerson = false;
@@ -58,7 +58,7 @@ test("a question may wait for its answer until it is out of date, and only then 
   void runUnattended(request, options);
   await vi.advanceTimersByTimeAsync(23 * 60 * MINUTE);
   expect(stop).toHaveBeenCalledOnce();
-  isOvertaken = true;
+  mayWait = false;
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(stop).toHaveBeenCalledTimes(2);
 });

@@ -15,8 +15,8 @@ interface UnattendedOptions {
   source: string;
   /** After so much work the turn is stopped. A person may take a night to answer what it asks. */
   limitMs: number;
-  /** What it asks is out of date: it is stopped when it has waited for that long. */
-  isOvertaken?(): boolean;
+  /** What it asks may wait for longer than that, as long as this says so. */
+  mayWait?(): boolean;
   /** When its agent has answered, what runs on in the background is waited for no longer than this. */
   leftRunningMs?: number;
 }
@@ -47,7 +47,7 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
   const { runAgentHeadless, findByTrigger, stop, isWaiting, waitsForPerson } = ports;
   return async (
     request: UnattendedRequest,
-    { source, limitMs, isOvertaken, leftRunningMs }: UnattendedOptions,
+    { source, limitMs, mayWait, leftRunningMs }: UnattendedOptions,
   ): Promise<UnattendedOutcome> => {
     let failure: string | undefined;
     let completion: RunCompletion | undefined;
@@ -59,7 +59,7 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
       if (waitsForPerson(request.sessionId)) waitedMs += LOOK_MS;
       else workedMs += LOOK_MS;
       if (workedMs >= limitMs) overTime = `执行超时（超过 ${limitMs / 3_600_000} 小时）`;
-      else if (waitedMs >= limitMs && isOvertaken?.()) overTime = "到下一次执行时，它的问题还没有人回答";
+      else if (waitedMs >= limitMs && !mayWait?.()) overTime = "提出的问题一直没有人回答";
       else return;
       stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     }, LOOK_MS);

@@ -161,7 +161,8 @@ export function createAutomationRunner(parts: RunnerParts) {
       const outcome = await runs.runUnattended(requestFor(automation, sessionId, occurrence, begunAt), {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
-        isOvertaken: () => hasComeAgain(automation, begunAt),
+        // The next run may ask the same.
+        mayWait: () => !hasComeAgain(automation, begunAt),
         leftRunningMs: LEFT_RUNNING_MS,
       });
       if (outcome.status !== "completed" && isDeleted(sessionId)) {
