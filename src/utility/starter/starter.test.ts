@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { linkOrCopy, openInstallation, type TrialNews } from "@riziro/storage/installation";
@@ -20,8 +20,8 @@ function install(version: string, program = "", dataFormat = 1): void {
   const place = installation.folderOf(version);
   for (const each of ["bin", "dist/main"]) mkdirSync(join(place, each), { recursive: true });
   const node = join(place, "bin", isWindows ? "node.exe" : "node");
-  // One that has just ended may still be held.
-  if (!existsSync(node)) linkOrCopy(process.execPath, node);
+  // One that has just ended may still be held, and Windows removes no second name of a program that runs.
+  if (!existsSync(node)) (isWindows ? copyFileSync : linkOrCopy)(process.execPath, node);
   writeFileSync(join(place, "release.json"), JSON.stringify({ dataFormat }));
   writeFileSync(join(place, "dist/main/index.js"), `console.log("${version}", ...process.argv.slice(2));\n${program}`);
 }

@@ -1,6 +1,6 @@
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { removePatiently } from "../files";
 import { createListeners } from "../listeners";
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
@@ -171,7 +171,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   /** It knows nothing of the person, and what it draws for agents is foreign. */
   async function startBackgroundBrowser(): Promise<Browser> {
     const profile = join(usedProfile, "riziro", "background");
-    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    await removePatiently(profile);
     const settings = { profileDirectory: profile, proxyAddress: server.proxyAddress, isHeadless: true };
     return startProvenBrowser(server, {
       start: (isDirect) => startBrowser(browserPath, { ...settings, isDirect, isConfined: true }),

@@ -1,6 +1,8 @@
+import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   closeSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   openSync,
@@ -15,7 +17,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { expect, onTestFinished, test } from "vitest";
-import { isOnlyListed, renamePatiently, windowsFolder } from ".";
+import { isOnlyListed, removePatiently, renamePatiently, windowsFolder } from ".";
 
 test("a file takes the place of one that is being read", () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-rename-"));
@@ -29,6 +31,23 @@ test("a file takes the place of one that is being read", () => {
   closeSync(reader);
   expect([readFileSync(before, "utf8"), ...readdirSync(folder)]).toEqual(["new", "a.json"]);
 });
+
+const canMount = process.platform === "linux" && process.getuid?.() === 0;
+
+test.runIf(canMount)(
+  "what is held deep in a folder keeps its removal waiting for a moment only",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "riziro-remove-"));
+    const held = join(folder, "1/2/3/4/5/6");
+    mkdirSync(held, { recursive: true });
+    writeFileSync(join(folder, "1/file"), "");
+    if (spawnSync("mount", ["-t", "tmpfs", "held", held]).status !== 0) return rmSync(folder, { recursive: true });
+    setTimeout(() => spawnSync("umount", [held]), 300);
+    await removePatiently(folder);
+    expect(existsSync(folder)).toBe(false);
+  },
+  10_000,
+);
 
 /** Holds the new file for a moment, and whatever gets a new name meanwhile. */
 const scanner = `

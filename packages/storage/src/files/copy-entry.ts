@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, readlink, rm, stat, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { removePatiently } from "@riziro/desktop/files";
 import { nameFromDisk, onDisk, readFolderSync, renamePatiently } from "./disk-names";
 import { flushEntry } from "./durable-write";
 import { errorCode, isDiskFull } from "./error-code";
@@ -66,5 +67,5 @@ export async function moveEntry(from: string, to: string): Promise<void> {
     await rm(onDisk(next), { recursive: true, force: true }).catch(() => {});
     throw error;
   }
-  await rm(onDisk(from), { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+  await removePatiently(onDisk(from));
 }

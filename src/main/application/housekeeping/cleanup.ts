@@ -1,6 +1,7 @@
 /** What a person can free. It goes on after whatever cannot be removed, and tells how much has really gone. */
-import { readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { removePatiently } from "@riziro/desktop/files";
 import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import { sideBySide } from "@riziro/storage/work";
@@ -37,7 +38,7 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     const bytes = known ?? (await measure(path)).bytes;
     const isCheckpoint = dirname(path) === layout.agentCheckpointsDir;
     try {
-      await rm(path, { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+      await removePatiently(path);
     } catch (error) {
       console.warn(`[存储清理] 无法删除 ${path}:`, error);
       if (isCheckpoint) result.errors.push(`删除检查点失败: ${basename(path)}`);

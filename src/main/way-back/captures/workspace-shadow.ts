@@ -1,6 +1,7 @@
 /** The one queue of a workspace, the thread of its repository, and the turns that want to know what changes there. */
-import { rm, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { removePatiently } from "@riziro/desktop/files";
 import { realpath } from "@riziro/storage/files";
 import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
 import type {
@@ -154,14 +155,14 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
         await thread?.end();
         const { repoDir, manifestPath, thinnedPath } = shadowPathsOf(shadowDir, workspaceId);
         for (const path of [manifestPath, thinnedPath, repoDir]) {
-          await rm(path, { recursive: true, force: true, maxRetries: 3 });
+          await removePatiently(path);
         }
         return true;
       }),
     remove: () =>
       queue.run(workspaceId, async () => {
         await close();
-        await rm(shadowPathsOf(shadowDir, workspaceId).baseDir, { recursive: true, force: true, maxRetries: 3 });
+        await removePatiently(shadowPathsOf(shadowDir, workspaceId).baseDir);
       }),
   };
 }

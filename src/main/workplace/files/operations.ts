@@ -1,6 +1,7 @@
 /** Listing, renaming, moving and removing, as the file panel asks for it. Nothing ever takes the place of what is there. */
-import { lstat, readdir, rm, stat } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { removePatiently } from "@riziro/desktop/files";
 import type { PageMessages } from "@riziro/desktop";
 import { errorCode, folded, isWithin, moveEntry, realPathOf } from "@riziro/storage/files";
 import type { DirectoryEntry } from "@riziro/shared/messages";
@@ -91,7 +92,7 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
 
   async function remove(path: string, access?: unknown): Promise<void> {
     const entry = await reach.changeableEntry(path, access);
-    await attempt("删除", [entry], () => rm(entry, { recursive: true, maxRetries: 2, retryDelay: 100 }));
+    await attempt("删除", [entry], () => removePatiently(entry, { force: false }));
   }
 
   async function trash(path: string, access?: unknown): Promise<void> {

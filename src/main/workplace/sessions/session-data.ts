@@ -4,8 +4,9 @@
  * and a rewind do to it.
  */
 import { existsSync } from "node:fs";
-import { readdir, rm, rmdir } from "node:fs/promises";
+import { readdir, rmdir } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { removePatiently } from "@riziro/desktop/files";
 import { removeUnusedBlobs } from "@riziro/storage/blobs";
 import { errorCode, resolveInside } from "@riziro/storage/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/storage/root";
@@ -180,7 +181,7 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
 
 /** Of a link only the link goes. */
 export async function removePath(path: string | undefined): Promise<void> {
-  if (path) await rm(path, { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+  if (path) await removePatiently(path);
 }
 
 /** One plain name in a folder that really lies under the root. */

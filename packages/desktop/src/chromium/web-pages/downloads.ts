@@ -1,5 +1,6 @@
 import { rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
+import { removePatiently } from "../../files";
 import { createListeners } from "../../listeners";
 import type { PageDownload } from "../../web-pages";
 import type { Browser } from "../browser-process";
@@ -31,7 +32,7 @@ export async function createBrowserDownloads({ pipe, ended }: Browser, folder: s
     else download?.failed(Math.max(receivedBytes, totalBytes));
   });
   void ended.then(() => running.forEach(({ failed }) => failed(0)));
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await removePatiently(folder);
   await pipe.send("Browser.setDownloadBehavior", {
     behavior: "allowAndName",
     downloadPath: folder,

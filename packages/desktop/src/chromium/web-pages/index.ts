@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { removePatiently } from "../../files";
 import type { WebPageOptions, WebPages } from "../../web-pages";
 import { createBackgroundBrowser, type BackgroundBrowser } from "../background-browser";
 import type { Browser } from "../browser-process";
@@ -133,7 +133,7 @@ export function createWebPages({
     },
     async forget(profile) {
       await endBrowser(profile);
-      await rm(folderOf(profile), { recursive: true, force: true, maxRetries: 5 });
+      await removePatiently(folderOf(profile));
     },
   };
   return { pages, end: () => Promise.all([...profiles.keys()].map(endBrowser)) };

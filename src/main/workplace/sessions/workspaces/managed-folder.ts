@@ -1,8 +1,8 @@
 /** The folders of the workspaces that the application keeps itself, one for each slug under one root. */
 import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { removePatiently } from "@riziro/desktop/files";
 import { atomicWriteFileSync, ensureFolder } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
@@ -63,7 +63,7 @@ export function createManagedFolders(root: string) {
 
     async remove(slug: string): Promise<void> {
       assertOwnFolder(slug);
-      await rm(pathOf(slug), { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+      await removePatiently(pathOf(slug));
     },
 
     /** Lists of the first version had it switched off. */
