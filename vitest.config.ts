@@ -1,7 +1,15 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig } from "vitest/config";
 
-/** Pure rules, which keep nothing between two tests. A process for each file would take longer than all of them. */
-const ruleTests = ["packages/{shared,project-core,model-client}/src/**/*.test.ts"];
+/** Each has a process of its own: others would meet what their hosts still do, or the modules that they have replaced. */
+const apart = [
+  "src/main/stories/**/*.test.ts",
+  "tools/torture/**/*.test.ts",
+  // What a process has loaded stays loaded, and it remembers every damage.
+  "packages/agent-core/src/preload/*.test.ts",
+  "src/main/application/shell/damage-notices.test.ts",
+  ...["packages", "src"].flatMap(testsThatReplaceModules),
+];
 const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/{bridge,page-visitor}/**/*.test.ts"];
 
 /** No test may fail because the machine is busy. What a test waits for has limits of its own, which say what was missing. */
@@ -12,21 +20,26 @@ const patience = {
   expect: { poll: { timeout: 60_000 } },
 };
 
+const hostTests = {
+  ...patience,
+  setupFiles: [...patience.setupFiles, "tools/testing/running-test.ts", "tools/testing/as-found.ts"],
+};
+
 export default defineConfig({
   test: {
     silent: "passed-only",
     projects: [
+      { test: { ...hostTests, name: "apart", include: apart, exclude: pageTests } },
       {
+        // To start a process and to load the libraries anew for each file would take longer than all of these tests.
         test: {
-          ...patience,
-          setupFiles: [...patience.setupFiles, "tools/testing/running-test.ts"],
+          ...hostTests,
           name: "unit",
-          environment: "node",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.ts", "tools/**/*.test.{ts,mjs}"],
-          exclude: [...ruleTests, ...pageTests],
+          exclude: [...apart, ...pageTests],
+          isolate: false,
         },
       },
-      { test: { ...patience, name: "rules", environment: "node", isolate: false, include: ruleTests } },
       {
         // Each file has its own document in a process that others have used: to load the library anew takes longer than the tests.
         test: {
@@ -55,3 +68,9 @@ export default defineConfig({
     ],
   },
 });
+
+function testsThatReplaceModules(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .map((file) => `${folder}/${file.replaceAll("\\", "/")}`)
+    .filter((file) => file.endsWith(".test.ts") && /\bvi\.(mock|doMock)\(/.test(readFileSync(file, "utf8")));
+}

@@ -2,6 +2,7 @@
  * `npm test`: everything that can run side by side first, then the real application, as soon as there is room for it.
  * Words after it choose a part:
  * `npm test -- types lint`, `npm test -- unit src/main/models/chat`, `npm test -- e2e sidebar`.
+ * VITEST_MAX_WORKERS=6 runs so many test files at once, and RIZIRO_E2E_AT_ONCE=1 does not wait until there is room.
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
@@ -66,7 +67,7 @@ const sideBySide = [
     title: "代码格式",
     command: ["prettier/bin/prettier.cjs", "--check", "--log-level=warn", ...places],
   },
-  { part: "unit", title: "单元测试", ...vitest("unit", "unit", "rules", "page") },
+  { part: "unit", title: "单元测试", ...vitest("unit", "apart", "unit", "page") },
 ];
 const application = { part: "e2e", title: "真实应用", ...vitest("e2e", "e2e") };
 const isWanted = ({ part }) => parts.length === 0 || parts.includes(part);
@@ -97,14 +98,21 @@ process.exitCode = sum("failed") > 0 ? 1 : 0;
 
 /** The last of the other checks are a few long ones. Resolves when half of the processors rest, or all others have ended. */
 async function processorsAreFree(others) {
+  if (process.env.RIZIRO_E2E_AT_ONCE) return;
   let haveEnded = false;
   void others.then(() => (haveEnded = true));
-  const restedMs = () => cpus().reduce((total, { times }) => total + times.idle, 0);
   while (!haveEnded) {
-    const [rested, startedAt] = [restedMs(), performance.now()];
+    const busy = followProcessors();
     await Promise.race([others, wait(5_000, undefined, { ref: false })]);
-    if (restedMs() - rested > (performance.now() - startedAt) * (cpus().length / 2)) return;
+    if (busy() < 0.5) return;
   }
+}
+
+/** Returns how much of the time since then all processors together have worked. */
+function followProcessors() {
+  const restedMs = () => cpus().reduce((total, { times }) => total + times.idle, 0);
+  const [rested, startedAt] = [restedMs(), performance.now()];
+  return () => 1 - (restedMs() - rested) / ((performance.now() - startedAt) * cpus().length);
 }
 
 /** Shows a check's output as it comes, or only when it failed. */
@@ -112,6 +120,7 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
   if (shown) console.log(`\n── ${title} ──`);
   if (results) rmSync(results, { force: true });
   const startedAt = performance.now();
+  const busy = followProcessors();
   const child = spawn(process.execPath, [path.join("node_modules", program), ...args], {
     cwd: projectFolder,
     stdio: ["ignore", shown ? "inherit" : "pipe", shown ? "inherit" : "pipe"],
@@ -122,6 +131,7 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
   child.stderr?.on("data", (data) => output.push(data));
   const code = await new Promise((resolve) => child.once("close", resolve));
   const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+  const load = results ? `，处理器忙 ${Math.round(busy() * 100)}%` : "";
 
   const count = countOf(results, code === 0);
   const isFine = code === 0 && count.failed === 0;
@@ -130,7 +140,7 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
   // What fails outside a test, such as a hook, is only told in the last words.
   if (!isFine && !count.failures?.length)
     count.failures = [{ title, message: printed.split("\n").slice(-40).join("\n") }];
-  console.log(`${isFine ? "✓" : "✗"} ${title}（${seconds} 秒）`);
+  console.log(`${isFine ? "✓" : "✗"} ${title}（${seconds} 秒${load}）`);
   return count;
 }
 
