@@ -64,6 +64,12 @@ const ADVICE: Partial<Record<AgentErrorCode, string>> = {
   invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
 };
 
+/** Services call these an invalid request. */
+const REFUSALS: readonly (readonly [isMeant: (raw: string) => boolean, advice: string])[] = [
+  [isContentRefused, FAILURE_ADVICE.content_refused],
+  [(raw) => /User location is not supported/.test(raw), FAILURE_ADVICE.forbidden],
+];
+
 /** For a refusal whose words tell nothing that we know. */
 const STATUS_ADVICE: Record<number, string> = {
   403: FAILURE_ADVICE.forbidden,
@@ -103,11 +109,11 @@ function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, w
   if (code === "invalid_api_key") return [CHECK_CHANNEL];
   const own = OWN_WORDS.exec(raw)?.[1];
   if (own) return [withRemedy(own)];
-  const advice = isContentRefused(raw)
-    ? FAILURE_ADVICE.content_refused
-    : code === "network_error"
+  const advice =
+    REFUSALS.find(([isMeant]) => isMeant(raw))?.[1] ??
+    (code === "network_error"
       ? NETWORK_ADVICE[classifyNetworkFailure(raw)]
-      : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]);
+      : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]));
   const words = providerWordsOf(raw).replace(/^API Error: (?:\d{3}\b:? ?)?/, "");
   return [advice && words ? `${advice}（${words}）` : (advice ?? words)];
 }

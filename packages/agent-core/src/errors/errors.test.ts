@@ -86,6 +86,7 @@ test.each([
 test.each([
   ['403 {"error":{"message":"地区不支持"}}', /代理设置（地区不支持）/],
   ["404 page not found", /Base URL/],
+  ["400 User location is not supported for the API use.", /支持的地区和代理设置/],
   ["400 内容安全审核未通过", /改写这条消息.*（400 内容安全审核未通过）/],
   [
     "与 a.cn 的连接在回答完成前中断了 (network error: ECONNRESET)",

@@ -84,11 +84,17 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   return wholeAnswer(answer, failure?.status ?? 200, text);
 }
 
+/** All with status 400. */
+const GOOGLE_REFUSALS = [
+  ["API_KEY_INVALID", 401],
+  ["User location is not supported", 451],
+] as const;
+
 /** By these words libraries know that a context must be compacted. */
 async function inPlainWords(answer: HttpAnswer): Promise<HttpAnswer> {
   if (answer.status < 400) return answer;
   const { text } = await answer.readText(REFUSAL_BYTES);
-  const status = text.includes("API_KEY_INVALID") ? 401 : answer.status; // Google's says 400
+  const status = GOOGLE_REFUSALS.find(([words]) => text.includes(words))?.[1] ?? answer.status;
   const refusal = (message: string, known = status) =>
     wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
   const said = failureIn(parseObject(text))?.message;

@@ -87,6 +87,7 @@ test("half of a sign is never sent, and whoever writes of one is left alone", as
 test("a wrong key is called so by one status, and an empty account by another", async () => {
   const status = async (given: number, words: string) => (await service([given, words]).ask("m", text))[0];
   expect(await status(400, '{"error":{"message":"no","details":[{"reason":"API_KEY_INVALID"}]}}')).toBe(401);
+  expect(await status(400, '{"error":{"message":"User location is not supported for the API use."}}')).toBe(451);
   expect(await status(403, '{"error":{"message":"用户额度不足, 剩余额度: ¥0.00"}}')).toBe(402);
   expect(await status(403, '{"error":{"message":"地区不支持"}}')).toBe(403);
 });

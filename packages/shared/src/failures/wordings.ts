@@ -25,7 +25,7 @@ const PROMPT_TOO_LONG =
 export const isPromptTooLong = (text: string): boolean => PROMPT_TOO_LONG.test(text);
 
 const REFUSED_CONTENT =
-  /content.?(?:filter|policy|management)|data_inspection|(?:inappropriate|sensitive) (?:content|information)|内容(?:安全|审核|合规)|审核(?:未|没有|不)通过|敏感(?:内容|信息|词)/i;
+  /content.?(?:filter|policy|management)|prohibited_content|data_inspection|(?:inappropriate|sensitive) (?:content|information)|内容(?:安全|审核|合规)|审核(?:未|没有|不)通过|敏感(?:内容|信息|词)/i;
 
 export const isContentRefused = (text: string): boolean => REFUSED_CONTENT.test(text);
 
@@ -63,7 +63,7 @@ const REPLY_FAILURES: readonly (readonly [ReplyFailureCode, RegExp])[] = [
   ["billing_error", / API 错误 \(402\)|余额不足|额度不足|欠费/],
   ["content_refused", refusedFor(REFUSED_CONTENT)],
   ["prompt_too_long", refusedFor(PROMPT_TOO_LONG)],
-  ["forbidden", / API 错误 \(403\)/],
+  ["forbidden", / API 错误 \(4(?:03|51)\)/],
   ["rate_limited", /请求过于频繁/],
   ["request_timeout", /暂时未能响应/],
   ["upstream_unavailable", /服务暂时不可用/],

@@ -26,6 +26,7 @@ export function describeRefusal(target: ProbeTarget, answer: ProviderAnswer, kin
 const hints: Readonly<Record<number, string>> = {
   402: "；账户余额不足",
   403: "；这个 API Key 没有权限，或所在地区不受支持",
+  451: "；所在地区不受支持，请检查代理设置",
   404: "；请检查服务端点和模型名称",
   429: "；请求过于频繁或额度已用完，请稍后重试",
 };
