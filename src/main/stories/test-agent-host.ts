@@ -15,7 +15,7 @@ import { removeFolder } from "../../../tools/testing/remove-folder";
 import { groundBesideCore, trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
 import { needs } from "../../../tools/testing/needs";
-import { runsClaude, slowness } from "../../../tools/testing/wine";
+import { knowsLinks, runsClaude, slowness } from "../../../tools/testing/wine";
 import { createHost } from "../app";
 import { buildShadowThread } from "../../../tools/testing/shadow-thread";
 import { createRuns, type Runs } from "../agents/runs";
@@ -100,6 +100,7 @@ export const needsRuntime = (runtime: AgentRuntime) => needs(runtime !== "claude
 
 export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOptions = {}) {
   needsRuntime(runtime);
+  needs(!process.env.ON_CORE || knowsLinks, "link between folders");
   const { parent = tmpdir(), model = MODEL, answer, hasKeychain } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
