@@ -1,4 +1,5 @@
-import type { HttpClient } from "@riziro/desktop/network";
+import { Readable } from "node:stream";
+import { formAnswer, type HttpClient } from "@riziro/desktop/network";
 import { expect, test, vi } from "vitest";
 import { anthropicMessages } from "../protocols/anthropic-messages";
 import { openAiCompletions } from "../protocols/openai-completions";
@@ -63,4 +64,24 @@ test.each([
   });
   await expect(reply).rejects.toThrow("坏了");
   expect(send).toHaveBeenCalledWith(expect.objectContaining({ answerTimeoutMs }));
+});
+
+test.each([
+  ["0.02", 2],
+  ["3600", 1],
+])("a service that wants %s seconds of rest is asked %i times", async (rest, times) => {
+  const refusal = formAnswer({ status: 429, headers: { "retry-after": rest } }, Readable.from([Buffer.from("限流")]));
+  const send = vi.fn().mockResolvedValueOnce(refusal).mockRejectedValue(new Error("坏了"));
+  const begin = performance.now();
+  const reply = streamReply({
+    http: { send } as unknown as HttpClient,
+    model: { adapter: openAiCompletions, provider: "custom", apiKey: "" },
+    request: { url: "", body: {} },
+    signal: new AbortController().signal,
+    onEvent() {},
+    retryDelay: () => 1,
+  });
+  await expect(reply).rejects.toThrow(times === 1 ? "限流" : "坏了");
+  expect(send).toHaveBeenCalledTimes(times);
+  if (times > 1) expect(performance.now() - begin).toBeGreaterThan(18);
 });

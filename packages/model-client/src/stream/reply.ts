@@ -61,6 +61,8 @@ export class ProviderRefusal extends Error {
     provider: string,
     readonly status: number,
     readonly words: string,
+    /** When it will answer again, as far as it says so. */
+    readonly restMs = 0,
   ) {
     super(`${provider} API 错误 (${status}): ${words.slice(0, 300)}`);
   }

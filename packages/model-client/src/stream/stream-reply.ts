@@ -53,8 +53,10 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
         throw new ReplyFailure(`回复写到一半时，模型服务报告了错误：${error.words}`, { cause: error });
       }
       if (signal.aborted || hasSpoken || attempt === MAXIMUM_ATTEMPTS || !mayPass(error)) throw error;
-      const delay = retryDelay(attempt, waitedMs);
-      if (delay <= 0) throw error;
+      const rest = error instanceof ProviderRefusal ? error.restMs : 0;
+      const usual = retryDelay(attempt, waitedMs);
+      const delay = Math.max(usual, rest);
+      if (usual <= 0 || waitedMs + delay > RETRY_BUDGET_MS) throw error;
       waitedMs += delay;
       console.warn(`[streamSSE] 首字节前出错，${delay}ms 后第 ${attempt} 次重试: ${(error as Error).message}`);
       await wait(delay, undefined, { signal });
@@ -79,8 +81,9 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
     silenceTimeoutMs,
   });
   if (answer.status < 200 || answer.status > 299) {
+    const restMs = 1000 * Number(answer.headers["retry-after"]) || 0;
     const { text } = await answer.readText(REFUSAL_BYTES).catch(() => ({ text: "" }));
-    throw new ProviderRefusal(provider, answer.status, excerpt(withoutKey(text, apiKey), 300));
+    throw new ProviderRefusal(provider, answer.status, excerpt(withoutKey(text, apiKey), 300), restMs);
   }
 
   const isTraced = Boolean(process.env["RIZIRO_DEBUG_SSE"]);
