@@ -19,7 +19,7 @@ import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
-import { sentText, withWholeSigns } from "./sent-text";
+import { asText, sentText, withWholeSigns } from "./sent-text";
 import { inOneForm, type Translator } from "./streams";
 import { translateCompletions } from "./streams/completions";
 import { translateMessages } from "./streams/messages";
@@ -37,7 +37,7 @@ export function serviceLine(http: HttpClient): HttpClient {
   const askStrict = (request: HttpRequest) => askInKnownWords(request, ask);
   return {
     // Everybody on the way reads it.
-    send: (request) => askWithPictures(request.body ? { ...request, body: sentText(request) } : request, askStrict),
+    send: (request) => askWithPictures(asText(request), askStrict),
     openSocket: http.openSocket,
     close: http.close,
   };

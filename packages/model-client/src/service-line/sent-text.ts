@@ -10,6 +10,13 @@ export function sentText({ body = "" }: HttpRequest): string {
   return text;
 }
 
+/** Some libraries pack what they send, and that goes on as it is. */
+const isPacked = ({ headers = {} }: HttpRequest) =>
+  Object.keys(headers).some((name) => name.toLowerCase() === "content-encoding");
+
+export const asText = (request: HttpRequest): HttpRequest =>
+  request.body && !isPacked(request) ? { ...request, body: sentText(request) } : request;
+
 /** JSON's escapes, one after another, and apart those of one half of a sign. */
 const ESCAPES = /\\(?:ud[89ab][\da-f]{2}\\ud[c-f][\da-f]{2}|(ud[89a-f][\da-f]{2})|.)/gi;
 
@@ -19,7 +26,7 @@ const ESCAPES = /\\(?:ud[89ab][\da-f]{2}\\ud[c-f][\da-f]{2}|(ud[89a-f][\da-f]{2}
  */
 export function withWholeSigns(request: HttpRequest): HttpRequest {
   const text = sentText(request);
-  return text.includes("\\ud")
+  return text.includes("\\ud") && !isPacked(request)
     ? { ...request, body: text.replace(ESCAPES, (escape, half) => (half ? "\ufffd" : escape)) }
     : request;
 }
