@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
 import { askAgent, turnHasEnded } from "./frame/agent";
-import { messagesOf } from "./frame/chat";
+import { messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 function answer({ text, toolNames, results }: Question): Script | undefined {
@@ -72,6 +72,14 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
       .match(/请记住..|请写下/g),
   ).toEqual(["请记住苹果", "请记住香蕉"]);
   expect([await prompts.count(), await button("撤销").count()]).toEqual([2, 0]);
+
+  provider.play({ steps: ["silence"] });
+  await send(page, "请等一下");
+  await button("停止").waitFor();
+  const offered = () => page.getByRole("button", { name: /^(修改重发|回退到.*|重新生成|从此处.*)$/ }).count();
+  await expect.poll(offered).toBe(0);
+  await button("停止").click();
+  await expect.poll(offered).toBeGreaterThan(0);
 });
 
 test("a document that a script of the agent has filled in goes back, and what it may not have made stays", async ({

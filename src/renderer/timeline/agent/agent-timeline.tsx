@@ -70,6 +70,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
       id={sessionId}
       isLoaded={isLoaded}
       isGrowing={stream.running}
+      isBusy={isBusy}
       hasMore={excerpt ? excerpt.hasMore : props.hasMore}
       onLoadMore={excerpt ? excerpts.loadEarlier : props.onLoadMore}
       navigation={

@@ -14,6 +14,8 @@ interface MessageColumnProps {
   isLoaded: boolean;
   /** Something is being written at its end. */
   isGrowing: boolean;
+  /** What changes the conversation itself has to wait. */
+  isBusy?: boolean;
   hasMore: boolean;
   onLoadMore(): Promise<void>;
   /** Lies over the column, and may use its scroller. */
@@ -26,6 +28,7 @@ export function MessageColumn({
   id,
   isLoaded,
   isGrowing,
+  isBusy,
   hasMore,
   onLoadMore,
   navigation,
@@ -37,6 +40,7 @@ export function MessageColumn({
     <Conversation
       aria-label="消息"
       data-riziro-navigation-region="conversation"
+      data-busy={isBusy || undefined}
       resize={isGrowing ? "smooth" : "instant"}
       className="has-[>[data-sticky-question]]:[--covered-top:--spacing(10)]"
     >

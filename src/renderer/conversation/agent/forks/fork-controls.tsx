@@ -50,8 +50,6 @@ export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProp
   const explore = useAction("创建探索分支失败", async () => {
     await openFork(store, { ...request, explorationSourceLabel: explorationLabel(answer) });
   });
-  if (useAtomValue(state.isBusy)) return null;
-
   return (
     <>
       <IconButton

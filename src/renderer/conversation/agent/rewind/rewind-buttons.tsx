@@ -19,7 +19,7 @@ function canRepeat(messages: readonly SDKMessage[]): boolean {
 
 export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnControlProps) {
   const store = useStore();
-  const { isBusy, messages } = agentStateOf(sessionId);
+  const { messages } = agentStateOf(sessionId);
   const isShown = useAtomValue(
     useMemo(() => atom((get) => !isLatest || canRepeat(get(messages))), [isLatest, messages]),
   );
@@ -36,7 +36,7 @@ export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnContr
       resend: await promptAgain(sessionId, prompt),
     });
   });
-  if (useAtomValue(isBusy) || !isShown) return null;
+  if (!isShown) return null;
   return isLatest ? (
     <IconButton size="small" label="重新生成" icon={<RefreshCw />} isBusy={retry.isBusy} onClick={() => retry.run()} />
   ) : (
@@ -61,7 +61,6 @@ export function PromptRewindButtons({ sessionId, message }: PromptControlProps) 
   const rewind = useAction("无法回退", () =>
     startRewind(store, sessionId, { intent: "rewind", target: { kind: "before-turn", turnId: message.uuid } }),
   );
-  if (useAtomValue(agentStateOf(sessionId).isBusy)) return null;
   return (
     <>
       <IconButton size="small" label="修改重发" icon={<Pencil />} isBusy={edit.isBusy} onClick={() => edit.run()} />
