@@ -32,8 +32,8 @@ export function createAutomationRunner(parts: RunnerParts) {
   const { service, sessions, runs, reportRun, tellPerson } = parts;
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
-  /** How often one was tried again, since its service did not answer. */
-  const attempts = new Map<string, number>();
+  /** By automation whose service did not answer: how often it was tried again, when it will be, and for when it was due. */
+  const attempts = new Map<string, { count: number; againAt: number; dueAt: number }>();
   /** By automation, why it could not even be noted that it is due. */
   const unnoted = new Map<string, string>();
 
@@ -102,18 +102,21 @@ export function createAutomationRunner(parts: RunnerParts) {
 
   const isDeleted = (sessionId: string) => !sessions.getSession(sessionId) || sessions.isBeingDeleted(sessionId);
 
+  function dueTimeOf({ automationId, scheduledAt }: AutomationTrigger): number {
+    const last = attempts.get(automationId);
+    return last?.againAt === scheduledAt ? last.dueAt : scheduledAt;
+  }
+
   /** Undefined when it was no passing trouble of the network or the service. */
-  function outageOf(
-    { id }: Automation,
-    { kind }: AutomationTrigger,
-    { status, completion }: UnattendedOutcome,
-  ): Outage | undefined {
+  function outageOf(occurrence: AutomationTrigger, { status, completion }: UnattendedOutcome): Outage | undefined {
+    const { automationId: id, kind } = occurrence;
     const hasFailed = status === "failed" && completion !== undefined && hasFailedForNow(completion);
-    const attempt = (attempts.get(id) ?? 0) + 1;
-    const rest = hasFailed && kind !== "manual" ? restBefore(attempt) : undefined;
-    if (rest) attempts.set(id, attempt);
+    const count = (attempts.get(id)?.count ?? 0) + 1;
+    const rest = hasFailed && kind !== "manual" ? restBefore(count) : undefined;
+    const againAt = rest && Date.now() + rest;
+    if (againAt) attempts.set(id, { count, againAt, dueAt: dueTimeOf(occurrence) });
     else attempts.delete(id);
-    return hasFailed ? { againAt: rest && Date.now() + rest } : undefined;
+    return hasFailed ? { againAt } : undefined;
   }
 
   /** True when an earlier attempt has left traces: then nothing may begin. */
@@ -158,7 +161,8 @@ export function createAutomationRunner(parts: RunnerParts) {
       running.set(id, sessionId);
       service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
       hasBegun = true;
-      const outcome = await runs.runUnattended(requestFor(automation, sessionId, occurrence, begunAt), {
+      const due = { ...occurrence, scheduledAt: dueTimeOf(occurrence) };
+      const outcome = await runs.runUnattended(requestFor(automation, sessionId, due, begunAt), {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
         // The next run may ask the same.
@@ -170,7 +174,7 @@ export function createAutomationRunner(parts: RunnerParts) {
         return settle(automation, triggerId, begunAt, { ...outcome, error, sessionId, isCalledOff: true });
       }
       if (outcome.status !== "unproven") {
-        const outage = outageOf(automation, occurrence, outcome);
+        const outage = outageOf(occurrence, outcome);
         await parts.childrenEnded(sessionId, RUN_LIMIT_MS);
         return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
       }

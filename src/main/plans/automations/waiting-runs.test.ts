@@ -215,6 +215,7 @@ test("a morning without a network is made up for, and a service that does not an
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(history().map(({ status }) => status)).toEqual(["success", "error"]);
   expect(reportRun).toHaveBeenCalledTimes(1);
+  for (const [{ internalPrompt }] of runUnattended.mock.calls) expect(internalPrompt).toContain("周三 09:00");
 
   runUnattended.mockResolvedValue(cutOff);
   await vi.advanceTimersByTimeAsync(4 * 24 * 3_600_000);
