@@ -112,6 +112,16 @@ test("a night without a network uses up no attempts, and a word of the person is
   expect(turns).toHaveLength(4);
 });
 
+test("who gives the goals to somebody else while one looks for the network begins no turn", async () => {
+  const reached = Promise.withResolvers<boolean>();
+  const { runner, turns } = start([brokenOff], { isReachable: () => reached.promise });
+  await vi.advanceTimersByTimeAsync(minutes(2));
+  runner.forget();
+  reached.resolve(true);
+  await vi.advanceTimersByTimeAsync(minutes(2));
+  expect(turns).toHaveLength(1);
+});
+
 test("it waits while the session is taken or plans, and a deferred turn does not count", async () => {
   let isFree = false;
   let waiting: AgentGoal["waiting"] = "plan_mode";

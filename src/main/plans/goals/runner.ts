@@ -141,8 +141,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     if (status !== "active" || pursuit.turn) return;
     if (retry) {
       const isWorthTrying = await isReachable(sessionId);
-      // It was paused, or somebody has spoken with the agent.
-      if (pursuit.goal.retry !== retry || pursuit.turn) return;
+      // It was paused, somebody has spoken with the agent, or somebody else goes on with the goal.
+      if (pursuit.goal.retry !== retry || pursuit.turn || pursuits.get(sessionId) !== pursuit) return;
       // A night without a network uses up no attempts.
       if (!isWorthTrying) {
         change(pursuit, { retry: { ...retry, nextAt: Date.now() + NO_NETWORK_WAIT_MS } });
