@@ -39,13 +39,18 @@ export function createSoon(name: string, work: () => void, afterMs = 0): Soon {
     forget();
     try {
       work();
-      failures = 0;
     } catch (error) {
       console.error(`${name}失败，稍后重试:`, error);
       plan("again", Math.min(FIRST_RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
     }
   }
 
-  // A new change does not wait for the next try.
-  return Object.assign(() => void (planned === "asked" || plan("asked", afterMs)), { now: run });
+  function ask(): void {
+    if (planned === "asked") return;
+    // A new change does not wait for the next try, and many that fail within one second do not put that off.
+    failures = 0;
+    plan("asked", afterMs);
+  }
+
+  return Object.assign(ask, { now: run });
 }

@@ -69,11 +69,15 @@ test("what is asked for many times is done once, again until it succeeds, and at
   isFull = true;
   soon();
   expect([countAfter(1000), countAfter(500), countAfter(500)]).toEqual([2, 3, 3]);
+  for (let change = 0; change < 10; change++) {
+    soon();
+    soon.now();
+  }
   isFull = false;
-  expect([countAfter(500), countAfter(60_000)]).toEqual([4, 4]);
+  expect([countAfter(500), countAfter(60_000)]).toEqual([14, 14]);
   const others = process.listeners("exit");
   soon();
   const atEnd = process.listeners("exit").find((listener) => !others.includes(listener))!;
   atEnd(0);
-  expect(countAfter(60_000)).toBe(5);
+  expect(countAfter(60_000)).toBe(15);
 });
