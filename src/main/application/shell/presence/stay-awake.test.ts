@@ -20,5 +20,8 @@ test("the computer stays awake while an agent works, and not all night for a que
   staying.hear("s");
   isRunning = false;
   expect([awakeAfter(15), awakeAfter(10)]).toEqual([true, false]);
+  staying.hear("s");
+  vi.setSystemTime(Date.now() - 600 * MINUTE);
+  expect([awakeAfter(15), awakeAfter(10)]).toEqual([true, false]);
   staying.end();
 });

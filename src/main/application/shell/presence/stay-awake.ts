@@ -1,4 +1,5 @@
 import type { DesktopRuntime } from "@riziro/desktop";
+import { startWatch } from "@riziro/shared";
 
 const LOOK_MS = 60_000;
 /** After a failure the work goes on by itself within this time, and a goal has rests. */
@@ -13,15 +14,15 @@ interface StayAwakePorts {
 
 /** Whoever prepares work and leaves finds it done: computers fall asleep when nobody touches them, and agents with them. */
 export function createStayingAwake({ presence, isRunning }: StayAwakePorts) {
-  /** By session, when its agent has last said or done something. */
-  const lastSigns = new Map<string, number>();
+  /** By session, how long ago its agent has last said or done something. */
+  const sinceLastSigns = new Map<string, () => number>();
   let letSleep: (() => void) | undefined;
 
   function look(): void {
-    for (const [sessionId, at] of lastSigns) {
-      if (Date.now() - at > (isRunning(sessionId) ? LONGEST_WAIT_MS : REST_MS)) lastSigns.delete(sessionId);
+    for (const [sessionId, elapsed] of sinceLastSigns) {
+      if (elapsed() > (isRunning(sessionId) ? LONGEST_WAIT_MS : REST_MS)) sinceLastSigns.delete(sessionId);
     }
-    if (lastSigns.size > 0) letSleep ??= presence.keepAwake();
+    if (sinceLastSigns.size > 0) letSleep ??= presence.keepAwake();
     else {
       letSleep?.();
       letSleep = undefined;
@@ -30,7 +31,7 @@ export function createStayingAwake({ presence, isRunning }: StayAwakePorts) {
   const timer = setInterval(look, LOOK_MS).unref();
 
   return {
-    hear: (sessionId: string): void => void lastSigns.set(sessionId, Date.now()),
+    hear: (sessionId: string): void => void sinceLastSigns.set(sessionId, startWatch()),
     end(): void {
       clearInterval(timer);
       letSleep?.();
