@@ -98,6 +98,13 @@ test("every one of many tabs can be reached, and a long conversation read from i
   await expect
     .poll(() => tab(page, "对话 40").evaluate((element) => element.getBoundingClientRect().right < innerWidth))
     .toBe(true);
+
+  // Who tidies up far from the tab in front stays there.
+  await tab(page, "对话 40").hover();
+  await page.mouse.wheel(0, -20_000);
+  for (const title of ["对话 1", "对话 2"]) await tab(page, title).click({ button: "middle" });
+  await page.waitForTimeout(500);
+  expect(await tab(page, "对话 3").evaluate((element) => element.getBoundingClientRect().left > 0)).toBe(true);
 });
 
 test("the buttons of a wide table leave the text around it legible in a narrow window", async ({ startRiziro }) => {

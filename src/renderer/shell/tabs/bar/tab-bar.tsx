@@ -9,6 +9,7 @@ import {
   dissolveSplitGroup,
   dropIntoSplit,
   dropOutside,
+  hasRightSurfaceAtom,
   isSessionTab,
   mainSurfaceTabsAtom,
   moveToMainWindow,
@@ -39,6 +40,7 @@ export function TabBar() {
   const tabs = useAtomValue(mainSurfaceTabsAtom);
   const items = useAtomValue(tabBarItemsAtom);
   const activeTabId = useAtomValue(activeTabIdAtom);
+  const hasRightSurface = useAtomValue(hasRightSurfaceAtom);
   const activeItemId = items.find(({ tabIds }) => tabIds.includes(activeTabId ?? ""))?.id;
   const [renamedTabId, setRenamedTabId] = useState<string | null>(null);
   const strip = useRef<HTMLDivElement>(null);
@@ -55,7 +57,7 @@ export function TabBar() {
       activeItemId && document.getElementById(`tab-${activeItemId}`)?.closest<HTMLElement>("[data-tab-id]");
     return active ? keepInView(strip.current!, active) : undefined;
     // A window that becomes narrow gets the tabs from beside the conversations too, in front of this one.
-  }, [activeItemId, renamedTabId, items.length]);
+  }, [activeItemId, renamedTabId, hasRightSurface]);
 
   const commands = useMemo<TabBarCommands>(
     () => ({
