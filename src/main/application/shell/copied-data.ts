@@ -22,7 +22,7 @@ interface CopiedDataPorts {
 
 /**
  * Whoever moves to a new computer copies their data, and some keep it in a folder that is synchronised. While the other
- * computer is in use, too, what works by itself does so on both. The person hears of that once on each.
+ * computer is in use, too, what works by itself does so on both. The person hears of that once, where the data is new.
  */
 export function tellPersonOfCopy({ dialogs, layout, listStandby, computer = hostname() }: CopiedDataPorts): void {
   const document = createJsonDocument<readonly Place[]>({

@@ -16,7 +16,7 @@ test("the computer stays awake while an agent works, and not all night for a que
   };
   expect(awakeAfter(5)).toBe(false);
   staying.hear("s");
-  expect([awakeAfter(90), awakeAfter(40)]).toEqual([true, false]);
+  expect([awakeAfter(0), awakeAfter(90), awakeAfter(40)]).toEqual([true, true, false]);
   staying.hear("s");
   isRunning = false;
   expect([awakeAfter(15), awakeAfter(10)]).toEqual([true, false]);

@@ -22,16 +22,18 @@ export function createStayingAwake({ presence, isRunning }: StayAwakePorts) {
     for (const [sessionId, elapsed] of sinceLastSigns) {
       if (elapsed() > (isRunning(sessionId) ? LONGEST_WAIT_MS : REST_MS)) sinceLastSigns.delete(sessionId);
     }
-    if (sinceLastSigns.size > 0) letSleep ??= presence.keepAwake();
-    else {
-      letSleep?.();
-      letSleep = undefined;
-    }
+    if (sinceLastSigns.size > 0) return;
+    letSleep?.();
+    letSleep = undefined;
   }
   const timer = setInterval(look, LOOK_MS).unref();
 
   return {
-    hear: (sessionId: string): void => void sinceLastSigns.set(sessionId, startWatch()),
+    hear(sessionId: string): void {
+      sinceLastSigns.set(sessionId, startWatch());
+      // An automation may begin when the computer is about to fall asleep.
+      letSleep ??= presence.keepAwake();
+    },
     end(): void {
       clearInterval(timer);
       letSleep?.();
