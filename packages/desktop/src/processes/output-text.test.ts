@@ -26,3 +26,13 @@ test("lines of the code page and of UTF-8 come through one stream, however it is
   take(Buffer.from("密码: "));
   expect.assertions(written.length + 1);
 });
+
+test("a long line of UTF-8 is never taken for the code page, though its pieces end within signs", () => {
+  const written = "番茄".repeat(50_000);
+  let seen = "";
+  const { take, end } = createOutputTranslator((piece) => (seen += piece.toString()));
+  const bytes = Buffer.from(written);
+  for (let start = 0; start < bytes.length; start += 65_536) take(bytes.subarray(start, start + 65_536));
+  end();
+  expect(seen === written).toBe(true);
+});

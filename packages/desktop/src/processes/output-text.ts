@@ -20,6 +20,14 @@ function looksWide(bytes: Uint8Array): boolean {
 const LINE_END = 10;
 const LONGEST_LINE = 64 * 1024;
 
+/** How many of the last bytes are the beginning of a sign in UTF-8 that goes on in the next piece. */
+function cutOff(bytes: Buffer): number {
+  const last = bytes.subarray(-3);
+  const begin = last.findLastIndex((byte) => byte >= 0xc0);
+  const length = last.length - begin;
+  return begin >= 0 && length < (last[begin]! >= 0xf0 ? 4 : last[begin]! >= 0xe0 ? 3 : 2) ? length : 0;
+}
+
 /**
  * Passes output on in UTF-8, as it comes. Several programs may write into one stream, so each line is read by itself: one
  * that is no UTF-8 waits for its end.
@@ -41,11 +49,12 @@ export function createOutputTranslator(pass: (piece: Buffer) => void) {
   return {
     take(this: void, piece: Buffer): void {
       const bytes = held.length > 0 ? Buffer.concat([held, piece]) : piece;
-      const isWhole = isUtf8(bytes);
-      const end = isWhole || bytes.length > LONGEST_LINE ? bytes.length : bytes.lastIndexOf(LINE_END) + 1;
+      const wholeSigns = bytes.length - cutOff(bytes);
+      const isPlain = isUtf8(bytes.subarray(0, wholeSigns));
+      const end = isPlain || bytes.length > LONGEST_LINE ? wholeSigns : bytes.lastIndexOf(LINE_END) + 1;
       held = Buffer.from(bytes.subarray(end));
-      if (isWhole) pass(bytes);
-      else passLines(bytes.subarray(0, end));
+      if (!isPlain) passLines(bytes.subarray(0, end));
+      else if (end > 0) pass(bytes.subarray(0, end));
     },
     end(this: void): void {
       passLines(held);
