@@ -54,12 +54,14 @@ test("an answer comes whole, in part, or in pieces; a redirect is not followed",
 test.each([
   ["gzip", gzipSync],
   ["br", brotliCompressSync],
-])("an answer that is packed with %s, though nobody asked for that, is unpacked", async (packing, pack) => {
-  const { url, close } = await startLoopbackServer((_, response) =>
-    response.writeHead(200, { "content-encoding": packing }).end(pack("中文")),
+  ["gzip, as it only says,", (text: string) => text],
+])("an answer that is packed with %s though nobody asked for that, is read", async (packing, pack) => {
+  const { url, close } = await startLoopbackServer((request, response) =>
+    response.writeHead(200, { "content-encoding": packing.split(",")[0] }).end(request.url === "/" ? pack("中文") : ""),
   );
   releases.push(close);
-  expect(await (await clientThrough().send({ url })).readText(100)).toEqual({ text: "中文", isComplete: true });
+  const read = async (path: string) => (await (await clientThrough().send({ url: url + path })).readText(100)).text;
+  expect([await read("/"), await read("/empty")]).toEqual(["中文", ""]);
 });
 
 test("a text is read in the encoding that it names", async () => {

@@ -144,11 +144,24 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
   };
 }
 
-/** Nobody asks for it, and some gateways pack their answers all the same. */
-function unpacked(body: Readable, packing: string | string[] | undefined): Readable {
-  const unpacker = packing === "br" ? createBrotliDecompress : /gzip|deflate/.test(String(packing)) && createUnzip;
-  // The reader of what comes out hears of every failure.
-  return unpacker ? pipeline(body, unpacker(), () => {}) : body;
+/** Nobody asks for it, and some gateways pack their answers all the same. Others only say so. */
+async function* unpacked(body: Readable, packing: string | string[] | undefined): AsyncGenerator<Uint8Array> {
+  const isBrotli = packing === "br";
+  if (!isBrotli && !/gzip|deflate/.test(String(packing))) return yield* body;
+  const pieces = body[Symbol.asyncIterator]() as AsyncIterableIterator<Uint8Array>;
+  const { value: first } = await pieces.next();
+  if (!first) return;
+  async function* all() {
+    yield first!;
+    yield* pieces;
+  }
+  try {
+    const isPacked = isBrotli || first[0] === 0x1f || first[0] === 0x78;
+    // The reader of what comes out hears of every failure.
+    yield* isPacked ? pipeline(all, isBrotli ? createBrotliDecompress() : createUnzip(), () => {}) : all();
+  } finally {
+    body.destroy();
+  }
 }
 
 async function* piecesOf(
