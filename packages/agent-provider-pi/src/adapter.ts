@@ -4,6 +4,7 @@ import type { AgentQueryRequest, AgentRuntimeAdapter, RunCredentials } from "@ri
 import { outlastOutage, patientClient } from "@riziro/agent-core/patience";
 import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
+import { modelAsked } from "@riziro/model-client";
 import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
@@ -68,7 +69,7 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
         shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
         transcripts,
         compactionGuard,
-        http: patientClient(httpThrough(credentials.currentProxy), onRetry),
+        http: patientClient(httpThrough(credentials.currentProxy), { modelAsked, onRetry }),
         productVersion,
         extractText,
         emit: (message) => void output.emit("message", message),

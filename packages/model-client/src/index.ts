@@ -16,6 +16,7 @@ export { ollamaCatalog, type ModelCatalog } from "./protocols/catalog";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult } from "./protocols";
 export { serviceLine } from "./service-line";
 export { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./service-line/foreign-text";
+export { modelAsked } from "./service-line/sent-text";
 export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";
 export { streamReply } from "./stream/stream-reply";

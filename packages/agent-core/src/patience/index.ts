@@ -3,7 +3,7 @@
  * waiting: a turn outlasts some minutes of that, whatever its runtime's library makes of a failed request.
  */
 import { setTimeout as wait } from "node:timers/promises";
-import { formAnswer, HttpFailure, type HttpAnswer, type HttpClient } from "@riziro/desktop/network";
+import { formAnswer, HttpFailure, type HttpAnswer, type HttpClient, type HttpRequest } from "@riziro/desktop/network";
 import { startWatch } from "@riziro/shared";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { loadingTimeMs } from "@riziro/shared/providers";
@@ -36,13 +36,16 @@ export const longestSilenceMs = (provider: string): number =>
 
 /** Whose address is right. Whoever has never answered may not exist. */
 const answered = new Set<string>();
-/** Who has done its work before. Whoever never has may be set up wrongly, and its refusal is told at once. */
+/** Models that have answered before. A relay may never get the others, and its refusal is told at once. */
 const served = new Set<string>();
 
 const TOO_MANY = 429;
-const OVERLOADED = [TOO_MANY, 502, 503, 504, 529];
+/** Not 504: then somebody has begun with the request, and may ask to be paid for each repetition. */
+const OVERLOADED = [TOO_MANY, 502, 503, 529];
 /** Limits count by the minute, or else by the day. */
 const LONGEST_LIMIT_MS = 2 * 60_000;
+/** Of a subscription, which has more in some hours. */
+const USED_UP = /usage_limit/;
 const MOST_REFUSAL_BYTES = 64 * 1024;
 
 /** The service would take the request later. */
@@ -55,9 +58,9 @@ class Overload extends Error {
   }
 }
 
-async function orOverload(answer: HttpAnswer, { host, origin }: URL): Promise<HttpAnswer> {
-  if (answer.status < 300) served.add(origin);
-  if (!served.has(origin) || !OVERLOADED.includes(answer.status)) return answer;
+async function orOverload(answer: HttpAnswer, host: string, model: string): Promise<HttpAnswer> {
+  if (answer.status < 300) served.add(model);
+  if (!served.has(model) || !OVERLOADED.includes(answer.status)) return answer;
   const pieces: Uint8Array[] = [];
   let bytes = 0;
   for await (const piece of answer.body) {
@@ -72,7 +75,8 @@ async function orOverload(answer: HttpAnswer, { host, origin }: URL): Promise<Ht
       })(),
     );
   const { text } = await again().readText(MOST_REFUSAL_BYTES);
-  if (isRetryableProviderError(`HTTP ${answer.status} ${text}`)) throw new Overload(host, again());
+  const isPassing = !USED_UP.test(text) && isRetryableProviderError(`HTTP ${answer.status} ${text}`);
+  if (isPassing) throw new Overload(host, again());
   return again();
 }
 
@@ -109,16 +113,22 @@ export async function outlastOutage<Result>(
   }
 }
 
-export function patientClient(http: HttpClient, onRetry?: (status: RetryStatus) => void): HttpClient {
+interface Patience {
+  /** The same for all requests to one model of one service. */
+  modelAsked(request: HttpRequest): string;
+  onRetry?: ((status: RetryStatus) => void) | undefined;
+}
+
+export function patientClient(http: HttpClient, { modelAsked, onRetry }: Patience): HttpClient {
   return {
     ...http,
     async send(request) {
-      const url = new URL(request.url);
-      const send = async () => orOverload(await http.send(request), url);
-      const isKnown = answered.has(url.origin);
+      const { host, origin } = new URL(request.url);
+      const send = async () => orOverload(await http.send(request), host, modelAsked(request));
+      const isKnown = answered.has(origin);
       try {
         const answer = await (isKnown ? outlastOutage(send, { signal: request.signal, onRetry }) : send());
-        answered.add(url.origin);
+        answered.add(origin);
         return answer;
       } catch (error) {
         if (error instanceof Overload) return error.answer;

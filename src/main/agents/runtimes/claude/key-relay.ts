@@ -11,7 +11,7 @@ import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret, readWhole } from "@riziro/desktop/network";
 import { longestSilenceMs, patientClient } from "@riziro/agent-core/patience";
-import { serviceLine } from "@riziro/model-client";
+import { modelAsked, serviceLine } from "@riziro/model-client";
 import {
   anthropicRequestHeaders,
   normalizeAnthropicBaseUrl,
@@ -49,7 +49,7 @@ export async function openKeyRelay(
     proxyUrl: currentProxy ?? (async () => undefined),
     userAgent: productUserAgent(productVersion),
   });
-  const http = patientClient(serviceLine(credentials.through?.(client) ?? client), onRetry);
+  const http = patientClient(serviceLine(credentials.through?.(client) ?? client), { modelAsked, onRetry });
   const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;
