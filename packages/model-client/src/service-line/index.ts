@@ -59,8 +59,11 @@ function refuseRedirect({ status, headers }: HttpAnswer, url: string): void {
 /** Some say that a request has failed only inside an answer that calls itself a success. */
 async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<HttpAnswer> {
   const pieces = answer.body[Symbol.asyncIterator]();
-  const first = await pieces.next();
-  const begin = first.done ? "" : Buffer.from(first.value).toString("utf8");
+  let first = await pieces.next();
+  const textOf = ({ value }: typeof first) => Buffer.from((value as Uint8Array | undefined) ?? []).toString("utf8");
+  // Some send empty lines while they think.
+  while (!first.done && !textOf(first).trim()) first = await pieces.next();
+  const begin = textOf(first);
   const rest = formAnswer(answer, resumed(first, pieces));
   const isQuestion = request.method === "POST";
   if (!/^\s*\{/.test(begin)) {

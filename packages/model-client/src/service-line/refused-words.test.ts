@@ -59,6 +59,11 @@ test.each<[refusal: string, body: Body, accepted: Body]>([
     { messages: [{ role: "assistant", content: "嗯" }] },
     { messages: [{ role: "assistant", content: "嗯", reasoning_content: "" }] },
   ],
+  [
+    "The reasoning_content in the thinking mode must be passed back",
+    { thinking: {}, messages: [{ role: "assistant", content: "嗯" }] },
+    { thinking: {}, messages: [{ role: "assistant", content: "嗯", reasoning_content: "" }] },
+  ],
 ])("after %j a request is", async (refusal, body, accepted) => {
   const model = refusal;
   const strict = service((asked) =>
@@ -66,6 +71,19 @@ test.each<[refusal: string, body: Body, accepted: Body]>([
   );
   expect((await strict.send({ model, ...body })).status).toBe(200);
   expect(strict.asked.at(-1)).toEqual({ model, ...accepted });
+});
+
+test.each<[refusal: string, refused: Body, next: Body]>([
+  ["reasoning_effort does not support 'xhigh'", { reasoning_effort: "xhigh" }, { reasoning_effort: "high" }],
+  ["maximum context length is 900 tokens (400 in the completion)", { max_tokens: 400 }, { max_tokens: 300 }],
+  ["max_tokens must be at most 8192", { max_tokens: 9000 }, {}],
+])("after %j another request is sent as it is", async (model, refused, next) => {
+  const strict = service((asked) =>
+    JSON.stringify(asked) === JSON.stringify({ model, ...refused }) ? model : undefined,
+  );
+  expect((await strict.send({ model, ...refused })).status).toBe(200);
+  await strict.send({ model, ...next });
+  expect(strict.asked.slice(2)).toEqual([{ model, ...next }]);
 });
 
 test("any other refusal stays what it is", async () => {

@@ -16,6 +16,8 @@ const MOST_CHANGES = 6;
 /** Without them a request still means what it says. */
 const DISPENSABLE =
   /^(?:stream_options|parallel_tool_calls|store|metadata|temperature|response_format|service_tier|tool_stream|prompt_cache_\w+|reasoning(?:_effort)?|thinking|enable_thinking|output_config|context_management|chat_template_kwargs)$/;
+/** Of these the person chooses how much. A service that refuses one choice may take another. */
+const CHOSEN = /^(?:reasoning(?:_effort)?|thinking|output_config)$/;
 const LIMITS = ["max_tokens", "max_completion_tokens", "max_output_tokens"];
 const UNKNOWN = /un(?:known|recogni[sz]ed|supported|expected)|not (?:supported|permitted|allowed)|不支持|未知/i;
 /** Where a model's thoughts go back to it. Some refuse them there, and others refuse a conversation that lacks them. */
@@ -26,7 +28,7 @@ const SAME_ROLE =
   /roles? must alternate|alternat\w+ (?:between )?(?:user|roles?)|(?:successive|consecutive) (?:user|assistant|messages)|连续/i;
 const SHORTEST_LIMIT = 256;
 
-/** By model. No service changes its mind while the program runs. */
+/** By model: what no service changes its mind about while the program runs. */
 const learned = new Map<string, Change[]>();
 
 /** `ask` gives refusals that can be read more than once. */
@@ -35,26 +37,26 @@ export async function askInKnownWords(
   ask: (request: HttpRequest) => Promise<HttpAnswer>,
 ): Promise<HttpAnswer> {
   const model = modelAsked(request);
-  const changes = [...(learned.get(model) ?? [])];
+  const lasting = [...(learned.get(model) ?? [])];
+  const changes = [...lasting];
   const known = changes.length;
   for (;;) {
     const body = changes.length > 0 ? parseObject(sentText(request)) : undefined;
     const changed = body && changes.reduce<Body>((before, change) => change(before), body as Body);
     const answer = await ask(changed ? { ...request, body: JSON.stringify(changed) } : request);
-    if (answer.status < 300 && changes.length > known) learned.set(model, changes);
+    if (answer.status < 300 && lasting.length > known) learned.set(model, lasting);
     if (!REFUSED.has(answer.status) || changes.length === known + MOST_CHANGES) return answer;
     const { text } = await answer.readText(Infinity);
     const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
     if (!change) return answer;
     changes.push(change);
+    // The next conversation may have room for a long answer.
+    if (!isPromptTooLong(text)) lasting.push(change);
   }
 }
 
 function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): Change | undefined {
   if (isThinkingSignatureError(refusal)) return undefined;
-  const names = Object.keys(body).filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
-  const word = names.find((name) => DISPENSABLE.test(name));
-  if (word) return (before) => without(before, word);
   const { messages } = body;
   if (SAME_ROLE.test(refusal) && withoutNeighbours(body) !== body) return withoutNeighbours;
   if (THOUGHTS.test(refusal) && Array.isArray(messages)) {
@@ -63,9 +65,17 @@ function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): 
       (message) =>
         !isRecord(message) || message["role"] !== "assistant" || "reasoning_content" in message === isLacking,
     );
-    return isFine ? undefined : (before) => withThoughts(before, isLacking);
+    if (!isFine) return (before) => withThoughts(before, isLacking);
   }
-  if (/\bcache_control\b/.test(refusal)) return withoutCacheMarks;
+  const names = Object.keys(body).filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
+  const word = names.find((name) => DISPENSABLE.test(name));
+  if (word) {
+    const refused = JSON.stringify(body[word]);
+    const isMeant = (value: unknown) => !CHOSEN.test(word) || JSON.stringify(value) === refused;
+    return (before) => (isMeant(before[word]) ? without(before, word) : before);
+  }
+  // Without them a long conversation costs many times as much, so one that has too many of them keeps them.
+  if (/\bcache_control\b/.test(refusal) && UNKNOWN.test(refusal)) return withoutCacheMarks;
   const limit = LIMITS.find((name) => name in body);
   if (!limit || !(names.includes(limit) || /in the completion|output tokens/.test(refusal))) return undefined;
   const other = limit === "max_tokens" ? "max_completion_tokens" : "max_tokens";
@@ -75,7 +85,7 @@ function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): 
   const wished = Number(body[limit]);
   const allowed = isPromptTooLong(refusal) ? [] : (refusal.match(/\d+/g) ?? []).map(Number);
   const most = Math.max(...allowed.filter((number) => number >= SHORTEST_LIMIT && number < wished));
-  if (most > 0) return (before) => ({ ...before, [limit]: Math.min(Number(before[limit]), most) });
+  if (most > 0) return (before) => (Number(before[limit]) > most ? { ...before, [limit]: most } : before);
   // Only Anthropic's protocol demands one.
   return "anthropic-version" in headers ? undefined : (before) => without(before, limit);
 }

@@ -9,6 +9,7 @@ function service(...answers: [status: number, text: string | Uint8Array, type?: 
     sent.push(String(body));
     const [status, text, type] = answers.shift()!;
     const pieces = (async function* () {
+      if (text === GOOD) yield Buffer.from("\n"); // some send empty lines while they think
       yield Buffer.from(text as string);
     })();
     return formAnswer({ status, headers: { "content-type": type } }, pieces);

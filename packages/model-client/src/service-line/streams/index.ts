@@ -41,7 +41,9 @@ export async function* inOneForm(
   }
   for await (const piece of body) {
     decoder.push(piece);
-    if (events) yield taken();
+    // Whoever waits is to know that somebody thinks, though there is nothing to say yet.
+    events ||= ":\n\n";
+    yield taken();
   }
   decoder.end();
   for (const event of end(false)) put(event);

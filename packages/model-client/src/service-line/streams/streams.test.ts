@@ -146,3 +146,10 @@ test("an event of Anthropic's has its name, without which their client does not 
   for await (const part of inOneForm(body, translateMessages(""))) pieces.push(part);
   expect(Buffer.concat(pieces).toString()).toBe(`event: message_start\ndata: ${JSON.stringify(begin)}\n\n`);
 });
+
+test("whoever waits hears that the service still thinks", async () => {
+  const body = (async function* () {
+    yield Buffer.from(": keep-alive\n\n");
+  })();
+  expect((await inOneForm(body, translateCompletions("")).next()).value).toBeTruthy();
+});
