@@ -12,7 +12,7 @@ import type { UnattendedOutcome } from "../../agents/runs";
 import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
 import { hasComeAgain, type Outage } from "./record";
 import type { AutomationService } from "./service";
-import { chooseSession } from "./session-choice";
+import { chooseSession, isToday } from "./session-choice";
 
 const LATE_MS = 30 * 60_000;
 const RUN_LIMIT_MS = 4 * 3_600_000;
@@ -246,7 +246,8 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 /** A computer that has slept over Monday evening does its work on Tuesday, when "today" is another day. */
 function delayOf({ scheduleType }: Automation, { kind, scheduledAt }: AutomationTrigger): string {
-  if (scheduleType === "interval" || kind === "manual" || Date.now() - scheduledAt < LATE_MS) return "";
+  if (scheduleType === "interval" || kind === "manual") return "";
+  if (isToday(scheduledAt) && Date.now() - scheduledAt < LATE_MS) return "";
   const why = "当时没能开始，例如电脑在休眠";
   return `这次执行原定于 ${writeTime(scheduledAt)}（${why}）。任务内容里的“今天”“昨天”“本周”以原定时间为准。`;
 }

@@ -53,7 +53,7 @@ export async function chooseSession(automation: Automation, parts: Parts): Promi
   return session.id;
 }
 
-const dayOf = (time: number) => new Date(time).toDateString();
+export const isToday = (time: number) => new Date(time).toDateString() === new Date().toDateString();
 
 async function reusable(automation: Automation, { sessions, contextUsageOf }: Parts): Promise<string | undefined> {
   const {
@@ -73,7 +73,7 @@ async function reusable(automation: Automation, { sessions, contextUsageOf }: Pa
   if (session.workspaceId !== workspaceId || (session.agentRuntime ?? DEFAULT_AGENT_RUNTIME) !== agentRuntime)
     return undefined;
   if (sessionMode === "reuse") return session.id;
-  if (!lastRunAt || dayOf(lastRunAt) !== dayOf(Date.now())) return undefined;
+  if (!lastRunAt || !isToday(lastRunAt)) return undefined;
   const usage = await contextUsageOf(session.id);
   if (usage === undefined || usage < FULL_CONTEXT) return session.id;
   const percent = (share: number) => `${(share * 100).toFixed(share === FULL_CONTEXT ? 0 : 1)}%`;

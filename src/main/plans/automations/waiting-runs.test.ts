@@ -162,6 +162,16 @@ test("a machine that slept over due times catches up once, and one whose clock w
   host.scheduler.stop();
 });
 
+test("what begins only after midnight knows the evening for which it was due", async () => {
+  const { isRunning, runUnattended, scheduler } = open({ timeOfDay: "23:59" });
+  isRunning.mockReturnValue(true);
+  await vi.advanceTimersByTimeAsync(15 * 3_600_000 + 2 * 60_000);
+  isRunning.mockReturnValue(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(runUnattended.mock.calls[0]![0].internalPrompt).toContain("原定于 2026-05-06 周三 23:59");
+  scheduler.stop();
+});
+
 test("a time that comes while the one before still runs is made up for, once", async () => {
   const host = open({ timeOfDay: ["09:00", "09:02", "09:04", "09:30"] });
   await vi.advanceTimersByTimeAsync(60 * 60_000);
