@@ -130,13 +130,17 @@ function translatorFor(request: HttpRequest): Translator | undefined {
 const maybeStream = (begin: string) => /^\s*(?::|data|event|id|retry|.{0,4}$)/.test(begin);
 
 /** Somebody else answers at this address, such as the page where one signs in to a network. */
-async function strangerIn(answer: HttpAnswer, { url, headers = {} }: HttpRequest): Promise<HttpFailure> {
+async function strangerIn(answer: HttpAnswer, request: HttpRequest): Promise<HttpFailure> {
   const { text } = await answer.readText(REFUSAL_BYTES);
-  if (!text.trim()) return new HttpFailure("cut-off", `${new URL(url).host} 没有写出任何内容就结束了回答`);
+  if (!text.trim()) return new HttpFailure("cut-off", `${new URL(request.url).host} 没有写出任何内容就结束了回答`);
   if (isPage(text)) return new HttpFailure("stranger", `${describePage(text)}，请检查网络和服务端点`);
-  const keys = Object.entries(headers).filter(([name]) => /^(?:authorization|x-api-key)$/i.test(name));
-  const words = keys.reduce((said, [, key]) => withoutKey(said, key.replace(/^Bearer /, "")), excerpt(text, 200));
+  const words = excerpt(keysIn(request).reduce(withoutKey, text), 200);
   return new HttpFailure("stranger", `${WRONG_PROTOCOL}：${words}`);
+}
+
+function keysIn({ url, headers = {} }: HttpRequest): string[] {
+  const named = Object.entries(headers).filter(([name]) => /^(?:authorization|x-(?:goog-)?api-key)$/i.test(name));
+  return [...named.map(([, key]) => key.replace(/^Bearer /, "")), new URL(url).searchParams.get("key") ?? ""];
 }
 
 function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest): HttpAnswer {

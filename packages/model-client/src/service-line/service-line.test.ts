@@ -1,3 +1,4 @@
+import { Readable } from "node:stream";
 import { formAnswer, type HttpClient } from "@riziro/desktop/network";
 import { expect, test } from "vitest";
 import { serviceLine } from ".";
@@ -96,4 +97,14 @@ test("a wrong key is called so by one status, and an empty account by another", 
 test("a context that is too long is called so in the words that libraries know", async () => {
   const refused = await service([400, '{"error":{"message":"Prompt 超长"}}']).ask("m", text);
   expect(refused).toEqual([400, expect.stringContaining('"prompt is too long: Prompt 超长"')]);
+});
+
+test.each([
+  ["https://a.test/v1", { "x-goog-api-key": "sk-geheim-1234" }],
+  ["https://a.test/v1?key=sk-geheim-1234", {}],
+])("a stranger's words are told without the key, also where they are cut (%s)", async (url, headers) => {
+  const said = `${"嗯".repeat(192)}sk-geheim-1234`;
+  const send = async () => formAnswer({ status: 200, headers: {} }, Readable.from([Buffer.from(said)]));
+  const answer = serviceLine({ send } as unknown as HttpClient).send({ url, headers, method: "POST", body: "{}" });
+  await expect(answer).rejects.toThrow(/^(?!.*sk-).*嗯\*\*\*$/);
 });

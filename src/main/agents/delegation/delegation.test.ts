@@ -124,6 +124,15 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
   };
 }
 
+test("a child's question that nobody answers holds its parent's work up only as long as that may wait", async () => {
+  const { delegations, give, ask, stops } = start();
+  await give("甲");
+  ask("甲");
+  const mayWait = vi.fn(() => false).mockReturnValueOnce(true);
+  await delegations.childrenEnded("parent", { limitMs: 0, mayWait });
+  expect([mayWait.mock.calls.length, stops.length]).toEqual([2, 1]);
+});
+
 test.each([
   [{}, "child subtask"],
   [{ placement: "current" }, "current subtask"],

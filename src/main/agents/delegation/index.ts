@@ -27,6 +27,11 @@ const LONGEST_END_MS = 60_000;
 const LOOK_MS = 1_000;
 const NEVER = new AbortController().signal;
 
+interface ChildrenLimits {
+  limitMs: number;
+  mayWait(): boolean;
+}
+
 const asksPerson = (delegation: Delegation) => isRunning(delegation) && delegation.blockedEvents.some(isOpen);
 
 export function createDelegations(ports: DelegationPorts) {
@@ -154,16 +159,18 @@ export function createDelegations(ports: DelegationPorts) {
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
     /**
      * Until its children have ended, and it has made something of what they brought; after so much work they are stopped.
-     * What they ask the person may be answered the next morning.
+     * What they ask the person may be answered the next morning, and later as long as `mayWait` says so.
      */
-    async childrenEnded(parentId: string, limitMs: number): Promise<void> {
+    async childrenEnded(parentId: string, { limitMs, mayWait }: ChildrenLimits): Promise<void> {
       if (subtasksOf(parentId).length === 0) return;
       // Between the end of the last child and the turn that hears of it there is a moment.
-      for (let calmLooks = 0, workedMs = 0; calmLooks < 2 && !isClosed; calmLooks++) {
+      let [workedMs, waitedMs] = [0, 0];
+      for (let calmLooks = 0; calmLooks < 2 && !isClosed; calmLooks++) {
         if (subtasksOf(parentId).some(isRunning) || !runs.isReady(parentId)) calmLooks = -1;
-        if (workedMs > limitMs) return stopChildren(parentId);
+        if (workedMs > limitMs || (waitedMs > limitMs && !mayWait())) return stopChildren(parentId);
         await delay(LOOK_MS);
-        if (!subtasksOf(parentId).some(asksPerson)) workedMs += LOOK_MS;
+        if (subtasksOf(parentId).some(asksPerson)) waitedMs += LOOK_MS;
+        else workedMs += LOOK_MS;
       }
     },
     /** A child has none: what it cannot do alone goes back to its parent. */

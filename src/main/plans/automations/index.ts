@@ -59,7 +59,7 @@ export interface AutomationsPorts {
   /** Why a channel's service cannot be reached now. */
   whyUnreachable(channelId: string): Promise<string | undefined>;
   /** Those to which a session has handed work have ended, and it has heard of that; or have worked for so long. */
-  childrenEnded(sessionId: string, limitMs: number): Promise<void>;
+  childrenEnded(sessionId: string, limits: { limitMs: number; mayWait(): boolean }): Promise<void>;
   /** A turn of this session has asked them something. */
   waitsForPerson(sessionId: string | undefined): boolean;
   /** The share of its model's window that a session fills. */

@@ -161,12 +161,12 @@ export function createAutomationRunner(parts: RunnerParts) {
       running.set(id, sessionId);
       service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
       hasBegun = true;
+      // The next run may ask the same.
+      const limits = { limitMs: RUN_LIMIT_MS, mayWait: () => !hasComeAgain(automation, begunAt) };
       const due = { ...occurrence, scheduledAt: dueTimeOf(occurrence) };
       const outcome = await runs.runUnattended(requestFor(automation, sessionId, due, begunAt), {
         source: "automation",
-        limitMs: RUN_LIMIT_MS,
-        // The next run may ask the same.
-        mayWait: () => !hasComeAgain(automation, begunAt),
+        ...limits,
         leftRunningMs: LEFT_RUNNING_MS,
       });
       if (outcome.status !== "completed" && isDeleted(sessionId)) {
@@ -175,7 +175,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       }
       if (outcome.status !== "unproven") {
         const outage = outageOf(occurrence, outcome);
-        await parts.childrenEnded(sessionId, RUN_LIMIT_MS);
+        await parts.childrenEnded(sessionId, limits);
         return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
       }
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
