@@ -42,6 +42,7 @@ test("words that a service does not know are left out, and from then on at once"
 const thinking = { role: "assistant", content: "嗯", reasoning_content: "想" };
 test.each<[refusal: string, body: Body, accepted: Body]>([
   ["Range of max_tokens should be [1, 8192]", { max_tokens: 32_000 }, { max_tokens: 8192 }],
+  ["max_tokens exceeds the model's maximum of 8192", { max_tokens: 32_000 }, { max_tokens: 8192 }],
   ["max_completion_tokens: unknown field", { max_completion_tokens: 900 }, { max_tokens: 900 }],
   [
     "maximum context length is 8192 tokens, you requested 33000 (1000 in the messages, 32000 in the completion)",

@@ -4,7 +4,7 @@
  */
 import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import { isPromptTooLong, isThinkingSignatureError } from "@riziro/shared/failures";
+import { isThinkingSignatureError } from "@riziro/shared/failures";
 import { parseObject } from "./failure-in";
 import { modelAsked, sentText } from "./sent-text";
 
@@ -27,6 +27,8 @@ const LACKING = /missing|must be|required|passed back|缺少|必须/i;
 const SAME_ROLE =
   /roles? must alternate|alternat\w+ (?:between )?(?:user|roles?)|(?:successive|consecutive) (?:user|assistant|messages)|连续/i;
 const SHORTEST_LIMIT = 256;
+/** The conversation is counted with its answer. The next one may leave more room. */
+const OF_BOTH = /context.?(?:length|window|size|limit)|in the messages|上下文/i;
 
 /** By model: what no service changes its mind about while the program runs. */
 const learned = new Map<string, Change[]>();
@@ -50,8 +52,7 @@ export async function askInKnownWords(
     const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
     if (!change) return answer;
     changes.push(change);
-    // The next conversation may have room for a long answer.
-    if (!isPromptTooLong(text)) lasting.push(change);
+    if (!OF_BOTH.test(text)) lasting.push(change);
   }
 }
 
@@ -83,7 +84,7 @@ function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): 
     return (before) => (limit in before ? { ...without(before, limit), [other]: before[limit] } : before);
   }
   const wished = Number(body[limit]);
-  const allowed = isPromptTooLong(refusal) ? [] : (refusal.match(/\d+/g) ?? []).map(Number);
+  const allowed = OF_BOTH.test(refusal) ? [] : (refusal.match(/\d+/g) ?? []).map(Number);
   const most = Math.max(...allowed.filter((number) => number >= SHORTEST_LIMIT && number < wished));
   if (most > 0) return (before) => (Number(before[limit]) > most ? { ...before, [limit]: most } : before);
   // Only Anthropic's protocol demands one.
