@@ -16,7 +16,7 @@ export function CodeFrame({ title, code, actions, children }: CodeFrameProps) {
   return (
     <figure className="code-block-wrapper overflow-clip rounded-md border border-border bg-field">
       {/* It stays in view above long code, and the copy button with it. */}
-      <figcaption className="sticky top-[var(--covered-top,0px)] z-1 flex h-8.5 items-center gap-1 border-b border-border bg-field-hover pr-0.75 pl-3.5 text-caption text-muted-foreground select-none">
+      <figcaption className="sticky top-0 z-1 flex h-8.5 items-center gap-1 border-b border-border bg-field-hover pr-0.75 pl-3.5 text-caption text-muted-foreground select-none in-[[role=feed]:has(>[data-sticky-question])]:top-10">
         <span className="min-w-0 flex-1 one-line">{title}</span>
         {actions}
         <Button size="small" kind="quiet" icon={isCopied ? <Check /> : <Copy />} onClick={() => void copy(code)}>

@@ -42,7 +42,6 @@ export function MessageColumn({
       data-riziro-navigation-region="conversation"
       data-busy={isBusy || undefined}
       resize={isGrowing ? "smooth" : "instant"}
-      className="has-[>[data-sticky-question]]:[--covered-top:--spacing(10)]"
     >
       <ConversationScrollRestorer id={id} isReady={isLoaded} />
       <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />
