@@ -53,7 +53,8 @@ export async function chooseSession(automation: Automation, parts: Parts): Promi
   return session.id;
 }
 
-export const isToday = (time: number) => new Date(time).toDateString() === new Date().toDateString();
+const dayOf = (time: number) => new Date(time).toDateString();
+export const isToday = (time: number) => dayOf(time) === dayOf(Date.now());
 
 async function reusable(automation: Automation, { sessions, contextUsageOf }: Parts): Promise<string | undefined> {
   const {
