@@ -130,6 +130,7 @@ export const importDirection = {
 function houseOfImport(file, specifier) {
   const [, packageName] = specifier.match(/^@riziro\/([^/]+)/) ?? [];
   if (packageName) return houseOf(`packages/${packageName}`);
-  if (specifier.endsWith("/package.json")) return undefined; // the version, which everybody may know
+  // The version. Packages get it handed in: a bundler that follows no links finds nothing outside their folders.
+  if (specifier.endsWith("/package.json") && !isPackage(houseOf(file))) return undefined;
   return specifier.startsWith(".") ? houseOf(path.posix.join(path.posix.dirname(file), specifier)) : undefined;
 }

@@ -44,6 +44,7 @@ new RuleTester().run("import-direction", importDirection, {
       /"shared" does not stand above "desktop"/,
     ),
     fault("packages/agent-core/src/a.ts", `import "@riziro/storage/files";`, /above "storage"/),
+    fault("packages/agent-core/src/a.ts", `import "../../../package.json";`, /Let the caller pass in/),
     fault("packages/storage/src/index.ts", `import "../../../src/main/application/shell";`, /lies below "shell"/),
     fault("src/renderer/lib/host.ts", `import "@riziro/desktop";`, /ask the host through desktopAPI/),
     fault(

@@ -6,9 +6,8 @@ import { serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import {
   anthropicRequestHeaders,
+  clientHeaders,
   isAnthropicAddress,
-  productUserAgent,
-  requiresProductUserAgent,
   sentKey,
   SIGN_IN_AGAIN,
   withoutKey,
@@ -69,9 +68,9 @@ export function createConnection(
   };
 
   function headers(): SimpleStreamOptions["headers"] {
-    const named = requiresProductUserAgent(provider) && { "User-Agent": productUserAgent(productVersion) };
-    if (entry.api !== "anthropic-messages") return { ...named };
-    const usual = anthropicRequestHeaders(provider, credentials.apiKey, productVersion);
+    const named = clientHeaders(provider, productVersion);
+    if (entry.api !== "anthropic-messages") return named;
+    const usual = anthropicRequestHeaders(provider, credentials.apiKey);
     const isBearerOnly = credentials.forceBearerAuth === true || !("x-api-key" in usual);
     return {
       ...named,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseApiKeyCredentials, parseOAuthCredentials } from "./credentials";
-import { anthropicRequestHeaders, openAiRequestHeaders } from "./request-headers";
+import { anthropicRequestHeaders, clientHeaders, openAiRequestHeaders } from "./request-headers";
 
 test.each([
   ["token=abc;org=o1", { apiKey: "abc", organization: "o1" }],
@@ -32,7 +32,7 @@ test.each([
 });
 
 const auth = (provider: string, key: string) => {
-  const headers = anthropicRequestHeaders(provider, key, "1.2.3");
+  const headers = { ...anthropicRequestHeaders(provider, key), ...clientHeaders(provider, "1.2.3") };
   return [headers["Authorization"], headers["x-api-key"], headers["User-Agent"]];
 };
 

@@ -5,12 +5,13 @@ import { describeProvider } from "./directory";
 const NAMED_CLIENT_PROVIDERS = new Set(["kimi-coding", "zhipu-coding", "zhipu-coding-team", "xiaomi-token-plan"]);
 const BEARER_ONLY_PROVIDERS = new Set([...NAMED_CLIENT_PROVIDERS, "minimax"]);
 
-export function requiresProductUserAgent(provider: string): boolean {
-  return NAMED_CLIENT_PROVIDERS.has(provider);
-}
-
 export function productUserAgent(productVersion: string): string {
   return `Riziro/${productVersion}`;
+}
+
+/** For requests that a library makes, which would give its own name. Ours carry the product's anyway. */
+export function clientHeaders(provider: string, productVersion: string): Record<string, string> {
+  return NAMED_CLIENT_PROVIDERS.has(provider) ? { "User-Agent": productUserAgent(productVersion) } : {};
 }
 
 /** What goes out as the key: a team's credential holds more than that, and a service at home may ask for none. */
@@ -26,15 +27,10 @@ export function openAiRequestHeaders(provider: string, storedKey: string): Recor
   return { Authorization: `Bearer ${sentKey(provider, storedKey)}`, "content-type": "application/json" };
 }
 
-export function anthropicRequestHeaders(
-  provider: string,
-  storedKey: string,
-  productVersion: string,
-): Record<string, string> {
+export function anthropicRequestHeaders(provider: string, storedKey: string): Record<string, string> {
   return {
     ...openAiRequestHeaders(provider, storedKey),
     "anthropic-version": "2023-06-01",
     ...(!BEARER_ONLY_PROVIDERS.has(provider) && { "x-api-key": sentKey(provider, storedKey) }),
-    ...(requiresProductUserAgent(provider) && { "User-Agent": productUserAgent(productVersion) }),
   };
 }

@@ -1,5 +1,4 @@
 import { anthropicRequestHeaders } from "@riziro/shared/providers";
-import { version } from "../../../../../package.json";
 import type { ProtocolAdapter } from "../adapter";
 import { textInstead } from "../cache-mark";
 import { requiredText, type ModelCatalog } from "../catalog";
@@ -29,7 +28,7 @@ export const anthropicMessages: ProtocolAdapter = {
   openReader,
   formQuestion,
   readAnswer,
-  withKey: (url, { provider, apiKey }) => ({ url, headers: anthropicRequestHeaders(provider, apiKey, version) }),
+  withKey: (url, { provider, apiKey }) => ({ url, headers: anthropicRequestHeaders(provider, apiKey) }),
   accountPath: "messages",
   ownPath: /\/v1\/messages/,
   formTest,

@@ -14,6 +14,7 @@ import { longestSilenceMs, patientClient } from "@riziro/agent-core/patience";
 import { modelAsked, serviceLine } from "@riziro/model-client";
 import {
   anthropicRequestHeaders,
+  clientHeaders,
   normalizeAnthropicBaseUrl,
   productUserAgent,
   PROVIDER_DIRECTORY,
@@ -115,14 +116,10 @@ function passedOn(headers: IncomingHttpHeaders): Record<string, string> {
 
 /** Chat sends the key in both ways; an agent's endpoint gets the one that it expects. */
 function credentialHeaders({ provider, apiKey, forceBearerAuth }: RunCredentials, productVersion: string) {
-  const {
-    Authorization,
-    "x-api-key": plainKey,
-    "User-Agent": client,
-  } = anthropicRequestHeaders(provider, apiKey, productVersion);
+  const { Authorization, "x-api-key": plainKey } = anthropicRequestHeaders(provider, apiKey);
   const isBearer = forceBearerAuth || plainKey === undefined || provider === "local" || provider === "ollama";
   return {
     ...(isBearer ? { authorization: Authorization! } : { "x-api-key": plainKey }),
-    ...(client && { "user-agent": client }),
+    ...clientHeaders(provider, productVersion),
   };
 }
