@@ -44,6 +44,7 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
       }),
   });
   areas.standby.push(automations.due);
+  areas.restingWork.push(automations.triesAgainAt);
   automations.registerHandlers(desktop.messages);
   areas.carried.documents.push(
     { place: rootPlaces.automationsPath, needsSessions: true, merge: automations.merge },

@@ -33,6 +33,7 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
   const [workUnderWay, workOnData]: [Work[], Work[]] = [[], []];
   const namesOf = async (work: readonly Work[]) => (await Promise.all(work.map((name) => name()))).flat();
   const standby: (() => readonly string[])[] = [];
+  const restingWork: ((sessionId: string) => number | undefined | Promise<number | undefined>)[] = [];
   /** They show a picture to who follows a session from elsewhere, and say for its agent what has become of that. */
   const pictureViewers: ((sessionId: string, picture: SentPicture) => Promise<string | undefined>)[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
@@ -67,6 +68,8 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     unsavedWork,
     /** Each names what waits for others or for its time, and does not happen while Riziro is closed. */
     standby,
+    /** Each says when it has a session's agent go on that has failed for now, or rests. */
+    restingWork,
     pictureViewers,
     listStandby: () => standby.flatMap((name) => name()),
     /** What backups and packages take along, besides plain files and conversations. */

@@ -1,3 +1,4 @@
+import { goalGoesOnAt } from "@riziro/shared/goals";
 import { rootPlaces } from "@riziro/storage/root";
 import type { Delegations } from "../agents/delegation";
 import { createGoals } from "../plans/goals";
@@ -5,7 +6,7 @@ import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
 
 export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
-  const { layout, desktop, settings, shell, services, sessions, agentSetup, runs, approvals } = areas;
+  const { layout, desktop, core, settings, shell, services, sessions, agentSetup, runs, approvals } = areas;
   const goals = createGoals({
     path: layout.goalsPath,
     sessions,
@@ -33,6 +34,12 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
     },
   });
   goals.registerHandlers(desktop.messages);
+  areas.restingWork.push(
+    core.either(
+      (id) => goalGoesOnAt(goals.get(id)),
+      async (id) => goalGoesOnAt(await core.localCore.ask("agent:goal-get", id)),
+    ),
+  );
   areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, merge: goals.merge });
   approvals.follow(goals.hearRequest);
   runs.addCompanion(goals.companion);

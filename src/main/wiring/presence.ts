@@ -88,7 +88,14 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     }
   });
 
-  const stayingAwake = createStayingAwake({ presence, isRunning: shared.runs.isRunning });
+  const stayingAwake = createStayingAwake({
+    presence,
+    isRunning: shared.runs.isRunning,
+    async goesOnAt(sessionId) {
+      const times = await Promise.all(areas.restingWork.map(async (goesOnAt) => goesOnAt(sessionId)));
+      return times.find((time) => time !== undefined);
+    },
+  });
   shared.runs.follow(stayingAwake.hear);
   shared.approvals.follow((sessionId, event) => {
     // Otherwise a page tells of it.

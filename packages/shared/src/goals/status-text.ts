@@ -58,6 +58,10 @@ const isBroken = (goal: AgentGoal) =>
 export const goalElapsedMs = ({ elapsedMs = 0, turnStartedAt }: AgentGoal, now: number): number =>
   elapsedMs + (turnStartedAt === undefined ? 0 : Math.max(0, now - turnStartedAt));
 
+/** When its next turn begins by itself, after a failure or a rest. */
+export const goalGoesOnAt = (goal: AgentGoal | null | undefined): number | undefined =>
+  goal?.status === "active" && !goal.waiting ? (goal.retry ?? goal.idleCheckin)?.nextAt : undefined;
+
 /** `pending`: how many questions and permission requests of its session wait for the person. */
 export function goalStatusText(goal: AgentGoal, pending: { askUser: number; permission: number }, now: number): string {
   const { status, retry, idleCheckin } = goal;

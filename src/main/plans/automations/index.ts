@@ -245,6 +245,7 @@ export function createAutomations(ports: AutomationsPorts) {
       (opened?.service.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
         active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
       ),
+    triesAgainAt: runner.triesAgainAt,
     connectMessenger: messenger.connect,
     /** The chats in which the automation reports that runs in this session now. */
     chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {

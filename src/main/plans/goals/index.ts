@@ -203,6 +203,7 @@ export function createGoals(ports: GoalsPorts) {
 
   return {
     companion,
+    get: (sessionId: string) => open().get(sessionId),
     proposals: proposals.list,
     answerProposal,
     /** What an earlier host was working on is shown as paused. */

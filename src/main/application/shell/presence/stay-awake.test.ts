@@ -4,24 +4,41 @@ import { createStayingAwake } from "./stay-awake";
 
 const MINUTE = 60_000;
 
-test("the computer stays awake while an agent works, and not all night for a question", () => {
+test("the computer stays awake for work that goes on, not for a question all night nor for what is done", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { presence } = createMemoryDesktop();
   let isRunning = true;
-  const staying = createStayingAwake({ presence, isRunning: () => isRunning });
-  const awakeAfter = (minutes: number) => {
-    vi.advanceTimersByTime(minutes * MINUTE);
-    return presence.isKeptAwake;
+  let nextAt: number | undefined;
+  const staying = createStayingAwake({ presence, isRunning: () => isRunning, goesOnAt: async () => nextAt });
+  const awakeAfter = async (...waits: number[]) => {
+    const seen: boolean[] = [];
+    for (const minutes of waits) {
+      await vi.advanceTimersByTimeAsync(minutes * MINUTE);
+      seen.push(presence.isKeptAwake);
+    }
+    return seen;
   };
-  expect(awakeAfter(5)).toBe(false);
+  const inMinutes = (minutes: number) => Date.now() + minutes * MINUTE;
+  expect(await awakeAfter(5)).toEqual([false]);
   staying.hear("s");
-  expect([awakeAfter(0), awakeAfter(90), awakeAfter(40)]).toEqual([true, true, false]);
-  staying.hear("s");
+  expect(await awakeAfter(0, 90, 40)).toEqual([true, true, false]);
+
+  // An automation that runs every quarter of an hour leaves time to fall asleep.
   isRunning = false;
-  expect([awakeAfter(15), awakeAfter(10)]).toEqual([true, false]);
   staying.hear("s");
+  expect(await awakeAfter(0, 2)).toEqual([true, false]);
+  // It tries again after a failure; what it rests for longer finds the computer asleep.
+  staying.hear("s");
+  nextAt = inMinutes(15);
+  expect(await awakeAfter(14, 10)).toEqual([true, false]);
+  staying.hear("s");
+  nextAt = inMinutes(60);
+  expect(await awakeAfter(2)).toEqual([false]);
+  // The clock is set back.
+  staying.hear("s");
+  nextAt = undefined;
   vi.setSystemTime(Date.now() - 600 * MINUTE);
-  expect([awakeAfter(15), awakeAfter(10)]).toEqual([true, false]);
+  expect(await awakeAfter(2)).toEqual([false]);
   staying.end();
 });
