@@ -66,7 +66,6 @@ export function wireShell(base: Base) {
       platform: process.platform,
       directory: join(builtDirectory, "pen-ocr"),
       run: runProcess,
-      systemRoot: process.env.SystemRoot,
     }),
   );
   registerDraftHandlers(

@@ -1,5 +1,6 @@
 import { accessSync, constants } from "node:fs";
 import path from "node:path";
+import { powershellProgram } from "@riziro/desktop/processes";
 
 interface Shell {
   program: string;
@@ -18,8 +19,7 @@ const here: Place = { platform: process.platform, env: process.env, isExecutable
 /** The shell that the person has chosen for this machine. No page names a program. */
 export function resolveDefaultShell({ platform, env, isExecutable } = here): Shell {
   if (platform === "win32") {
-    const systemRoot = env["SystemRoot"] || "C:\\Windows";
-    const powershell = path.win32.join(systemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+    const powershell = powershellProgram(env);
     if (isExecutable(powershell)) return { program: powershell, args: ["-NoLogo"], title: "PowerShell" };
     return { program: env["ComSpec"] || "cmd.exe", args: [], title: "Command Prompt" };
   }

@@ -5,7 +5,7 @@ import path from "node:path";
 import type { HostCommands } from "@riziro/agent-core/contract";
 import { createOutputTail, type Shell } from "@riziro/agent-core/shell";
 import { inTemporaryFolder } from "@riziro/desktop/files";
-import { windowsProgram } from "@riziro/desktop/processes";
+import { powershellProgram } from "@riziro/desktop/processes";
 import * as z from "zod";
 import { defineTool, textResult, type PiTool } from "./definition";
 
@@ -21,7 +21,7 @@ const MOST_READ_CHARACTERS = 50_000;
 const MOST_IN_LINE = 20_000;
 
 function findPowerShell(): string | undefined {
-  const program = windowsProgram("WindowsPowerShell", "v1.0", "powershell.exe");
+  const program = powershellProgram();
   return process.platform === "win32" && existsSync(program) ? program : undefined;
 }
 

@@ -26,9 +26,11 @@ export function programAt(file: string): string | undefined {
 }
 
 /** One that Windows brings along. A search could find another of that name. */
-export function windowsProgram(...place: string[]): string {
-  return path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", ...place);
-}
+export const windowsProgram = (place: string, environment: Environment = process.env): string =>
+  path.win32.join(environment["SystemRoot"] || "C:\\Windows", "System32", place);
+
+export const powershellProgram = (environment?: Environment): string =>
+  windowsProgram("WindowsPowerShell/v1.0/powershell.exe", environment);
 
 /** Git brings another `tar`, which takes the letter of a drive for the name of a computer. */
 export const tarProgram = () => (process.platform === "win32" ? windowsProgram("tar.exe") : "tar");
@@ -38,7 +40,7 @@ function pathEntries(environment: Environment): string[] {
   const name = isWindows ? Object.keys(environment).find((key) => key.toUpperCase() === "PATH") : "PATH";
   const entries = (name && environment[name])?.split(path.delimiter) ?? [];
   // Its own programs are found there whatever the PATH says, which many an installer has spoilt.
-  if (isWindows) entries.push(windowsProgram());
+  if (isWindows) entries.push(windowsProgram("."));
   return entries.filter((entry) => path.isAbsolute(entry));
 }
 

@@ -1,6 +1,6 @@
 export { environmentToShow } from "./environment-to-show";
 export { endTreesNow, hasTree } from "./end-tree";
-export { findProgram, tarProgram, windowsProgram, type Environment } from "./find-program";
+export { findProgram, powershellProgram, tarProgram, windowsProgram, type Environment } from "./find-program";
 export { createOutputTranslator, decodeCommandOutput } from "./output-text";
 export { runProcess, type ProcessResult } from "./run-process";
 export { startDetached } from "./start-detached";

@@ -14,15 +14,14 @@ function createPorts(platform: NodeJS.Platform, isWhole = true) {
   onTestFinished(() => rmSync(directory, { recursive: true }));
   if (isWhole) writeFileSync(join(directory, "PenOcr.ps1"), "");
   let folder = "";
-  const run = vi.fn((async (program: string, args: readonly string[]) => {
-    if (program === "powershell.exe") throw Object.assign(new Error("not found"), { code: "ENOENT" });
+  const run = vi.fn((async (_: string, args: readonly string[]) => {
     const picture = args.find((arg) => arg.endsWith("ink.png"))!;
     folder = dirname(picture);
     const text = ` ${readFileSync(picture, "utf8")}\n`;
     if (platform === "win32") writeFileSync(args.at(-1)!, text);
     return { exitCode: 0, stdout: text, stderr: "" };
   }) as unknown as typeof runProcess);
-  return { ports: { platform, directory, run, systemRoot: "C:\\Windows" }, run, isClean: () => !existsSync(folder) };
+  return { ports: { platform, directory, run }, run, isClean: () => !existsSync(folder) };
 }
 
 test.each<[NodeJS.Platform, string, boolean, object]>([

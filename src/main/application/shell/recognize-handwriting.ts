@@ -1,8 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { inTemporaryFolder } from "@riziro/desktop/files";
-import type { runProcess } from "@riziro/desktop/processes";
-import { errorCode } from "@riziro/storage/files";
+import { powershellProgram, type runProcess } from "@riziro/desktop/processes";
 
 interface PenRecognitionResult {
   text: string;
@@ -14,8 +13,6 @@ interface PenPorts {
   /** Where the programs lie that speak with the system's own recognition. */
   directory: string;
   run: typeof runProcess;
-  /** The folder of Windows itself. */
-  systemRoot?: string | undefined;
 }
 
 const timeoutMs = 20_000;
@@ -53,12 +50,8 @@ async function onWindows(picture: string, output: string, ports: PenPorts): Prom
     throw new Error("PenOcr.ps1 missing");
   });
   const options = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-File", script];
-  const run = (program: string) =>
-    ports.run(program, [...options, "-Path", picture, "-OutFile", output], { timeoutMs });
-  const { exitCode, stderr } = await run("powershell.exe").catch((error: unknown) => {
-    if (errorCode(error) !== "ENOENT" || !ports.systemRoot) throw error;
-    return run(join(ports.systemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe"));
-  });
+  const args = [...options, "-Path", picture, "-OutFile", output];
+  const { exitCode, stderr } = await ports.run(powershellProgram(), args, { timeoutMs });
   if (exitCode !== 0) throw new Error(stderr.trim() || "PowerShell failed");
   return readFile(output, "utf8").catch(() => "");
 }

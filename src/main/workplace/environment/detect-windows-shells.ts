@@ -1,6 +1,7 @@
+import { windowsProgram } from "@riziro/desktop/processes";
 import type { RuntimeToolStatus, WindowsShellStatus } from "@riziro/shared/messages";
 import { filesIn, installFolderOf, unavailable, versionOf, windowsFolders } from "./detect-programs";
-import { outputOf, windowsProgram, type Machine } from "./machine";
+import { outputOf, type Machine } from "./machine";
 
 type WslStatus = WindowsShellStatus["wsl"];
 
@@ -33,7 +34,7 @@ async function detectGitBash(machine: Machine): Promise<RuntimeToolStatus> {
 }
 
 async function detectWsl(machine: Machine): Promise<WslStatus> {
-  const output = await outputOf(machine, windowsProgram(machine, "wsl.exe"), ["--list", "--verbose"], 10_000);
+  const output = await outputOf(machine, windowsProgram("wsl.exe", machine.env), ["--list", "--verbose"], 10_000);
   const list = parseWslList(output ?? "");
   if (list.distros.length > 0) return { available: true, ...list, error: null };
   console.warn(`[WSL 检测] ${output === undefined ? "WSL 未就绪" : "WSL 已安装但未安装任何发行版"}`);

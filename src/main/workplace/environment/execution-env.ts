@@ -1,8 +1,9 @@
 import { posix, win32 } from "node:path";
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
+import { windowsProgram } from "@riziro/desktop/processes";
 import type { RuntimeStatus } from "@riziro/shared/messages";
 import type { ProxyInForce } from "../../models/channels";
-import { windowsProgram, type Machine } from "./machine";
+import type { Machine } from "./machine";
 import { joinPath, pathEntriesOf, pathKeyOf } from "./search-path";
 import type { ShellSnapshot } from "./shell-snapshot";
 
@@ -75,7 +76,7 @@ function chooseWindowsShellEnv(machine: Machine, { status: { shell }, windowsShe
       return { env: variables(shellKind, shell.gitBash.path), shellKind, shellPath: shell.gitBash.path };
     }
     if (shellKind === "wsl" && shell?.wsl.available) {
-      const launcher = windowsProgram(machine, "wsl.exe");
+      const launcher = windowsProgram("wsl.exe", machine.env);
       const wslCommand = machine.exists(launcher) ? launcher : "wsl.exe";
       const wslDistro = shell.wsl.defaultDistro;
       const env = { ...variables(shellKind, wslCommand), ...(wslDistro && { RIZIRO_WSL_DISTRO: wslDistro }) };

@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { win32 } from "node:path";
 import {
   decodeCommandOutput,
   findProgram,
@@ -55,7 +54,3 @@ export async function outputOf(
   const result = await machine.run(program, args, { timeoutMs }).catch(() => undefined);
   return result?.exitCode === 0 ? decodeCommandOutput(result.stdoutBytes) : undefined;
 }
-
-/** One that Windows brings along. */
-export const windowsProgram = ({ env }: Machine, name: string): string =>
-  win32.join(env["SystemRoot"] ?? env["SYSTEMROOT"] ?? "C:\\Windows", "System32", name);
