@@ -8,15 +8,16 @@ const plain = (text: string) =>
     .replace(/\p{Cf}/gu, "")
     .trim();
 
-const HERE = /^(?:localhost|\[::1\]|127\.|10\.|192\.168\.|172\.(?:1[6-9]|2\d|3[01])\.)/i;
-const HOST = /^[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}(?::\d+)?(?:\/|$)/i;
+/** A service of this machine or of the house has no certificate. */
+const BY_NUMBER = /^(?:localhost|\[::1\]|\d+(?:\.\d+){3})(?::\d+)?(?:\/|$)/i;
+const BY_NAME = /^[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}(?::\d+)?(?:\/|$)/i;
 
 export function tidyAddress(text: string): string {
   const address = plain(text)
     .replaceAll("。", ".")
     .replace(/^[<"'“‘「『《(【]+|[>"'”’」』》)】,;.、]+$/g, "");
-  if (HERE.test(address)) return `http://${address}`;
-  return HOST.test(address) ? `https://${address}` : address;
+  if (BY_NUMBER.test(address)) return `http://${address}`;
+  return BY_NAME.test(address) ? `https://${address}` : address;
 }
 
 export const tidyKey = (text: string): string =>

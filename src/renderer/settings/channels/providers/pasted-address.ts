@@ -1,12 +1,10 @@
-import { PROVIDER_DIRECTORY, type ProviderId } from "@riziro/shared/providers";
+import { PROVIDER_DIRECTORY, tidyAddress, type ProviderId } from "@riziro/shared/providers";
 
-/** "https://api.example.com/v1", also when its beginning is missing. Undefined for whatever is no address of a service. */
+/** The address of a service in a search for it. Of names without a path most are no addresses, such as "node.js". */
 export function addressIn(query: string): string | undefined {
-  const typed = query.trim();
-  if (/^https?:\/\/[^\s/]+\S*$/i.test(typed)) return typed;
-  // A service of this machine or of the house has no certificate.
-  if (/^(localhost|\d+(\.\d+){3})(:\d+)?(\/\S*)?$/i.test(typed)) return `http://${typed}`;
-  return /^[\w-]+(\.[\w-]+)+(:\d+)?\/\S*$/.test(typed) ? `https://${typed}` : undefined;
+  const address = tidyAddress(query);
+  const isMeant = /[/／]/.test(query) || address.startsWith("http:");
+  return isMeant && /^https?:\/\/[^\s/]+\S*$/i.test(address) ? address : undefined;
 }
 
 export function isAddressOf(provider: ProviderId, address: string): boolean {
