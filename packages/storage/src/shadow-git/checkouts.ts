@@ -1,9 +1,10 @@
 /** Git itself puts other files into a project: with another branch, or with what is pulled. Its log of HEAD tells. */
-import { closeSync, openSync, readSync, statSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { closeSync, openSync, readFileSync, readSync, statSync } from "node:fs";
+import { dirname, join, parse, resolve } from "node:path";
 import { onDisk } from "../files";
 
 const LONGEST_NEWS = 64 * 1024;
+const LONGEST_POINTER = 8 * 1024;
 /** A commit takes files as they are. */
 const REPLACES = /\t(checkout|pull|merge|rebase|reset|cherry-pick|revert)\b/;
 
@@ -25,16 +26,27 @@ export function watchCheckouts(rootPath: string) {
     }
   }
 
-  /** Whether it has since the last time, in the repositories with these folders or the one around the root. */
-  return function hasReplacedFiles(gitFolders: readonly string[]): boolean {
+  /** Whether it has since the last time, in the repositories with these ".git" or the one around the root. */
+  return function hasReplacedFiles(repositories: readonly string[]): boolean {
     const around: string[] = [];
     for (let folder = dirname(rootPath); folder !== dirname(folder); folder = dirname(folder)) around.push(folder);
-    const logs = [...gitFolders.map((path) => join(rootPath, path)), ...around.map((folder) => join(folder, ".git"))];
+    const all = [...repositories.map((path) => join(rootPath, path)), ...around.map((folder) => join(folder, ".git"))];
     // Each is read, so that none is news the next time.
-    return logs
-      .map((folder) => attempt(() => newsIn(join(folder, "logs", "HEAD"))))
+    return all
+      .map((repository) => attempt(() => newsIn(join(folderOf(repository), "logs", "HEAD"))))
       .some((news) => REPLACES.test(news));
   };
+}
+
+/** In a linked worktree and a submodule, a file says where it lies. */
+function folderOf(repository: string): string {
+  const stats = statSync(onDisk(repository));
+  if (!stats.isFile() || stats.size > LONGEST_POINTER) return repository;
+  const named = /^gitdir: (.+)$/m.exec(readFileSync(onDisk(repository), "utf8"))?.[1] ?? "";
+  const folder = resolve(dirname(repository), named);
+  // Windows would show its user to any server that a project names.
+  const { root } = parse(folder);
+  return root.startsWith("\\\\") && root !== parse(repository).root ? repository : folder;
 }
 
 function attempt(read: () => string): string {

@@ -192,7 +192,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       const seen: string[] = [];
       const sizes: number[] = [];
       const differing: [string, Stats][] = [];
-      const gitFolders: string[] = [];
+      const repositories: string[] = [];
       knownAbsent.clear();
       namedMeanwhile.clear();
       const isAsKnown = (path: string) => {
@@ -207,9 +207,9 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         seen.push(path);
         if (stats.isFile() && stats.size <= limits.maxFileBytes) sizes.push(stats.size);
         if (!isUnchanged(path, stats)) differing.push([path, stats]);
-        if (posix.basename(path) === ".git") gitFolders.push(path);
+        if (posix.basename(path) === ".git") repositories.push(path);
       });
-      isByGit = hasReplacedFiles(gitFolders);
+      isByGit = hasReplacedFiles(repositories);
       scout?.end(seen);
       const newCount = differing.filter(([path]) => !files.has(path)).length;
       const present = seen.length - newCount < files.size ? new Set(seen) : undefined;

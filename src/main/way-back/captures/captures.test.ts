@@ -414,15 +414,23 @@ test("a document that nobody has open is likely to be the work of the command th
   expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "a.docx" }]);
 });
 
-test("documents that come with another branch are not the work of the command that ran", async () => {
-  const bench = setUp({ "a.docx": "main" });
-  const git = (line: string) => inShell(`git -c user.name=a -c user.email=a@b ${line}`, { cwd: bench.project });
-  for (const line of ["init -q", "add a.docx", "commit -qm 1", "checkout -qb other"]) git(line);
-  bench.write("a.docx", "other branch");
+const GIT = "git -c user.name=a -c user.email=a@b -c protocol.file.allow=always";
+const other = `git init -q ../other; ${GIT} -C ../other commit -q --allow-empty -m 0`;
+test.each([
+  ["repository", "git init -q ../project", "."],
+  ["linked worktree", `${other}; git -C ../other worktree add -q ../project`, "."],
+  ["submodule", `${other}; git init -q ../project; ${GIT} -C ../project submodule -q add "$PWD/../other" in`, "in"],
+])("documents that come with another branch of a %s are not a command's work", async (_, preparation, folder) => {
+  const bench = setUp({});
+  inShell(preparation, { cwd: bench.attached[0]! });
+  const git = (line: string) => inShell(`${GIT} ${line}`, { cwd: join(bench.project, folder) });
+  bench.write(`${folder}/a.docx`, "one branch");
+  for (const line of ["add a.docx", "commit -qm 1", "checkout -qb third"]) git(line);
+  bench.write(`${folder}/a.docx`, "another branch");
   git("commit -qam 2");
   await bench.turn((agent) => agent.run("sh -c true", () => git("checkout -q -")));
   const [record] = await bench.captures().attributionsOf("s");
-  expect(record!.changes).toMatchObject([{ path: "a.docx", doubtfulSeq: [1] }]);
+  expect(record!.changes).toMatchObject([{ path: join(folder, "a.docx").replaceAll(sep, "/"), doubtfulSeq: [1] }]);
   expect(record!.changes[0]).not.toHaveProperty("isLikely");
 });
 
