@@ -17,7 +17,7 @@ const repository = await openShadowRepository(createGit(gitPath), {
   workspaceId: "w",
 });
 const unfinished = {
-  restore: !!repository.settleInterruptedRestore(),
+  restore: !!(await repository.settleInterruptedRestore()),
   captures: repository.unfinishedCaptures().length,
 };
 writeSync(1, JSON.stringify(unfinished));

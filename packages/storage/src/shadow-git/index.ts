@@ -4,6 +4,8 @@ export { filesInCode } from "./code-files";
 export { readCommandEffects, type CommandEffects } from "./command-effects";
 export { shadowPathsOf, shadowRootsOf } from "./layout";
 export type * from "./records";
+export { settleInterruptedRestore } from "./restore";
+export type { RestoreOrder } from "./restore-plan";
 export { openShadowRepository, type TurnHeading } from "./repository";
 export { DEFAULT_LIMITS } from "./walk";
 export { startShadowThread, type ShadowThread } from "./thread";

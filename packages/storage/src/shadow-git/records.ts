@@ -206,6 +206,8 @@ export interface ShadowRestoreRecord {
   protectionCommitId: string;
   /** As planned while it is pending, as they came afterwards. */
   outcomes: Pick<ShadowRestoreEntry, "path" | "action" | "reason">[];
+  /** Only while it is pending. `wanted` is what will be there, and absent where nothing is done. */
+  plan?: { entry: ShadowRestoreEntry; wanted?: StoredVersion | null }[];
   counts?: { restored: number; deleted: number; kept: number; skipped: number };
   error?: string;
 }

@@ -240,9 +240,7 @@ async function reverseAll(changes: readonly TurnFileChange[], { current, bytes }
   let state = { version: current, bytes };
   let isMerged = false;
   let refusal: Outcome | undefined;
-  for (const step of changes
-    .flatMap<Outcome | FileStep<Version>>((change) => gateOf(change) ?? change.steps ?? [])
-    .reverse()) {
+  for (const step of stepsToReverse(changes, current)) {
     const reversed = "action" in step ? step : await reverse(step, state.version, state.bytes, tools);
     if ("action" in reversed) {
       refusal = reversed;
@@ -265,6 +263,15 @@ async function reverseAll(changes: readonly TurnFileChange[], { current, bytes }
   };
   const outcome: Outcome = { action: "restore", reason: isMerged ? "clean-merge" : "restored-verbatim", ...remark };
   return { wanted, outcome };
+}
+
+/** The latest first. Some may have been taken back before: then the file is as it was before one of them. */
+function stepsToReverse(changes: readonly TurnFileChange[], current: Version): (Outcome | FileStep<Version>)[] {
+  const steps = changes.flatMap<Outcome | FileStep<Version>>((change) => gateOf(change) ?? change.steps ?? []);
+  const hasLeft = (side: "before" | "after") => (step?: Outcome | FileStep<Version>) =>
+    step !== undefined && !("action" in step) && step[side]?.sha === current?.sha;
+  const next = hasLeft("after")(steps.at(-1)) ? -1 : steps.findLastIndex(hasLeft("before"));
+  return (next < 0 ? steps : steps.slice(0, next)).reverse();
 }
 
 const DELETED: Outcome = { action: "delete", reason: "restored-verbatim" };

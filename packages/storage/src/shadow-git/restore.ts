@@ -13,7 +13,7 @@ import {
   renamePatiently,
 } from "../files";
 import type { ShadowPaths } from "./layout";
-import type { ObjectStore } from "./object-store";
+import { blobIdOf, type ObjectStore } from "./object-store";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
 import {
   findPlace,
@@ -25,7 +25,8 @@ import {
   type RestoreOrder,
   type Scratch,
 } from "./restore-plan";
-import type { ShadowWalkLimits } from "./walk";
+import { readContent } from "./root-watch";
+import { createBreather, DEFAULT_LIMITS, isAbsence, type ShadowWalkLimits } from "./walk";
 
 interface RestorerOptions {
   store: ObjectStore;
@@ -35,6 +36,7 @@ interface RestorerOptions {
 }
 
 const INTERRUPTED = "进程在回退过程中退出，未确认是否写盘完成";
+const NOT_REACHED = "回退在中途被打断，重新回退会接着完成";
 
 /** Beside its target, and short, since the target's own name may be as long as a name can be. */
 const temporaryFor = (target: string, restoreId: string) => join(dirname(target), `.riziro-restore-${restoreId}`);
@@ -63,7 +65,8 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
         const heading = { schemaVersion: 1, restoreId, workspaceId, sessionId, turnId, protectionCommitId } as const;
         const record = { ...heading, startedAt: Date.now() };
         const outcomes = () => plan.map(({ entry: { path, action, reason } }) => ({ path, action, reason }));
-        writeRecord({ ...record, status: "pending", outcomes: outcomes() });
+        const planned = plan.map(({ entry, work }) => ({ entry, ...(work && { wanted: work.wanted }) }));
+        writeRecord({ ...record, status: "pending", outcomes: outcomes(), plan: planned });
 
         // What comes back comes first, so that a renamed file is at no moment under neither of its names.
         const rankOf = ({ work }: PlannedFile) => (work?.obstacle ? 3 : !work?.found ? 0 : work.wanted ? 1 : 2);
@@ -91,20 +94,55 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
         return plan.map(({ entry }) => entry);
       }),
 
-    /** A restore that its host did not survive: tidies up after it, and answers with it this once. */
-    settleInterruptedRestore(): ShadowRestoreRecord | undefined {
-      const pending = readPendingRestore(paths.restorePath);
-      if (!pending) return undefined;
-      const { restoreId, sessionId, turnId, outcomes } = pending;
-      for (const path of new Set(outcomes.map(({ path }) => temporaryFor(path, restoreId)))) {
-        if (existsSync(onDisk(path))) rmSync(onDisk(path));
-      }
-      const record = { error: INTERRUPTED, ...pending, status: "interrupted", completedAt: Date.now() } as const;
-      writeRecord(record);
-      console.warn(`[Shadow Git] 检测到未完成回退：${restoreId}（${sessionId}/${turnId}）`);
-      return record;
-    },
+    settleInterruptedRestore: () => settleInterruptedRestore(paths, limits),
   };
+}
+
+/**
+ * A restore that its thread or its host did not survive: tidies up after it, and answers this once what has become
+ * of each file.
+ */
+export async function settleInterruptedRestore(
+  { restorePath }: ShadowPaths,
+  limits = DEFAULT_LIMITS,
+): Promise<ShadowRestoreEntry[] | undefined> {
+  const pending = readPendingRestore(restorePath);
+  if (!pending) return undefined;
+  const { plan = [], ...record } = pending;
+  const { restoreId, sessionId, turnId, outcomes } = record;
+  for (const path of new Set(outcomes.map(({ path }) => temporaryFor(path, restoreId)))) {
+    if (existsSync(onDisk(path))) rmSync(onDisk(path));
+  }
+  const breathe = createBreather();
+  const entries: ShadowRestoreEntry[] = [];
+  for (const { entry, wanted } of plan) {
+    await breathe();
+    if (wanted === undefined) {
+      entries.push(entry);
+      continue;
+    }
+    const { path, rootId, relativePath, currentRevision } = entry;
+    const now = versionAt(path, limits);
+    const isDone = now?.sha === wanted?.sha && now?.revision !== currentRevision;
+    const unwritten = { action: "keep-current", reason: "write-failed", detail: NOT_REACHED } as const;
+    if (isDone) entries.push({ ...entry, afterRevision: now?.revision ?? "absent" });
+    else entries.push({ path, rootId, relativePath, ...unwritten });
+  }
+  const settled = { error: INTERRUPTED, ...record, status: "interrupted", completedAt: Date.now() } as const;
+  atomicWriteFileSync(restorePath, JSON.stringify(settled satisfies ShadowRestoreRecord));
+  console.warn(`[Shadow Git] 检测到未完成回退：${restoreId}（${sessionId}/${turnId}）`);
+  return entries;
+}
+
+function versionAt(path: string, limits: ShadowWalkLimits): { sha: string; revision: string } | undefined {
+  try {
+    const { stats, bytes } = readContent(path, lstatSync(onDisk(path)), limits) ?? {};
+    if (!stats) return undefined;
+    if (bytes) return { sha: blobIdOf(bytes), revision: revisionText(bytes, stats.mode & 0o777) };
+  } catch (error) {
+    if (isAbsence(error)) return undefined;
+  }
+  return { sha: "", revision: "" };
 }
 
 function readPendingRestore(path: string): ShadowRestoreRecord | undefined {

@@ -155,6 +155,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
     read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
     captures: () => captures,
     told,
+    outcomesOf,
     async turn(work: (agent: Awaited<ReturnType<typeof begin>>) => Promise<unknown>) {
       const agent = await begin();
       await work(agent);
@@ -483,6 +484,41 @@ test("a turn that has waited for a rewind begins with what that has left, also w
   expect(bench.read("file")).toBe("old");
   const last = (await bench.captures().attributionsOf("s")).at(-1);
   expect(last!.beforeTreeSha).toBe(last!.afterTreeSha);
+});
+
+test("a rewind whose thread dies on its way says what has come back, and the next one finishes it", async () => {
+  const dying = `
+    import fs from "node:fs";
+    import { syncBuiltinESMExports } from "node:module";
+    const { renameSync, rmSync } = fs;
+    const mark = import.meta.filename + ".dies";
+    fs.renameSync = (from, to) => {
+      if (!String(to).endsWith("second") || !fs.existsSync(mark)) return renameSync(from, to);
+      rmSync(mark);
+      process.exit();
+    };
+    syncBuiltinESMExports();`;
+  const program = threadAfter(dying);
+  const bench = setUp({ first: "1\n", second: "old", third: "old" }, undefined, program);
+  await bench.turn((agent) => agent.write("first", "2\n"));
+  await bench.turn(async (agent) => {
+    await agent.write("first", "3\n");
+    for (const path of ["second", "third", "made"]) await agent.write(path, "new");
+  });
+  const turnIds = (await bench.captures().attributionsOf("s")).map(({ turnId }) => turnId);
+  writeFileSync(`${program}.dies`, "");
+  const cut = await bench.captures().restoreTurns({ sessionId: "s", turnIds });
+  expect(["first", "second", "third", "made"].map(bench.read)).toEqual(["1\n", "new", "new", "new"]);
+  expect(readdirSync(bench.project)).toHaveLength(4);
+  const unwritten = "keep-current write-failed";
+  const outcomes = { first: "restore restored-verbatim", second: unwritten, third: unwritten, made: unwritten };
+  expect(bench.outcomesOf(cut)).toEqual(outcomes);
+  expect(await bench.takeBack()).toEqual({
+    first: "skip already-restored",
+    second: "restore restored-verbatim",
+    third: "restore restored-verbatim",
+    made: "delete restored-verbatim",
+  });
 });
 
 test("of a file to which several append, only the agent's own lines go", async () => {

@@ -39,7 +39,7 @@ export async function rewindWorkspaceTurns(
   // A file that has only now become fit to be restored is in no protective capture.
   const spared = planned.filter((entry) => !isWork(entry));
   const startedAt = Date.now();
-  const done = await shadow.call("restore", { ...order, except: spared.map(({ path }) => path) }, protection.commitId);
+  const done = await shadow.restore({ ...order, except: spared.map(({ path }) => path) }, protection.commitId);
   const rewind = { seq: 0, toolName: "rewind", source: "edit", startedAt, endedAt: Date.now() } as const;
   for (const { path } of done.filter(isWork)) {
     shadow.tellNeighbours(roots, { ...rewind, file: { absolutePath: path } });

@@ -3,12 +3,14 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { removePatiently } from "@riziro/desktop/files";
 import { realpath } from "@riziro/storage/files";
-import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
+import { settleInterruptedRestore, shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
 import type {
   CaptureReason,
+  RestoreOrder,
   SeenChange,
   ShadowCaptureResult,
   ShadowCaptureRoot,
+  ShadowRestoreEntry,
   ShadowThread,
 } from "@riziro/storage/shadow-git";
 import type { Sighting, WritingCall } from "@riziro/storage/shadow-git";
@@ -57,6 +59,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
     neighbours.tell(workspaceId, roots, call);
   const shadowOf = (thread: ShadowThread) =>
     shadowOver(thread, witnesses, last, {
+      settleRestore: () => settleInterruptedRestore(shadowPathsOf(shadowDir, workspaceId)),
       tellNeighbours,
       callsOfNeighbours: (roots) => neighbours.callsSince(last.at, workspaceId, roots),
     });
@@ -173,7 +176,9 @@ interface LastLooks {
   capture?: LastCapture;
 }
 
-interface NeighbourPorts {
+interface ShadowSurroundings {
+  /** How a restore that its thread did not survive has left the files. Undefined when it had not begun. */
+  settleRestore(): Promise<ShadowRestoreEntry[] | undefined>;
   tellNeighbours(roots: readonly ShadowCaptureRoot[], call: WritingCall): void;
   callsOfNeighbours(roots: readonly ShadowCaptureRoot[]): WritingCall[];
 }
@@ -188,7 +193,7 @@ function shadowOver(
   thread: ShadowThread,
   witnesses: ReadonlySet<Witness>,
   last: LastLooks,
-  { tellNeighbours, callsOfNeighbours }: NeighbourPorts,
+  { settleRestore, tellNeighbours, callsOfNeighbours }: ShadowSurroundings,
 ) {
   const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
 
@@ -239,6 +244,16 @@ function shadowOver(
     hold: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
       telling(roots, thread.call("hold", roots, paths)),
     capture,
+    /** When it rejects, no file has been touched. */
+    async restore(order: RestoreOrder, protectionCommitId: string) {
+      try {
+        return await thread.call("restore", order, protectionCommitId);
+      } catch (error) {
+        const left = thread.hasEnded ? await settleRestore() : undefined;
+        if (!left) throw error;
+        return left;
+      }
+    },
     /** Many turns begin and end together: one that began after it was asked for serves them all. */
     async captureSince(askedAt: number, reason: CaptureReason, roots: readonly ShadowCaptureRoot[]) {
       const { capture: known } = last;
