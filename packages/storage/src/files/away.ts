@@ -3,8 +3,20 @@
  * everything that would store something in it refuses by itself, so that no feature has to ask first.
  */
 
+import { sep } from "node:path";
+
 /** By root: why nothing can be stored at a path in it now, if so. */
 const rules = new Map<string, (path: string) => string | undefined>();
+
+/** By root, how often it was given to somebody else. */
+const handovers = new Map<string, number>();
+
+/** Somebody else may have the root from now on. */
+export const handOver = (root: string) => void handovers.set(root, (handovers.get(root) ?? 0) + 1);
+
+/** What waits since an earlier count to be written at this path is outdated: others have had it meanwhile. */
+export const handoversOf = (path: string): number =>
+  [...handovers].reduce((sum, [root, count]) => (path.startsWith(root + sep) ? sum + count : sum), 0);
 
 /** Holds for all that lies in the root, until somebody says otherwise. */
 export function refuseIn(root: string, whyAway: (path: string) => string | undefined): void {

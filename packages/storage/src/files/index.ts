@@ -1,6 +1,6 @@
 export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
-export { assertHere, isAway, refuseIn } from "./away";
+export { assertHere, handOver, handoversOf, isAway, refuseIn } from "./away";
 export { compareLogs } from "./compare-logs";
 export { copyEntry, moveEntry } from "./copy-entry";
 export { followDamage, setAside, tellDamage, type Damage } from "./damage";

@@ -1,5 +1,5 @@
 import { relative, sep } from "node:path";
-import { refuseIn } from "../files";
+import { handOver, refuseIn } from "../files";
 import { acquireCoreExecutionLock, otherOwnerOf } from "./execution-lock";
 import { placeOf } from "./places";
 
@@ -29,6 +29,7 @@ export function createRootOwnership(root: string): RootOwnership {
     },
     take: () => void (release ??= acquireCoreExecutionLock(root)),
     giveUp() {
+      if (release) handOver(root);
       release?.();
       release = undefined;
     },

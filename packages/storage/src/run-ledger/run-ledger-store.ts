@@ -1,4 +1,4 @@
-import { createJsonDocument, DocumentRefusal, fileStamp, separated, textOfRecord } from "../files";
+import { createJsonDocument, DocumentRefusal, fileStamp, handoversOf, separated, textOfRecord } from "../files";
 import {
   copyOfLedger,
   emptyRunLedger,
@@ -19,6 +19,8 @@ export interface RunLedgerStore {
    * ledger and when it cannot be written; then the old one stays. `sharesFlush` as for any document.
    */
   save(ledger: RunLedgerFile, options?: { sharesFlush?: boolean }): void;
+  /** Another number as soon as others have had the ledger: what was loaded before is outdated. */
+  handovers(): number;
 }
 
 export function createRunLedgerStore(path: string): RunLedgerStore {
@@ -31,6 +33,7 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
   /** What was saved last: a turn changes the ledger twice for every approval. */
   let saved: { ledger: RunLedgerFile; stamp: string | undefined } | undefined;
   return {
+    handovers: () => handoversOf(path),
     load: () => (saved?.stamp && saved.stamp === fileStamp(path) ? copyOfLedger(saved.ledger) : document.read().value),
     save(ledger, options) {
       validateRunLedger(ledger);

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { refuseIn } from "../files";
 import { createRootOwnership, resolveSessionStorePaths } from "../root";
 import { getPiStatePath } from "./pi-state";
@@ -269,6 +269,25 @@ test("changes that are written soon share one write, lose nothing of others, and
   expect([titles()[0], store.get("a")?.title]).toEqual(["一", "四"]);
   rmSync(`${path}.tmp`, { recursive: true });
   await expect.poll(titles, { timeout: 5000 }).toEqual(["四", "二", "三"]);
+});
+
+test("what the disk has refused is outdated once somebody else has had the list", async () => {
+  const ownership = createRootOwnership(root);
+  onTestFinished(() => refuseIn(root, () => undefined));
+  ownership.take();
+  const store = open();
+  store.write({ sessions: [session("a"), session("b")] });
+  mkdirSync(`${path}.tmp`);
+  store.put(session("a", { title: "旧" }), { isSoon: true });
+  await new Promise(setImmediate);
+  rmSync(`${path}.tmp`, { recursive: true });
+  ownership.giveUp();
+  writeFileSync(path, JSON.stringify({ sessions: [session("a", { title: "新" }), session("b")] }));
+  ownership.take();
+  expect(store.get("a")?.title).toBe("新");
+  store.put(session("b", { title: "二" }));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(open().get("a")?.title).toBe("新");
 });
 
 test("single records are added, replaced in their place and removed", () => {

@@ -2,7 +2,7 @@
  * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
-import { assertHere, diskReason, isAway, stampOfMoment } from "../files";
+import { assertHere, diskReason, handoversOf, isAway, stampOfMoment } from "../files";
 import { createSoon } from "../work";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
@@ -44,6 +44,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
+  let handovers = handoversOf(indexPath);
   const catchUpSoon = createSoon("[session-store] 写入会话状态", catchUp);
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates = new Map<string, string>();
@@ -55,6 +56,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   }
 
   function read(): AgentSessionIndex {
+    dropOutdated();
     if (cached?.stamp && cached.stamp === stamp()) return cached.index;
     recordTexts.clear();
     const { light, states: inline } = splitPiState(readIndexFile());
@@ -140,9 +142,16 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
     }
   }
 
+  /** Another owner knows better by now. */
+  function dropOutdated(): void {
+    if (handovers === handoversOf(indexPath)) return;
+    handovers = handoversOf(indexPath);
+    behind.clear();
+    cached = undefined;
+  }
+
   function catchUp(): void {
-    // Another owner knows better by now.
-    if (isAway(indexPath)) behind.clear();
+    dropOutdated();
     const [id] = behind.keys();
     if (id !== undefined) write(read(), id);
   }

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { createRootOwnership } from "@riziro/storage/root";
 import { createRunLedgerStore, type RunTrigger } from "@riziro/storage/run-ledger";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRunLedger } from "./run-ledger";
@@ -9,9 +10,12 @@ import { createRunLedger } from "./run-ledger";
 function openLedger() {
   const folder = mkdtempSync(join(tmpdir(), "riziro-ledger-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const store = createRunLedgerStore(join(folder, "agent-runs.json"));
+  const path = join(folder, "agent-runs.json");
+  const store = createRunLedgerStore(path);
   const ledger = createRunLedger(store);
   return {
+    folder,
+    path,
     ledger,
     store,
     begin: (id: string, triggerId: string) =>
@@ -95,6 +99,26 @@ test("what agents hand out at one moment is known at once and written together, 
   for (const id of ["a", "b"]) ledger.finish(id, { status: "stopped" });
   await nextTurn();
   expect([save.mock.calls.length, events().slice(3)]).toEqual([2, ["a stopped", "b stopped"]]);
+});
+
+test("what the disk has refused does not take the place of what a Core has written since", async () => {
+  const { ledger, store, begin, events, folder, path } = openLedger();
+  const ownership = createRootOwnership(folder);
+  ownership.take();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  mkdirSync(`${path}.tmp`);
+  ledger.begin({ id: "a", trigger: trigger("a", "delegation"), executorRef: "test", runtime: "pi" });
+  await nextTurn();
+  rmSync(`${path}.tmp`, { recursive: true });
+  ownership.giveUp();
+  const theirs = mkdtempSync(join(tmpdir(), "riziro-ledger-"));
+  onTestFinished(() => rmSync(theirs, { recursive: true }));
+  const core = createRunLedger(createRunLedgerStore(join(theirs, "agent-runs.json")));
+  core.begin({ id: "core", trigger: trigger("theirs"), executorRef: "test", runtime: "pi" });
+  copyFileSync(join(theirs, "agent-runs.json"), path);
+  ownership.take();
+  begin("b", "first");
+  expect([events(), store.load().runs.length]).toEqual([["core queued", "b queued"], 2]);
 });
 
 test("what agents have handed out outlives a disk that refuses it for a moment, and a step that is refused leaves nothing", async () => {

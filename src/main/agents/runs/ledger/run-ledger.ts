@@ -42,7 +42,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
    * An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write. Here they
    * stay until the disk has them.
    */
-  let unwritten: RunLedgerFile | undefined;
+  let unwritten: { ledger: RunLedgerFile; handovers: number } | undefined;
   const writeSoon = createSoon("[Agent 服务] 写入 Run 日志", () => {
     if (!unwritten && unsavedEnds.size === 0) return;
     try {
@@ -57,8 +57,10 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
   const unsavedEnds = new Map<string, RunEnd>();
 
   function load(): RunLedgerFile {
+    // A Core may have had it meanwhile.
+    if (unwritten?.handovers !== store.handovers()) unwritten = undefined;
     // A copy: a step that fails leaves nothing in what is still to be written.
-    const ledger = unwritten ? copyOfLedger(unwritten) : store.load();
+    const ledger = unwritten ? copyOfLedger(unwritten.ledger) : store.load();
     for (const run of ledger.runs) {
       const known = unsavedEnds.get(run.id);
       if (known && !isFinished(run)) end(ledger, run, known);
@@ -75,7 +77,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
   function save(ledger: RunLedgerFile, eventsBefore: number): void {
     const kinds = kindsOfChanged(ledger, eventsBefore);
     if (kinds.every((kind) => kind === "delegation")) {
-      unwritten = ledger;
+      unwritten = { ledger, handovers: store.handovers() };
       return writeSoon();
     }
     // After a power cut too, an automation and another program look here whether their trigger has run, and run it if not.
