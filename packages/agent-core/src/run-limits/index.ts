@@ -1,5 +1,7 @@
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 
+export { createWorkTime, type WorkTime } from "./work-time";
+
 /** What may be used up until the person speaks again. Zero, like anything else that is no amount, is no limit. */
 export interface RunLimits {
   /** Replies of the model. */

@@ -124,13 +124,13 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
   };
 }
 
-test("a child's question that nobody answers holds its parent's work up only as long as that may wait", async () => {
+test("when the time of a parent's work is over, a child that waits for an answer is stopped too", async () => {
   const { delegations, give, ask, stops } = start();
   await give("甲");
   ask("甲");
-  const mayWait = vi.fn(() => false).mockReturnValueOnce(true);
-  await delegations.childrenEnded("parent", { limitMs: 0, mayWait });
-  expect([mayWait.mock.calls.length, stops.length]).toEqual([2, 1]);
+  const whyOver = vi.fn().mockReturnValueOnce(undefined).mockReturnValue("over");
+  await delegations.childrenEnded("parent", { limitMs: 0, whyOver });
+  expect([whyOver.mock.calls, stops.length]).toEqual([[[true], [true]], 1]);
 });
 
 test.each([

@@ -6,6 +6,7 @@
  */
 import { setTimeout as delay } from "node:timers/promises";
 import { paragraphs } from "@riziro/agent-core/markup";
+import type { WorkTime } from "@riziro/agent-core/run-limits";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
@@ -26,11 +27,6 @@ export type Delegations = ReturnType<typeof createDelegations>;
 const LONGEST_END_MS = 60_000;
 const LOOK_MS = 1_000;
 const NEVER = new AbortController().signal;
-
-interface ChildrenLimits {
-  limitMs: number;
-  mayWait(): boolean;
-}
 
 const asksPerson = (delegation: Delegation) => isRunning(delegation) && delegation.blockedEvents.some(isOpen);
 
@@ -157,20 +153,14 @@ export function createDelegations(ports: DelegationPorts) {
     stopChildren,
     /** Its own task waits for what children of it do. */
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
-    /**
-     * Until its children have ended, and it has made something of what they brought; after so much work they are stopped.
-     * What they ask the person may be answered the next morning, and later as long as `mayWait` says so.
-     */
-    async childrenEnded(parentId: string, { limitMs, mayWait }: ChildrenLimits): Promise<void> {
+    /** Until its children have ended, and it has made something of what they brought; when the time is over they are stopped. */
+    async childrenEnded(parentId: string, time: WorkTime): Promise<void> {
       if (subtasksOf(parentId).length === 0) return;
       // Between the end of the last child and the turn that hears of it there is a moment.
-      let [workedMs, waitedMs] = [0, 0];
       for (let calmLooks = 0; calmLooks < 2 && !isClosed; calmLooks++) {
         if (subtasksOf(parentId).some(isRunning) || !runs.isReady(parentId)) calmLooks = -1;
-        if (workedMs > limitMs || (waitedMs > limitMs && !mayWait())) return stopChildren(parentId);
+        if (time.whyOver(subtasksOf(parentId).some(asksPerson))) return stopChildren(parentId);
         await delay(LOOK_MS);
-        if (subtasksOf(parentId).some(asksPerson)) waitedMs += LOOK_MS;
-        else workedMs += LOOK_MS;
       }
     },
     /** A child has none: what it cannot do alone goes back to its parent. */

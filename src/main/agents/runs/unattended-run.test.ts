@@ -1,3 +1,4 @@
+import { createWorkTime } from "@riziro/agent-core/run-limits";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createUnattendedRuns } from "./unattended-run";
@@ -22,7 +23,8 @@ test("what an agent leaves running without an end holds nobody up, and neither i
   });
   const ended = vi.fn();
   const request = { sessionId: "s", userMessage: "启动服务", triggerId: "t" } as Parameters<typeof runUnattended>[0];
-  void runUnattended(request, { source: "automation", limitMs: 240 * MINUTE, leftRunningMs: 30 * MINUTE }).then(ended);
+  const time = createWorkTime(240 * MINUTE);
+  void runUnattended(request, { source: "automation", time, leftRunningMs: 30 * MINUTE }).then(ended);
   await vi.advanceTimersByTimeAsync(45 * MINUTE);
   expect(ended).not.toHaveBeenCalled();
   isWaiting = true;
@@ -45,8 +47,9 @@ test("a question may wait for its answer until it is out of date, and only then 
     waitsForPerson: () => waitsForPerson,
   });
   const request = { sessionId: "s", userMessage: "整理", triggerId: "t" } as Parameters<typeof runUnattended>[0];
-  const options = { source: "automation", limitMs: 240 * MINUTE, mayWait: () => mayWait };
-  void runUnattended(request, options);
+  const run = () =>
+    void runUnattended(request, { source: "automation", time: createWorkTime(240 * MINUTE, () => mayWait) });
+  run();
   await vi.advanceTimersByTimeAsync(14 * 60 * MINUTE);
   waitsForPerson = false;
   await vi.advanceTimersByTimeAsync(239 * MINUTE);
@@ -55,7 +58,7 @@ test("a question may wait for its answer until it is out of date, and only then 
   expect(stop).toHaveBeenCalledOnce();
 
   waitsForPerson = true;
-  void runUnattended(request, options);
+  run();
   await vi.advanceTimersByTimeAsync(23 * 60 * MINUTE);
   expect(stop).toHaveBeenCalledOnce();
   mayWait = false;

@@ -1,4 +1,5 @@
 /** A turn that nobody watches: it runs to its very end, background tasks included, and the ledger says how it went. */
+import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { RunEntries } from "./entries";
@@ -13,10 +14,8 @@ interface UnattendedRequest extends RunRequest {
 interface UnattendedOptions {
   /** The caller's name. */
   source: string;
-  /** After so much work the turn is stopped. A person may take a night to answer what it asks. */
-  limitMs: number;
-  /** What it asks may wait for longer than that, as long as this says so. */
-  mayWait?(): boolean;
+  /** When it is over, the turn is stopped. */
+  time: WorkTime;
   /** When its agent has answered, what runs on in the background is waited for no longer than this. */
   leftRunningMs?: number;
 }
@@ -47,20 +46,16 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
   const { runAgentHeadless, findByTrigger, stop, isWaiting, waitsForPerson } = ports;
   return async (
     request: UnattendedRequest,
-    { source, limitMs, mayWait, leftRunningMs }: UnattendedOptions,
+    { source, time, leftRunningMs }: UnattendedOptions,
   ): Promise<UnattendedOutcome> => {
     let failure: string | undefined;
     let completion: RunCompletion | undefined;
     /** Why its time is over. */
     let overTime: string | undefined;
-    let [workedMs, waitedMs] = [0, 0];
     const timer = setInterval(() => {
-      if (overTime) return;
-      if (waitsForPerson(request.sessionId)) waitedMs += LOOK_MS;
-      else workedMs += LOOK_MS;
-      if (workedMs >= limitMs) overTime = `执行超时（超过 ${limitMs / 3_600_000} 小时）`;
-      else if (waitedMs >= limitMs && !mayWait?.()) overTime = "提出的问题一直没有人回答";
-      else return;
+      overTime = time.whyOver(waitsForPerson(request.sessionId));
+      if (!overTime) return;
+      clearInterval(timer);
       stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     }, LOOK_MS);
     let patience: NodeJS.Timeout | undefined;
@@ -77,7 +72,7 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
       try {
         await runAgentHeadless(request, {
           source,
-          limitMs,
+          limitMs: time.limitMs,
           onError: (message) => (failure = message),
           onComplete(told) {
             completion = told;

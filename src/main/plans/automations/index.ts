@@ -5,6 +5,7 @@
  * A few run at a time, and the others stay due. No timer spans a night: machines sleep and clocks are set, so everybody
  * looks again after a minute at most.
  */
+import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import { isAway } from "@riziro/storage/files";
 import { createLate } from "@riziro/storage/work";
@@ -58,8 +59,8 @@ export interface AutomationsPorts {
   findChannel(id: string): RunChannel | undefined;
   /** Why a channel's service cannot be reached now. */
   whyUnreachable(channelId: string): Promise<string | undefined>;
-  /** Those to which a session has handed work have ended, and it has heard of that; or have worked for so long. */
-  childrenEnded(sessionId: string, limits: { limitMs: number; mayWait(): boolean }): Promise<void>;
+  /** Those to which a session has handed work have ended, and it has heard of that; or the time is over. */
+  childrenEnded(sessionId: string, time: WorkTime): Promise<void>;
   /** A turn of this session has asked them something. */
   waitsForPerson(sessionId: string | undefined): boolean;
   /** The share of its model's window that a session fills. */

@@ -1,5 +1,6 @@
 /** Carries one occurrence of an automation through, and settles it by what the run ledger knows, never by a guess. */
 import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
+import { createWorkTime } from "@riziro/agent-core/run-limits";
 import { diskReason } from "@riziro/storage/files";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { isProjectThere } from "@riziro/storage/workspaces";
@@ -166,11 +167,11 @@ export function createAutomationRunner(parts: RunnerParts) {
       service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
       hasBegun = true;
       // The next run may ask the same.
-      const limits = { limitMs: RUN_LIMIT_MS, mayWait: () => !hasComeAgain(automation, begunAt) };
+      const time = createWorkTime(RUN_LIMIT_MS, () => !hasComeAgain(automation, begunAt));
       const due = { ...occurrence, scheduledAt: dueTimeOf(occurrence) };
       const outcome = await runs.runUnattended(requestFor(automation, sessionId, due, begunAt), {
         source: "automation",
-        ...limits,
+        time,
         leftRunningMs: LEFT_RUNNING_MS,
       });
       if (outcome.status !== "completed" && isDeleted(sessionId)) {
@@ -179,7 +180,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       }
       if (outcome.status !== "unproven") {
         const outage = outageOf(occurrence, sessionId, outcome);
-        await parts.childrenEnded(sessionId, limits);
+        await parts.childrenEnded(sessionId, time);
         return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
       }
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);

@@ -1,4 +1,5 @@
 /** Carries a task through as one unattended turn in a session of its own. */
+import { createWorkTime } from "@riziro/agent-core/run-limits";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { messageOf } from "@riziro/shared";
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
@@ -114,7 +115,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
           initiator: "delegation",
           readsOnly: !isWriting(request),
         },
-        { source: "bridge", limitMs: TASK_LIMIT_MS },
+        { source: "bridge", time: createWorkTime(TASK_LIMIT_MS) },
       );
       findRun(sessionId);
       const { completion, status, error } = outcome;
