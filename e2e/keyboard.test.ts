@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
+import type { startRiziro as startRiziroForTest } from "./frame/riziro";
 import { test } from "./frame/test";
 
 const selected = (page: Page) => page.getByRole("tab", { selected: true }).innerText();
@@ -53,7 +54,8 @@ test("a new conversation can be written in at once", async ({ startRiziro }) => 
   await expect.poll(() => focusedText(page)).toBe("消息");
 });
 
-test("the keys go on at what stands in the place of what has gone", async ({ startRiziro }) => {
+/** With 甲, 乙, 丙 and 丁 in the list of todos, and the focus above it. */
+async function withTodos(startRiziro: typeof startRiziroForTest): Promise<Page> {
   const home = homeWithOpenConversations([{ title: "甲" }]);
   const page = await (await startRiziro({ home })).mainWindow();
   await page.evaluate(async () => {
@@ -61,6 +63,11 @@ test("the keys go on at what stands in the place of what has gone", async ({ sta
   });
   await page.getByRole("button", { name: "Todo，" }).press("Enter");
   await expect.poll(() => focusedText(page)).toBe("新 Todo");
+  return page;
+}
+
+test("the keys go on at what stands in the place of what has gone", async ({ startRiziro }) => {
+  const page = await withTodos(startRiziro);
   await page.getByRole("button", { name: "删除 乙" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).press("Enter");
   await expect.poll(() => focusedText(page)).toBe("完成 丙");
@@ -73,4 +80,25 @@ test("the keys go on at what stands in the place of what has gone", async ({ sta
   await expect.poll(() => focusedText(page)).toBe("新 Todo");
   await page.getByRole("button", { name: "返回会话" }).press("Enter");
   await expect.poll(() => focusedText(page)).toBe("消息");
+});
+
+test("quick keys and a list that moves lead nobody astray", async ({ startRiziro }) => {
+  const page = await withTodos(startRiziro);
+  await page.evaluate(async () => {
+    for (const title of ["丁", "甲"]) {
+      const mark = document.querySelector<HTMLElement>(`[aria-label="完成 ${title}"]`)!;
+      mark.focus();
+      mark.click();
+      while (mark.isConnected) await new Promise((resolve) => setTimeout(resolve, 1));
+    }
+  });
+  await expect.poll(() => focusedText(page)).toBe("完成 乙");
+
+  // An agent writes down more meanwhile.
+  await page.evaluate(async () => {
+    for (const title of ["己", "戊"]) await window.desktopAPI.createTodo({ title });
+  });
+  await page.getByRole("button", { name: "删除 戊" }).waitFor();
+  await page.keyboard.press("Space");
+  await expect.poll(() => focusedText(page)).toBe("完成 丙");
 });

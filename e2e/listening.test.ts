@@ -139,11 +139,18 @@ test("what lies behind a dialog goes as a whole for who listens, and comes back"
   // Without a focus for a moment, readers would begin with the title of the page.
   const holders = await page.evaluateHandle(() => {
     const seen: (string | undefined)[] = [];
-    new MutationObserver(() => seen.push(document.activeElement?.tagName)).observe(document.body, { childList: true });
+    const look = () => seen.push(document.activeElement?.tagName);
+    new MutationObserver(() => queueMicrotask(look)).observe(document.body, { childList: true });
     return seen;
   });
   await page.keyboard.press("Escape");
   await expect.poll(focused).toMatch(/^textbox 消息/);
+  // A question that is taken away as soon as it is answered.
+  await page.evaluate(() => window.desktopAPI.createTodo({ title: "写信" }));
+  await page.getByRole("button", { name: "Todo，" }).press("Enter");
+  await page.getByRole("button", { name: "删除 写信" }).press("Enter");
+  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).press("Enter");
+  await expect.poll(focused).toMatch(/^button 删除 写信/);
   expect(await holders.jsonValue()).not.toContain("BODY");
   expect((await holders.jsonValue()).length).toBeGreaterThan(0);
   expect(inertByItself).toBeGreaterThan(0);

@@ -53,8 +53,13 @@ function focusFirstField(event: Event): void {
 
 /** Shows nothing. What it does at its end comes before React takes the dialog that it stands in out of the page. */
 export function FocusPasser({ to }: { to: RefObject<ReturnType<typeof rememberFocus> | null> }) {
-  useLayoutEffect(() => () => to.current?.passOn(), [to]);
-  return null;
+  const place = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(() => {
+    const dialog = place.current!.closest("[data-dialog-size]");
+    const passOn = () => to.current?.passOn(dialog);
+    return passOn;
+  }, [to]);
+  return <span ref={place} hidden />;
 }
 
 /** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */

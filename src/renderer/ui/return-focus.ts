@@ -6,17 +6,21 @@ const LATE_NEWS_MS = 2_000;
 /** Whoever changes the page gives the focus to the right place at once, if they know one. */
 const SETTLED_MS = 100;
 
-/** Where an element stands, from the inside out, within the part of the window that it belongs to. */
-type Places = readonly { parent: Element; index: number }[];
+/**
+ * Where an element stands, from the inside out, within the part of the window that it belongs to. Lists move, so a place
+ * is known by what stands before it.
+ */
+type Places = readonly { parent: Element; before: readonly Element[] }[];
 
 const partsOfTheWindow = "main, nav, aside, section[aria-live], [role=dialog], [role=alertdialog], [data-work-surface]";
 
 function placesOf(element: Element | null): Places {
-  const places: { parent: Element; index: number }[] = [];
+  const places: { parent: Element; before: Element[] }[] = [];
   while (element && !element.matches(partsOfTheWindow)) {
     const parent: Element | null = element.parentElement;
     if (!parent || parent.matches("#root, body")) break;
-    places.push({ parent, index: [...parent.children].indexOf(element) });
+    const siblings = [...parent.children];
+    places.push({ parent, before: siblings.slice(0, siblings.indexOf(element)) });
     element = parent;
   }
   return places;
@@ -24,10 +28,11 @@ function placesOf(element: Element | null): Places {
 
 /** The focus comes to what stands there now, unless somebody has given it to something better. */
 function focusSuccessor(places: Places): boolean {
-  for (const { parent, index } of places) {
+  for (const { parent, before } of places) {
     if (!parent.isConnected) continue;
     if (!document.activeElement?.contains(parent)) return true;
-    const successor = parent.children[Math.min(index, parent.children.length - 1)];
+    const last = before.findLast((each) => each.parentElement === parent);
+    const successor = last ? (last.nextElementSibling ?? last) : parent.firstElementChild;
     const next = (successor && firstFocusableOf(successor)) ?? firstFocusableOf(parent);
     if (!next) continue;
     next.focus();
@@ -43,17 +48,20 @@ interface RememberedFocus {
    * For the last moment in which the dialog is there. Were the focus nowhere in between, a screen reader would begin with
    * the title of the whole page.
    */
-  passOn(): void;
+  passOn(leaving: Element | null): void;
 }
 
 export function rememberFocus(): RememberedFocus {
   const opener = document.activeElement as HTMLElement | null;
   const places = placesOf(opener);
-  function passOn(): void {
-    const above = [...document.querySelectorAll("[data-dialog-size][data-state=open]")].at(-1);
+  function passOn(leaving: Element | null): void {
+    const open = [...document.querySelectorAll("[data-dialog-size][data-state=open]")];
+    const above = open.findLast((each) => each !== leaving);
     if (!opener?.isConnected || opener === document.body || above?.contains(opener) === false) return;
     uncover(opener);
-    opener.focus();
+    if (!leaving || !open.includes(leaving)) return opener.focus();
+    // Taken away while it is open, it would fetch the focus back until it is out of the page.
+    queueMicrotask(() => document.activeElement === document.body && opener.focus());
   }
   function giveBack(): void {
     if (!opener?.isConnected) return void focusSuccessor(places);
@@ -75,23 +83,24 @@ export function rememberFocus(): RememberedFocus {
  * what stands there now, and `otherwise` where the whole part has gone. A pointer goes on where it is.
  */
 export function keepFocusInPage(otherwise: () => void): () => void {
-  let places: Places = [];
   let isPointer = false;
+  let settled: ReturnType<typeof setTimeout> | undefined;
   const end = new AbortController();
   const options = { capture: true, signal: end.signal };
   window.addEventListener("pointerdown", () => (isPointer = true), options);
   window.addEventListener("keydown", () => (isPointer = false), options);
-  window.addEventListener("focusin", ({ target }) => (places = placesOf(target as Element)), options);
+  // What has the focus now can go as soon as that: its successor is another one.
+  window.addEventListener("focusin", () => clearTimeout(settled), options);
   window.addEventListener(
     "focusout",
     ({ target, relatedTarget }) => {
       if (relatedTarget || isPointer) return;
-      const left = places;
-      setTimeout(() => {
-        const lost = target as HTMLElement;
+      const lost = target as HTMLElement;
+      const places = placesOf(lost);
+      settled = setTimeout(() => {
         const isStillThere = lost.isConnected && isVisible(lost) && !lost.matches(":disabled");
         if (isStillThere || document.activeElement !== document.body || end.signal.aborted) return;
-        if (!focusSuccessor(left)) otherwise();
+        if (!focusSuccessor(places)) otherwise();
       }, SETTLED_MS);
     },
     options,

@@ -1,6 +1,5 @@
 import type { ShownMcpConfig, ShownMcpEntry } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
-import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
@@ -14,16 +13,17 @@ const only = (server: StoredServer | undefined): ShownMcpConfig => ({
 /** What can be done with the servers of one workspace. Each names only the server that it changes, as it was seen. */
 export function useServerChanges(workspaceSlug: string, onDeleted: () => void) {
   const tellOthers = useSetAtom(capabilityRevisionAtom);
-  const [togglingName, setTogglingName] = useState<string>();
 
   async function store(before: StoredServer | undefined, after: StoredServer | undefined): Promise<void> {
     await desktopAPI.saveWorkspaceMcpConfig(workspaceSlug, only(after), only(before));
     tellOthers((count) => count + 1);
   }
-  const toggling = useAction("切换 MCP 状态失败", async (server: StoredServer, enabled: boolean) => {
-    setTogglingName(server.name);
-    await store(server, { name: server.name, entry: { ...server.entry, enabled } });
-  });
+  const toggling = useAction(
+    "切换 MCP 状态失败",
+    (server: StoredServer, enabled: boolean) =>
+      store(server, { name: server.name, entry: { ...server.entry, enabled } }),
+    ({ name }) => name,
+  );
   const deleting = useAction("删除 MCP 服务器失败", async (server: StoredServer) => {
     if (server.entry.isBuiltin) return;
     await store(server, undefined);
@@ -33,7 +33,7 @@ export function useServerChanges(workspaceSlug: string, onDeleted: () => void) {
   return {
     save: (before: StoredServer | undefined, name: string, entry: ShownMcpEntry) => store(before, { name, entry }),
     toggle: toggling.run,
-    isToggling: (name: string) => toggling.isBusy && togglingName === name,
+    isToggling: toggling.isBusyWith,
     remove: deleting.run,
     isDeleting: deleting.isBusy,
   };

@@ -11,7 +11,6 @@ import { isOwn, keyOf, rivalOf } from "./skill-list";
 export function useSkillChanges(workspaceSlug: string, skills: readonly WorkspaceSkill[]) {
   const tellOthers = useSetAtom(capabilityRevisionAtom);
   const changed = () => tellOthers((count) => count + 1);
-  const [busyKey, setBusyKey] = useState<string | null>(null);
   /** Waits for an answer. */
   const [doubtful, setDoubtful] = useState<{ skill?: WorkspaceSkill; deed: keyof typeof questions; isOpen: boolean }>({
     deed: "enable",
@@ -19,26 +18,24 @@ export function useSkillChanges(workspaceSlug: string, skills: readonly Workspac
   });
   const closeQuestion = () => setDoubtful({ ...doubtful, isOpen: false });
 
-  const switching = useAction("切换 Skill 状态失败", async (skill: WorkspaceSkill, enabled: boolean) => {
-    setBusyKey(keyOf(skill));
-    try {
+  const switching = useAction(
+    "切换 Skill 状态失败",
+    async (skill: WorkspaceSkill, enabled: boolean) => {
       const sourceId = isOwn(skill) ? undefined : skill.sourceSkillId;
       await desktopAPI.toggleWorkspaceSkill(workspaceSlug, skill.slug, enabled, sourceId);
       changed();
-    } finally {
-      setBusyKey(null);
-    }
-  });
-  const updating = useAction("更新 Skill 失败", async (skill: WorkspaceSkill) => {
-    setBusyKey(keyOf(skill));
-    try {
+    },
+    keyOf,
+  );
+  const updating = useAction(
+    "更新 Skill 失败",
+    async (skill: WorkspaceSkill) => {
       const { name } = await desktopAPI.updateSkillFromSource(workspaceSlug, skill.slug);
       changed();
       toast.success(`已同步更新 Skill：${name}`);
-    } finally {
-      setBusyKey(null);
-    }
-  });
+    },
+    keyOf,
+  );
 
   return {
     changed,
@@ -50,8 +47,8 @@ export function useSkillChanges(workspaceSlug: string, skills: readonly Workspac
       if (skill.losesChanges) setDoubtful({ skill, deed: "update", isOpen: true });
       else updating.run(skill);
     },
-    isToggling: (skill: WorkspaceSkill) => switching.isBusy && busyKey === keyOf(skill),
-    isUpdating: (skill: WorkspaceSkill) => updating.isBusy && busyKey === keyOf(skill),
+    isToggling: (skill: WorkspaceSkill) => switching.isBusyWith(keyOf(skill)),
+    isUpdating: (skill: WorkspaceSkill) => updating.isBusyWith(keyOf(skill)),
     question: {
       ...questions[doubtful.deed],
       isOpen: doubtful.isOpen,

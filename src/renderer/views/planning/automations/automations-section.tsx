@@ -119,6 +119,7 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
       if (status === "dismissed") toast.success("已忽略这条建议");
       else if (automations?.some((automation) => automation.id === action.automationId)) onInspect(action.automationId);
     },
+    ({ id }) => id,
   );
   if (!value?.length) return null;
   const cardOf = (recommendation: AutomationRecommendation) => (
@@ -138,7 +139,11 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
         ))}
       </ul>
       <div className="flex gap-2">
-        <Button size="small" isBusy={answer.isBusy} onClick={() => answer.run(recommendation, "accepted")}>
+        <Button
+          size="small"
+          isBusy={answer.isBusyWith(recommendation.id)}
+          onClick={() => answer.run(recommendation, "accepted")}
+        >
           检查任务
         </Button>
         <Button size="small" kind="quiet" onClick={() => answer.run(recommendation, "dismissed")}>

@@ -9,23 +9,33 @@ import { selectedTodoIdAtom } from "../../../state/planning/selected-todo";
 import { startTodoSession } from "../../../state/planning/start-todo-session";
 import { isPlanningWindow } from "../../../state/window/window-kind";
 
+const idOf = ({ id }: PlanningTodo) => id;
+
 /** What can be done with a todo, wherever it is shown. */
 export function useTodoDeeds() {
   const store = useStore();
   const setTodos = useSetAtom(todosAtom);
   const replace = (todo: PlanningTodo) => setTodos((all) => all.map((each) => (each.id === todo.id ? todo : each)));
 
-  const toggle = useAction("操作失败", async ({ id, status }: PlanningTodo) => {
-    const todo = await desktopAPI.updateTodo({ id, status: status === "open" ? "completed" : "open" });
-    if (!todo) return;
-    replace(todo);
-    // Mostly it leaves the list that way, and with it the mark that would have been heard.
-    sayAloud(`${status === "open" ? "已完成" : "未完成"}：${todo.title}`);
-  });
-  const remove = useAction("操作失败", async ({ id }: PlanningTodo) => {
-    await desktopAPI.deleteTodo(id);
-    setTodos((all) => all.filter((todo) => todo.id !== id));
-  });
+  const toggle = useAction(
+    "操作失败",
+    async ({ id, status }: PlanningTodo) => {
+      const todo = await desktopAPI.updateTodo({ id, status: status === "open" ? "completed" : "open" });
+      if (!todo) return;
+      replace(todo);
+      // Mostly it leaves the list that way, and with it the mark that would have been heard.
+      sayAloud(`${status === "open" ? "已完成" : "未完成"}：${todo.title}`);
+    },
+    idOf,
+  );
+  const remove = useAction(
+    "操作失败",
+    async ({ id }: PlanningTodo) => {
+      await desktopAPI.deleteTodo(id);
+      setTodos((all) => all.filter((todo) => todo.id !== id));
+    },
+    idOf,
+  );
   /** An agent begins to work on it, in the todo's project or, when that is gone, in the current one. */
   const handOver = useAction("没能交给 Agent", async (todo: PlanningTodo) => {
     const own = store.get(agentWorkspacesAtom).find(({ id }) => id === todo.workspaceId);
