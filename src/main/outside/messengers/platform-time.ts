@@ -1,7 +1,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
 
 /**
- * What time it is where people write: platforms say so with each answer. This computer's clock may be minutes off, and
+ * What time it is where people write: platforms say so with their answers. This computer's clock may be minutes off, and
  * could not tell whether something was written before or after a moment here.
  */
 export function withPlatformTime(http: HttpClient): { http: HttpClient; platformTime(): number } {
@@ -12,7 +12,8 @@ export function withPlatformTime(http: HttpClient): { http: HttpClient; platform
       async send(request) {
         const answer = await http.send(request);
         const told = Date.parse(String(answer.headers.date));
-        if (!Number.isNaN(told)) aheadMs = told - Date.now();
+        // What is only fetched may have lain in a cache, with the time of that day.
+        if (request.method === "POST" && !Number.isNaN(told)) aheadMs = told - Date.now();
         return answer;
       },
     },
