@@ -76,7 +76,11 @@ function answer(exchange: Exchange): void {
   }
   const played =
     script(question) ?? answerQuestion(question, /"(thinking|reasoning|thinkingConfig)"/.test(JSON.stringify(body)));
-  if (played.refusal) return sendRefusal(exchange, played.refusal.status, played.refusal.message);
+  if (played.refusal) {
+    const { status, message, headers = {} } = played.refusal;
+    response.setHeaders(new Map(Object.entries(headers)));
+    return sendRefusal(exchange, status, message);
+  }
   const usage = played.usage ?? { input: countTokens(body), output: countTokens(played.steps ?? []) };
   void playScript(played, formWriter(model, usage, habits), exchange);
 }

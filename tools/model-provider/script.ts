@@ -10,7 +10,7 @@ export interface Script {
   /** What the provider reports to have counted; otherwise it goes by the length of question and reply. */
   usage?: Usage;
   /** It answers with this instead of a reply. */
-  refusal?: { status: number; message: string };
+  refusal?: { status: number; message: string; headers?: Readonly<Record<string, string>> };
   /** A reply that no step has ended ends as it should. */
   steps?: readonly ScriptStep[];
   /** As fast as the connection takes them when absent. */

@@ -1,10 +1,9 @@
 import { EventEmitter, on } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
 import type { AgentQueryRequest, AgentRuntimeAdapter, RunCredentials } from "@riziro/agent-core/contract";
-import { outlastOutage, patientClient } from "@riziro/agent-core/patience";
+import { createPatience } from "@riziro/agent-core/patience";
 import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
-import { modelAsked } from "@riziro/model-client";
 import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
@@ -55,10 +54,11 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
     const loop = createTurnLoop(request, caughtUp);
     const scope = request.processes.openScope();
 
+    const patience = createPatience(onRetry);
     const { currentKey } = request.credentials;
     const credentials = {
       ...request.credentials,
-      ...(currentKey && { currentKey: () => outlastOutage(currentKey, { signal: abortSignal, onRetry }) }),
+      ...(currentKey && { currentKey: () => patience.outlast(currentKey, abortSignal) }),
     };
 
     let failure: { error: unknown } | undefined;
@@ -69,7 +69,8 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
         shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
         transcripts,
         compactionGuard,
-        http: patientClient(httpThrough(credentials.currentProxy), { modelAsked, onRetry }),
+        http: httpThrough(credentials.currentProxy),
+        patience,
         productVersion,
         extractText,
         emit: (message) => void output.emit("message", message),

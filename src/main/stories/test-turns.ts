@@ -114,6 +114,26 @@ const scenarios: Record<string, Scenario> = {
     expect(host.events("retry").map(({ status }) => status)).toEqual(expect.arrayContaining(["starting", "cleared"]));
   },
 
+  async "a service that names the time is asked again then, and the turn ends where that is too far away"(
+    host,
+    expect,
+  ) {
+    const busy = (rest: string): Script => ({
+      refusal: { status: 429, message: "Slow down", headers: { "retry-after": rest } },
+    });
+    host.provider.play(busy("1.5"), say("好了"));
+    const begin = performance.now();
+    expect(wordsIn((await host.turn("你好")).messages)).toEqual(["好了"]);
+    expect(performance.now() - begin).toBeGreaterThan(1_500);
+    expect([host.asked().length, host.events("retry")[1]]).toMatchObject([2, { attemptData: { delaySeconds: 1.5 } }]);
+
+    host.provider.play(busy("7200"));
+    expect(errorsIn((await host.turn("再来")).messages)).toMatchObject([
+      { _errorTitle: "请求频率限制", error: { message: expect.stringContaining("约 2 小时后再试") } },
+    ]);
+    expect(host.asked()).toHaveLength(3);
+  },
+
   async "a turn outlasts a network that is away for a while"(host, expect) {
     host.provider.play(say("在"), bash("touch asked; until [ -e away ]; do sleep 0.05; done"), say("又通了"));
     await host.turn("在吗");

@@ -2,7 +2,14 @@
 import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_ADVICE, FAILURE_TITLES, isContentRefused, THINKING_SIGNATURE_ERROR } from "@riziro/shared/failures";
 import type { TypedAgentError } from "../contract";
-import { classifyFailure, DISK_FULL, PLAN_USED_UP, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
+import {
+  classifyFailure,
+  DISK_FULL,
+  PLAN_USED_UP,
+  PROGRAM_KILLED,
+  REST_ASKED,
+  type AgentErrorCode,
+} from "./error-code";
 import { providerWordsOf } from "./error-details";
 import { classifyNetworkFailure, extractHttpStatus, type NetworkFailureKind } from "./failure-texts";
 
@@ -104,6 +111,8 @@ function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, w
   if (code === "thinking_signature_invalid") return [THINKING_SIGNATURE_ERROR.message];
   const usedUp = PLAN_USED_UP.exec(raw);
   if (usedUp) return [`ChatGPT 订阅的额度已用完，请${timeUntil(Number(usedUp[1]))}再试，或换一个渠道`];
+  const rest = REST_ASKED.exec(raw);
+  if (rest) return [`模型服务现在太忙，请${timeUntil(Math.ceil(Number(rest[1]) / 60))}再试，或换一个模型`];
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
   if (known) return [known[1], known[2]];
   if (code === "invalid_api_key") return [CHECK_CHANNEL];

@@ -24,6 +24,9 @@ export const PROGRAM_KILLED = /process terminated by signal/;
 /** In pi's words, with the minutes until there is more. */
 export const PLAN_USED_UP = /hit your ChatGPT usage limit(?:.*~(\d+) min)?/;
 
+/** What a service that is too busy for longer than anybody waits is said to have answered. */
+export const REST_ASKED = /要求 (\d+) 秒后再试/;
+
 /** The first that fits decides, so the telling signs stand before the vague ones. */
 const RULES = [
   ["unknown_error", ({ said }) => DISK_FULL.test(said) || PROGRAM_KILLED.test(said)],
@@ -39,6 +42,7 @@ const RULES = [
   // Many providers say this with status 429.
   ["billing_error", ({ text, status }) => isEmptyAccount(text) || status === 402],
   ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || PLAN_USED_UP.test(text) || status === 429],
+  ["rate_limited", says(REST_ASKED)],
   ["prompt_too_long", ({ text }) => isPromptTooLong(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],
   ["network_error", ({ said }) => isNetworkFailureText(said) || / \(no service: [\w-]+\)$/.test(said)],

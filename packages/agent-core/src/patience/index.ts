@@ -2,6 +2,7 @@
  * While there is no way to a service, or it has too much to do, nobody has begun with a request, and nothing is lost by
  * waiting: a turn outlasts some minutes of that, whatever its runtime's library makes of a failed request.
  */
+import { Readable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { formAnswer, HttpFailure, type HttpAnswer, type HttpClient, type HttpRequest } from "@riziro/desktop/network";
 import { startWatch } from "@riziro/shared";
@@ -46,13 +47,14 @@ const OVERLOADED = [TOO_MANY, 502, 503, 529];
 const LONGEST_LIMIT_MS = 2 * 60_000;
 /** Of a subscription, which has more in some hours. */
 const USED_UP = /usage_limit/;
-const MOST_REFUSAL_BYTES = 64 * 1024;
 
 /** The service would take the request later. */
 class Overload extends Error {
   constructor(
     host: string,
     readonly answer: HttpAnswer,
+    /** How long it wants to be left alone, as far as it says so. */
+    readonly restMs: number,
   ) {
     super(`${host} 现在太忙 (${answer.status})`);
   }
@@ -60,24 +62,14 @@ class Overload extends Error {
 
 async function orOverload(answer: HttpAnswer, host: string, model: string): Promise<HttpAnswer> {
   if (answer.status < 300) served.add(model);
-  if (!served.has(model) || !OVERLOADED.includes(answer.status)) return answer;
-  const pieces: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const piece of answer.body) {
-    pieces.push(piece);
-    if ((bytes += piece.length) > MOST_REFUSAL_BYTES) break;
-  }
-  const again = () =>
-    formAnswer(
-      answer,
-      (async function* () {
-        yield* pieces;
-      })(),
-    );
-  const { text } = await again().readText(MOST_REFUSAL_BYTES);
-  const isPassing = !USED_UP.test(text) && isRetryableProviderError(`HTTP ${answer.status} ${text}`);
-  if (isPassing) throw new Overload(host, again());
-  return again();
+  if (!OVERLOADED.includes(answer.status)) return answer;
+  const { "retry-after": rest, ...headers } = answer.headers;
+  const restMs = 1000 * Number(rest) || 0;
+  if (!served.has(model) && restMs <= 0) return answer;
+  const { text } = await answer.readText(Infinity);
+  if (USED_UP.test(text) || !isRetryableProviderError(`HTTP ${answer.status} ${text}`)) return answer;
+  // It has been heeded, and the runtime's library is not to wait once more.
+  throw new Overload(host, formAnswer({ ...answer, headers }, answer.body), restMs);
 }
 
 /** Nothing was connected to: neither the service, nor the proxy on the way to it. */
@@ -85,55 +77,76 @@ export const isUnreached = (error: unknown): error is HttpFailure =>
   error instanceof HttpFailure &&
   (error.kind === "unreachable" || (error.kind === "proxy" && (error.cause as { code?: string })?.code !== undefined));
 
-export async function outlastOutage<Result>(
-  attempt: () => Promise<Result>,
-  { signal, onRetry }: { signal?: AbortSignal | undefined; onRetry?: ((status: RetryStatus) => void) | undefined } = {},
-): Promise<Result> {
-  const elapsed = startWatch();
-  const isWorthWaiting = (error: unknown): error is Error =>
-    error instanceof Overload
-      ? elapsed() < (error.answer.status === TOO_MANY ? LONGEST_LIMIT_MS : LONGEST_WAIT_MS)
-      : isUnreached(error) && elapsed() <= LONGEST_WAIT_MS;
-  for (let count = 1; ; count++) {
-    try {
-      const result = await attempt();
-      if (count > 1) onRetry?.({ status: "cleared" });
-      return result;
-    } catch (error) {
-      if (signal?.aborted || count === MOST_ATTEMPTS || !isWorthWaiting(error)) throw error;
-      const pause = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
-      const reason = `${error.message}。恢复后会自动继续`;
-      const delaySeconds = pause / 1000;
-      const errorCode = error instanceof Overload ? "service_unavailable" : "network_error";
-      const why = { reason, errorCode, errorMessage: error.message };
-      const attempted = { attempt: count, timestamp: Date.now(), ...why, delaySeconds };
-      announceRetry(onRetry, MOST_ATTEMPTS, attempted);
-      await wait(pause, undefined, { signal });
+function longestWaitAfter(error: unknown): number {
+  if (error instanceof Overload && error.answer.status === TOO_MANY && !error.restMs) return LONGEST_LIMIT_MS;
+  return error instanceof Overload || isUnreached(error) ? LONGEST_WAIT_MS : 0;
+}
+
+/** In a form that no library repeats. */
+function refuseUntil({ restMs }: Overload): HttpAnswer {
+  const message = `模型服务要求 ${Math.ceil(restMs / 1000)} 秒后再试`;
+  const body = Buffer.from(JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
+  const headers = { "content-type": "application/json", "x-should-retry": "false" };
+  return formAnswer({ status: 425, headers }, Readable.from([body]));
+}
+
+export interface Patience {
+  /** Tries again while it fails for want of a way or of room, and tells the person. */
+  outlast<Result>(attempt: () => Promise<Result>, signal?: AbortSignal): Promise<Result>;
+  /** `http` gives refusals that can be read more than once. `modelAsked` is the same for all requests to one model. */
+  clientOver(http: HttpClient, modelAsked: (request: HttpRequest) => string): HttpClient;
+}
+
+/** For all requests of one turn. */
+export function createPatience(onRetry?: (status: RetryStatus) => void): Patience {
+  /** Since when nothing has worked. The runtimes' libraries go on asking, and do not begin a new wait with that. */
+  let trouble: (() => number) | undefined;
+
+  async function outlast<Result>(attempt: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    let elapsed: typeof trouble;
+    for (let count = 1; ; count++) {
+      try {
+        const result = await attempt();
+        trouble = undefined;
+        if (count > 1) onRetry?.({ status: "cleared" });
+        return result;
+      } catch (error) {
+        const longestWait = longestWaitAfter(error);
+        if (signal?.aborted || count === MOST_ATTEMPTS || !longestWait) throw error;
+        elapsed ??= trouble ??= startWatch();
+        const usual = firstRetryMs(1_000) * Math.min(2 ** (count - 1), LONGEST_PAUSE);
+        const pause = error instanceof Overload ? Math.max(usual, error.restMs) : usual;
+        if (elapsed() + pause > longestWait) throw error;
+        const { message: errorMessage } = error as Error;
+        const errorCode = error instanceof Overload ? "service_unavailable" : "network_error";
+        const why = { reason: `${errorMessage}。恢复后会自动继续`, errorCode, errorMessage };
+        const delaySeconds = pause / 1000;
+        announceRetry(onRetry, MOST_ATTEMPTS, { attempt: count, timestamp: Date.now(), ...why, delaySeconds });
+        await wait(pause, undefined, { signal });
+      }
     }
   }
-}
 
-interface Patience {
-  /** The same for all requests to one model of one service. */
-  modelAsked(request: HttpRequest): string;
-  onRetry?: ((status: RetryStatus) => void) | undefined;
-}
-
-export function patientClient(http: HttpClient, { modelAsked, onRetry }: Patience): HttpClient {
   return {
-    ...http,
-    async send(request) {
-      const { host, origin } = new URL(request.url);
-      const send = async () => orOverload(await http.send(request), host, modelAsked(request));
-      const isKnown = answered.has(origin);
-      try {
-        const answer = await (isKnown ? outlastOutage(send, { signal: request.signal, onRetry }) : send());
+    outlast,
+    clientOver: (http, modelAsked) => ({
+      ...http,
+      async send(request) {
+        const { host, origin } = new URL(request.url);
+        let first = answered.has(origin) ? undefined : await http.send(request);
         answered.add(origin);
-        return answer;
-      } catch (error) {
-        if (error instanceof Overload) return error.answer;
-        throw error;
-      }
-    },
+        async function send(): Promise<HttpAnswer> {
+          const answer = first ?? (await http.send(request));
+          first = undefined;
+          return orOverload(answer, host, modelAsked(request));
+        }
+        try {
+          return await outlast(send, request.signal);
+        } catch (error) {
+          if (!(error instanceof Overload)) throw error;
+          return error.restMs > 1000 * LONGEST_PAUSE ? refuseUntil(error) : error.answer;
+        }
+      },
+    }),
   };
 }

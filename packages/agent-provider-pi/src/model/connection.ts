@@ -1,8 +1,8 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
-import { LONGEST_WAIT_MS, longestSilenceMs } from "@riziro/agent-core/patience";
-import { serviceLine } from "@riziro/model-client";
+import { LONGEST_WAIT_MS, longestSilenceMs, type Patience } from "@riziro/agent-core/patience";
+import { modelAsked, serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import {
   anthropicRequestHeaders,
@@ -31,7 +31,7 @@ const SHORTEST_SECRET = 8;
 export function createConnection(
   credentials: RunCredentials,
   { entry, reasoning, hasOpenEnd }: DescribedModel,
-  { http, productVersion }: { http: HttpClient; productVersion: string },
+  { http, patience, productVersion }: { http: HttpClient; patience?: Patience; productVersion: string },
 ): Connection {
   const { provider } = credentials;
   const key = sentKey(provider, credentials.apiKey);
@@ -48,7 +48,8 @@ export function createConnection(
     return new Error(networkFailure);
   }
 
-  const hostFetch = createHostFetch(serviceLine(credentials.through?.(http) ?? http), { timeoutMs, explain: noted });
+  const line = serviceLine(credentials.through?.(http) ?? http);
+  const hostFetch = createHostFetch(patience?.clientOver(line, modelAsked) ?? line, { timeoutMs, explain: noted });
   let lastKey = key;
 
   const fetch: typeof globalThis.fetch = async (address, options) => {

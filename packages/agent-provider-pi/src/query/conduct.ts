@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { outputFailure } from "@riziro/agent-core/output-format";
+import type { Patience } from "@riziro/agent-core/patience";
 import type { Shell } from "@riziro/agent-core/shell";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
@@ -24,6 +25,7 @@ interface QueryPorts {
   transcripts: Transcripts;
   compactionGuard: ManualCompactionGuard;
   http: HttpClient;
+  patience: Patience;
   productVersion: string;
   extractText: ExtractText;
   emit(message: SDKMessage): void;

@@ -192,6 +192,12 @@ describe("files", () => {
     bench.provider.play(call("read", { path: "a.png" }));
     expect(answersIn(await bench.turn("看"))).toEqual([containing("[image]")]);
     expect(bench.lastBody()).toContain('"media_type":"image/png"');
+
+    const isBlind = { status: 503, message: "No vision capacity for this model" };
+    bench.provider.play(call("read", { path: "a.png" }), { refusal: isBlind });
+    await bench.turn("再看");
+    expect(bench.lastBody()).not.toContain("media_type");
+    expect(bench.retries).toEqual([]);
   });
 
   it("that are no text bring the words of a document, and nothing else", async () => {

@@ -15,6 +15,7 @@ import { isRecord } from "@riziro/shared";
 import { hasNoMoney, isPromptTooLong } from "@riziro/shared/failures";
 import { withoutKey } from "@riziro/shared/providers";
 import { protocolAdapters } from "../protocols";
+import { withAskedRest } from "./asked-rest";
 import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
@@ -94,9 +95,10 @@ const GOOGLE_REFUSALS = [
 ] as const;
 
 /** By these words libraries know that a context must be compacted. */
-async function inPlainWords(answer: HttpAnswer): Promise<HttpAnswer> {
-  if (answer.status < 400) return answer;
-  const { text } = await answer.readText(REFUSAL_BYTES);
+async function inPlainWords(given: HttpAnswer): Promise<HttpAnswer> {
+  if (given.status < 400) return given;
+  const { text } = await given.readText(REFUSAL_BYTES);
+  const answer = { ...given, headers: withAskedRest(given.headers, text) };
   const status = GOOGLE_REFUSALS.find(([words]) => text.includes(words))?.[1] ?? answer.status;
   const refusal = (message: string, known = status) =>
     wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));

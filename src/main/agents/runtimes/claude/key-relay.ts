@@ -10,7 +10,7 @@ import type { AddressInfo } from "node:net";
 import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret, readWhole } from "@riziro/desktop/network";
-import { longestSilenceMs, patientClient } from "@riziro/agent-core/patience";
+import { createPatience, longestSilenceMs } from "@riziro/agent-core/patience";
 import { modelAsked, serviceLine } from "@riziro/model-client";
 import {
   anthropicRequestHeaders,
@@ -50,7 +50,7 @@ export async function openKeyRelay(
     proxyUrl: currentProxy ?? (async () => undefined),
     userAgent: productUserAgent(productVersion),
   });
-  const http = patientClient(serviceLine(credentials.through?.(client) ?? client), { modelAsked, onRetry });
+  const http = createPatience(onRetry).clientOver(serviceLine(credentials.through?.(client) ?? client), modelAsked);
   const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;
