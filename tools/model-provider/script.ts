@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import type { ServerResponse } from "node:http";
+import { createRandom } from "../testing/random";
 import type { Question } from "./question";
 import { newId, type ReplyWriter, type Usage } from "./reply-writers";
 
@@ -41,7 +42,7 @@ export async function playScript(
   { response, arrivedAt }: { response: ServerResponse; arrivedAt: number },
 ): Promise<void> {
   const { steps = [], piecesPerSecond = 0, seed } = script;
-  const random = randomNumbers(seed ?? 1);
+  const random = createRandom(seed ?? 1);
   const began = performance.now();
   const closed = new Promise((resolve) => response.once("close", resolve));
   let count = 0;
@@ -53,7 +54,7 @@ export async function playScript(
         await Promise.race([new Promise((resolve) => response.once("drain", resolve)), closed]);
       return;
     }
-    const cut = Math.floor(random() * bytes.length);
+    const cut = random.below(bytes.length);
     for (const part of [bytes.subarray(0, cut), bytes.subarray(cut)]) {
       if (part.length > 0) response.write(part);
       await nextTurn();
@@ -63,7 +64,7 @@ export async function playScript(
   async function sendPieces(text: string, write: (piece: string) => string[]): Promise<void> {
     const letters = Array.from(text);
     while (letters.length > 0 && !response.destroyed) {
-      await send(write(letters.splice(0, 1 + Math.floor(random() * 8)).join("")));
+      await send(write(letters.splice(0, 1 + random.below(8)).join("")));
       count++;
       if (piecesPerSecond === 0) continue;
       const early = began + (count * 1000) / piecesPerSecond - performance.now();
@@ -93,12 +94,4 @@ export async function playScript(
   }
   await send(writer.end("complete"));
   response.end();
-}
-
-function randomNumbers(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
 }

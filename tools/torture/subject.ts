@@ -1,4 +1,4 @@
-import type { Random } from "./random";
+import type { Random } from "../testing/random";
 
 /**
  * One of the stores, and what must be true about it whenever its program ends. The state is what a user would see of

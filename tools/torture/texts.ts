@@ -1,4 +1,4 @@
-import type { Random } from "./random";
+import type { Random } from "../testing/random";
 
 /**
  * What the stored messages say. A text follows from the name that it begins with, so a reader knows every character

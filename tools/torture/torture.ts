@@ -6,7 +6,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { createRandom } from "./random";
+import { createRandom } from "../testing/random";
 import { createSmallDisk, type SmallDisk } from "./small-disk";
 import { subjects } from "./subjects";
 import { buildWriter, startWriter, type Writer } from "./writer-process";

@@ -11,7 +11,7 @@ import { buildSync } from "esbuild";
 import { hostBundle } from "../build/bundles.mjs";
 import { projectFolder } from "../setup/project.mjs";
 import { copyFolder } from "../testing/copy-folder";
-import { createRandom } from "./random";
+import { createRandom } from "../testing/random";
 import { createSmallDisk } from "./small-disk";
 import { TortureFailure } from "./torture";
 

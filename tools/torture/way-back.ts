@@ -12,7 +12,7 @@ import { isDeepStrictEqual } from "node:util";
 import { findProgram } from "@riziro/desktop/processes";
 import { buildSync } from "esbuild";
 import { hostBundle } from "../build/bundles.mjs";
-import { createRandom, type Random } from "./random";
+import { createRandom, type Random } from "../testing/random";
 import { TortureFailure } from "./torture";
 
 type Files = Record<string, { text: string; mode: number } | undefined>;

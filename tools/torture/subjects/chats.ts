@@ -1,4 +1,4 @@
-import type { Random } from "../random";
+import type { Random } from "../../testing/random";
 import type { Outcomes, Subject } from "../subject";
 import { freshName } from "../texts";
 import { openChats } from "./chat-writer";

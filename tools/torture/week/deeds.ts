@@ -4,7 +4,7 @@ import { rmSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { pressKeys } from "../../../e2e/frame/pressed-keys";
-import type { Random } from "../random";
+import type { Random } from "../../testing/random";
 import type { Computer } from "./computer";
 import type { Place } from "./ledger";
 import type { Others, Phone } from "./others";

@@ -4,7 +4,7 @@ import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { processesOf } from "../../../e2e/frame/processes";
 import { until } from "../../../e2e/frame/until";
-import type { Random } from "../random";
+import type { Random } from "../../testing/random";
 import type { Computer } from "./computer";
 import type { Others } from "./others";
 

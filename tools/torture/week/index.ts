@@ -10,7 +10,7 @@ import { memoryOf } from "../../../bench/memory";
 import { processesOf } from "../../../e2e/frame/processes";
 import { until } from "../../../e2e/frame/until";
 import { projectFolder } from "../../setup/project.mjs";
-import { createRandom, type Random } from "../random";
+import { createRandom, type Random } from "../../testing/random";
 import { TortureFailure } from "../torture";
 import { startComputer, type Computer } from "./computer";
 import { createDeeds, type Deed } from "./deeds";

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { wallTimesAfter, type Schedule } from "@riziro/shared/automations";
 import { afterEach, expect, test, vi } from "vitest";
-import { createRandom } from "../../../../tools/torture/random";
+import { createRandom } from "../../../../tools/testing/random";
 import { createAutomations, type AutomationsPorts } from ".";
 
 const HOUR_MS = 3_600_000;
