@@ -12,6 +12,7 @@ import {
 } from "./error-code";
 import { providerWordsOf } from "./error-details";
 import { classifyNetworkFailure, extractHttpStatus, type NetworkFailureKind } from "./failure-texts";
+import { adviceOnUnanswered } from "./unanswered";
 
 const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
   invalid_api_key: [FAILURE_TITLES.invalid_api_key, true],
@@ -98,15 +99,12 @@ function timeUntil(minutes: number): string {
   return minutes < 120 ? `约 ${minutes} 分钟后` : `约 ${Math.ceil(minutes / 60)} 小时后`;
 }
 
-/** What the host's client says of a request that got no answer, before what libraries shall know it by. */
-const OWN_WORDS = /^(.+) \((?:network error|no service): [\w-]+\)$/s;
-export const withRemedy = (sentence: string): string =>
-  sentence.includes("请") ? sentence : `${sentence}，请检查网络后重试`;
-
 /** Followed by the provider's own words where they add something. */
 function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, wayOut?: typeof SETTINGS] {
   const refusal = accountRefusalIn(raw);
   if (refusal) return [refusal.message];
+  const unanswered = adviceOnUnanswered(raw);
+  if (unanswered) return [unanswered];
   if (code === "login_expired") return [raw];
   if (code === "thinking_signature_invalid") return [THINKING_SIGNATURE_ERROR.message];
   const usedUp = PLAN_USED_UP.exec(raw);
@@ -116,8 +114,6 @@ function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, w
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
   if (known) return [known[1], known[2]];
   if (code === "invalid_api_key") return [CHECK_CHANNEL];
-  const own = OWN_WORDS.exec(raw)?.[1];
-  if (own) return [withRemedy(own)];
   const advice =
     REFUSALS.find(([isMeant]) => isMeant(raw))?.[1] ??
     (code === "network_error"

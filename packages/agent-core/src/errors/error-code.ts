@@ -3,6 +3,7 @@ import { accountRefusalIn } from "@riziro/shared/account";
 import { isEmptyAccount, isPromptTooLong, isThinkingSignatureError } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import { extractHttpStatus, isNetworkFailureText, isProviderBusyText, isServiceErrorText } from "./failure-texts";
+import { isUnanswered } from "./unanswered";
 
 interface Failure {
   kind: string;
@@ -30,6 +31,8 @@ export const REST_ASKED = /要求 (\d+) 秒后再试/;
 /** The first that fits decides, so the telling signs stand before the vague ones. */
 const RULES = [
   ["unknown_error", ({ said }) => DISK_FULL.test(said) || PROGRAM_KILLED.test(said)],
+  // Whatever the name of the service has in common with others.
+  ["network_error", ({ said }) => isUnanswered(said)],
   ["thinking_signature_invalid", ({ said }) => isThinkingSignatureError(said)],
   ["agent_runtime_not_found", says(/agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i)],
   ["empty_output", ({ kind }) => kind === "empty_output"],
@@ -45,7 +48,7 @@ const RULES = [
   ["rate_limited", says(REST_ASKED)],
   ["prompt_too_long", ({ text }) => isPromptTooLong(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],
-  ["network_error", ({ said }) => isNetworkFailureText(said) || / \(no service: [\w-]+\)$/.test(said)],
+  ["network_error", ({ said }) => isNetworkFailureText(said)],
   ["provider_error", ({ text, status }) => /overloaded/i.test(text) || status === 529],
   [
     "service_unavailable",

@@ -32,6 +32,7 @@ test.each([
   ["Provider finish_reason: insufficient_system_resource", "provider_error", "settings retry"],
   ["context_length_exceeded", "prompt_too_long", "settings compact"],
   ["socket hang up", "network_error", "settings retry"],
+  ["api.gptkey.cn 长时间没有回答 (network error: timeout)", "network_error", "settings retry"],
   ['529 {"error":{"message":"Overloaded"}}', "provider_error", "settings retry"],
   ["HTTP 503", "service_unavailable", "settings retry"],
   ["status 502 bad gateway from the load balancer", "service_error", "settings retry"],

@@ -1,5 +1,6 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
+import { wordsForLibrary } from "@riziro/agent-core/errors";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { LONGEST_WAIT_MS, longestSilenceMs, type Patience } from "@riziro/agent-core/patience";
 import { modelAsked, serviceLine } from "@riziro/model-client";
@@ -42,9 +43,7 @@ export function createConnection(
 
   function noted(error: unknown): unknown {
     if (!(error instanceof HttpFailure)) return error;
-    // By the English words the library knows that another try is worth it, and the run which advice to give.
-    const { code = error.kind } = (error.cause ?? {}) as { code?: string };
-    networkFailure = `${error.message} (${error.kind === "stranger" ? "no service" : "network error"}: ${code})`;
+    networkFailure = wordsForLibrary(error);
     return new Error(networkFailure);
   }
 

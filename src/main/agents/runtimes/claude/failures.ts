@@ -6,7 +6,7 @@ import {
   describeFailure,
   extractErrorDetails,
   failureOf,
-  withRemedy,
+  wordsForLibrary,
   type AgentErrorCode,
 } from "@riziro/agent-core/errors";
 import type { HttpFailure } from "@riziro/desktop/network";
@@ -34,11 +34,7 @@ export function describeFailedRequest(
   message: SDKAssistantMessage & RequestFailure,
   connection: HttpFailure | undefined,
 ): TypedAgentError {
-  if (connection) {
-    const code = (connection.cause as { code?: string } | undefined)?.code ?? connection.kind;
-    // The host's client knows better what went wrong, and with whom: the provider or the proxy.
-    return { ...describeFailure(`Connection error: ${code}`), message: withRemedy(connection.message) };
-  }
+  if (connection) return describeFailure(wordsForLibrary(connection));
   const sentence = sentenceOf(message);
   const [, code, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];
   if (code && ownWords) return failureOf(code, ownWords, sentence);
