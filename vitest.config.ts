@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig } from "vitest/config";
+import { patienceMs } from "./tools/testing/patience";
 
 /** Each has a process of its own: others would meet what their hosts still do, or the modules that they have replaced. */
 const apart = [
@@ -17,7 +18,7 @@ const patience = {
   setupFiles: ["tools/testing/patient-waits.ts"],
   testTimeout: 480_000,
   hookTimeout: 240_000,
-  expect: { poll: { timeout: 60_000 } },
+  expect: { poll: { timeout: patienceMs } },
 };
 
 const hostTests = {

@@ -78,14 +78,10 @@ test("agent and person see the same deck, and both see what became of it", async
     await page.locator(`[data-tab-id="${sessionId}"]`).click();
     await send(page, order);
     await goOn();
-    const slides = await until(
-      "the agent has seen it",
-      () => {
-        const pictures = picturesFor(provider).slice(before);
-        return pictures.length > 0 && pictures;
-      },
-      60_000,
-    );
+    const slides = await until("the agent has seen it", () => {
+      const pictures = picturesFor(provider).slice(before);
+      return pictures.length > 0 && pictures;
+    });
     return Promise.all(slides.map((slide) => colourOf(page, slide)));
   }
   expect(await seen("做一个演示文稿", "first.pptx")).toEqual(["5,0,0", "0,5,0"]);

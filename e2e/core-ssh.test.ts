@@ -44,7 +44,7 @@ test.runIf(hasSshServer())(
     // The key of the host is shown first; the person trusts it.
     picker.answerNext("信任并继续");
     await row.getByRole("button", { name: "打开" }).click();
-    await page.getByText("已打开环境：构建机").waitFor({ timeout: 120_000 });
+    await page.getByText("已打开环境：构建机").waitFor();
     await row.getByText("当前").waitFor();
     await page.keyboard.press("Escape");
     await page.getByRole("button", { name: "当前内核：构建机" }).waitFor();

@@ -23,7 +23,7 @@ test("with the main window closed, a reminder and an agent's question reach the 
     const notice = await until(`"${title}" is told`, () => notices.shown.find((shown) => shown.title === title));
     notice.click();
     const main = await until("the main window is there", () => riziro.windows().find((each) => each !== planning));
-    await until("it can be used", () => isUsable(main), 60_000);
+    await until("it can be used", () => isUsable(main));
     await reachWithPointer(main);
     return main;
   }

@@ -23,6 +23,7 @@ export async function installPlugin(
   await page.getByRole("button", { name: "从文件夹安装…" }).press("Enter");
   const card = page.getByRole("article", { name });
   await card.getByRole("button", { name: "查看并授权能力" }).and(page.locator(":enabled")).waitFor();
+  picker.answerNext(); // A plugin that wants little is not asked about: the next question is another one.
   await page.keyboard.press("Escape");
   await card.waitFor({ state: "detached" });
 }

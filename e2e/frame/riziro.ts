@@ -2,13 +2,9 @@ import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { chromium, type Browser, type Page } from "playwright-core";
+import { patienceMs } from "../../tools/testing/patience";
 import { startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { until } from "./until";
-
-/** Generous: on a machine that runs many tests at once a browser starts ten times slower. */
-const startLimitMs = 60_000;
-/** A wait ends when its condition holds, so patience costs only a test that fails. */
-const waitLimitMs = 60_000;
 
 const PORT_FILE = "DevToolsActivePort";
 
@@ -37,14 +33,10 @@ export async function startRiziro(options: HostOptions = {}): Promise<Riziro> {
 }
 
 async function firstWindow(windows: () => Page[]): Promise<Page> {
-  const page = await until(
-    "the main window can be used",
-    async () => {
-      const [first] = windows();
-      return first && (await isUsable(first)) && first;
-    },
-    startLimitMs,
-  );
+  const page = await until("the main window can be used", async () => {
+    const [first] = windows();
+    return first && (await isUsable(first)) && first;
+  });
   await moveAgain(page);
   await reachWithPointer(page);
   return page;
@@ -94,7 +86,7 @@ async function attach(host: HostProcess): Promise<Browser> {
     if (hasEnded) throw new Error("The host has ended.");
   });
   for (const context of browser.contexts()) {
-    context.setDefaultTimeout(waitLimitMs);
+    context.setDefaultTimeout(patienceMs);
     // Without a listener Playwright would answer for the host when a page asks whether it may be left.
     context.on("dialog", () => {});
   }
@@ -104,14 +96,10 @@ async function attach(host: HostProcess): Promise<Browser> {
 /** Attaches to a browser that is just starting with this profile and a DevTools port of the system's choice. */
 export async function attachToBrowser(profile: string, check = () => {}): Promise<Browser> {
   rmSync(path.join(profile, PORT_FILE), { force: true }); // left by an earlier browser
-  const port = await until(
-    "the browser tells its port",
-    () => {
-      check();
-      return portIn(profile);
-    },
-    startLimitMs,
-  );
+  const port = await until("the browser tells its port", () => {
+    check();
+    return portIn(profile);
+  });
   return connectToBrowser(port);
 }
 

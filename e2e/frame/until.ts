@@ -1,3 +1,5 @@
+import { patienceMs } from "../../tools/testing/patience";
+
 /** Each look costs the application something too, so those who wait long look less often. */
 const pauseAfter = (waitedMs: number) => Math.min(Math.max(20, waitedMs / 20), 250);
 
@@ -5,7 +7,7 @@ const pauseAfter = (waitedMs: number) => Math.min(Math.max(20, waitedMs / 20), 2
 export async function until<Value>(
   what: string,
   condition: () => Value | undefined | false | Promise<Value | undefined | false>,
-  limitMs = 60_000,
+  limitMs = patienceMs,
 ): Promise<Value> {
   const start = performance.now();
   for (;;) {

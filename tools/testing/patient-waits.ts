@@ -1,10 +1,11 @@
-/** A busy machine is ten times slower. A wait ends when its condition holds, so patience costs only a test that fails. */
+/** The waits of the test library are as patient as our own. */
 import { vi } from "vitest";
+import { patienceMs } from "./patience";
 import { slowness } from "./wine";
 
 const { waitFor, waitUntil } = vi;
 const patiently = (options?: number | object) =>
-  typeof options === "number" ? options : { timeout: 60_000 * slowness, interval: 20, ...options };
+  typeof options === "number" ? options : { timeout: patienceMs * slowness, interval: 20, ...options };
 vi.waitFor = (condition, options) => waitFor(condition, patiently(options));
 vi.waitUntil = (condition, options) => waitUntil(condition, patiently(options));
 if (slowness > 1) vi.setConfig({ testTimeout: 480_000 * slowness, hookTimeout: 240_000 * slowness });
