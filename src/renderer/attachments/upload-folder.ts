@@ -1,3 +1,4 @@
+import { nameSome } from "@riziro/shared";
 import type { FolderUploadRequest, LeftOutFile } from "@riziro/shared/messages";
 import { desktopAPI } from "../lib/desktop-api";
 import { nameOf } from "../lib/paths";
@@ -18,9 +19,8 @@ export async function uploadFolder(request: FolderUploadRequest): Promise<string
   const { path, leftOut } = uploaded;
   toast.success(`已上传文件夹「${nameOf(path)}」`);
   if (leftOut.length > 0) {
-    const named = leftOut.slice(0, 5).map(({ relativePath, reason }) => `${relativePath}（${reasons[reason]}）`);
-    const more = leftOut.length > named.length ? `等 ${leftOut.length} 项` : "";
-    toast.warning("有内容没有上传", { description: `${named.join("、")}${more}` });
+    const named = leftOut.map(({ relativePath, reason }) => `${relativePath}（${reasons[reason]}）`);
+    toast.warning("有内容没有上传", { description: nameSome(named) });
   }
   return path;
 }

@@ -1,10 +1,9 @@
 import { statSync } from "node:fs";
 import { hostname } from "node:os";
 import type { DesktopRuntime } from "@riziro/desktop";
-import { isRecord } from "@riziro/shared";
+import { isRecord, nameSome } from "@riziro/shared";
 import { createJsonDocument } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
-import { enumerate } from "./windows/ask-to-stop";
 
 /** Where the data has been used. Computers are given other names by their networks, and a mended one has other folders. */
 interface Place {
@@ -39,7 +38,7 @@ export function tellPersonOfCopy({ dialogs, layout, listStandby, computer = host
   if (known.length === 0 || others.length < known.length || standby.length === 0) return;
   const title = "这份数据来自另一台电脑";
   const text = [
-    `这些在这台电脑上也会自动工作：${enumerate(standby)}。`,
+    `这些在这台电脑上也会自动工作：${nameSome(standby)}。`,
     `如果「${others.at(-1)!.computer}」还在使用，定时任务会执行两遍，机器人的每条消息只会到其中一台。请在其中一台上停用它们。`,
   ].join("\n\n");
   void dialogs.showMessage({ kind: "info", title, text }).catch(() => {});

@@ -1,6 +1,7 @@
 /** The files of projects, without what their tools make again. */
 import { join } from "node:path";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
+import { nameSome } from "@riziro/shared";
 import { PROJECT_FILES_LABEL } from "../package-names";
 import type { BackupPorts } from "../ports";
 import type { Source } from "./package-file";
@@ -9,7 +10,6 @@ import type { Source } from "./package-file";
 const MADE_BY_TOOLS = new Set(["node_modules", ".venv", "venv", "__pycache__"]);
 /** In our own folder there. Sessions are packed for themselves, and the rest is of this computer alone. */
 const OURS_LEFT_OUT = ["sessions", "blobs", "mcp.local.json", "mcp.local.json.bak"];
-const MOST_NAMED = 5;
 
 export async function projectSources(
   { ignoredFoldersIn }: BackupPorts,
@@ -26,8 +26,7 @@ export async function projectSources(
   const told = ignored.filter(
     (folder) => !MADE_BY_TOOLS.has(folder.split("/").at(-1)!) && !folder.startsWith(".riziro"),
   );
-  if (told.length > 0)
-    warn(told.slice(0, MOST_NAMED).join("、") + (told.length > MOST_NAMED ? ` 等 ${told.length} 个` : ""));
+  if (told.length > 0) warn(nameSome(told, "个"));
   const source = (path: string, left: (name: string, path: string, isTop: boolean) => boolean): Source => ({
     path: join(rootPath, path),
     name: join(name, path).replaceAll("\\", "/"),

@@ -7,6 +7,7 @@ import { cp, mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { isDiskFull, isWithin } from "@riziro/storage/files";
 import { rootPlaces } from "@riziro/storage/root";
+import { nameSome } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { MergeContext } from "../interface";
@@ -26,7 +27,6 @@ import { readJson } from "./read-json";
 const FROM_PACKAGE = "包里的版本";
 const MOST_SET_ASIDE = 500;
 const LARGEST_SET_ASIDE = 10 * 1024 * 1024;
-const MOST_NAMED = 5;
 const DISK_FULL = "磁盘已满，导入没有完成。已经导入的内容都是完整的；腾出空间后再导入一次，会接着补齐。";
 
 export function importPackage(
@@ -177,8 +177,10 @@ async function restore(
   }
 
   if (leftOut.length > 0) {
-    const names = leftOut.slice(0, MOST_NAMED).map((path) => basename(path));
-    const all = names.join("、") + (leftOut.length > names.length ? `等 ${leftOut.length} 个文件` : "");
+    const all = nameSome(
+      leftOut.map((path) => basename(path)),
+      "个文件",
+    );
     warn(`这里和包里不一样的，保留了这里的：${all}。包里的（大文件除外）另存在“${FROM_PACKAGE}”文件夹里。`);
   }
 

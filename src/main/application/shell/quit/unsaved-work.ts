@@ -1,4 +1,5 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import { nameSome } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/storage/work";
 import type { QuitHold } from "./quit-passes";
 
@@ -15,7 +16,6 @@ interface UnsavedWork extends QuitHold {
   mayClose(window: DesktopWindow): Promise<boolean>;
 }
 
-const MOST_NAMED = 4;
 /** Who has given it up and stays all the same, because of something else, is asked again later. */
 const GIVEN_UP_MS = 30_000;
 
@@ -38,7 +38,7 @@ export function createUnsavedWork({ desktop, list, save }: UnsavedWorkPorts): Un
             kind: "warning",
             title: "有消息还没能保存",
             text: [
-              `${names.slice(0, MOST_NAMED).join("、")}${names.length > MOST_NAMED ? `等 ${names.length} 个会话` : ""}的新消息还没能写入磁盘，现在退出就会丢失。`,
+              `${nameSome(names, "个会话")}的新消息还没能写入磁盘，现在退出就会丢失。`,
               "请接好磁盘或腾出空间，Riziro 会自动补存。",
             ].join("\n\n"),
             buttons: [hasBegun ? "重试" : "不退出", "放弃这些消息并退出"],

@@ -1,6 +1,5 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-
-const MOST_NAMED = 4;
+import { nameSome } from "@riziro/shared";
 
 const ENDS = {
   restart: { deed: "重启会中断", buttons: ["中断并重启", "稍后重启"] },
@@ -8,11 +7,7 @@ const ENDS = {
   "last-window": { deed: "关闭最后一个窗口会退出 Riziro，并中断", buttons: ["中断并退出", "继续工作"] },
 } as const;
 
-export const enumerate = (names: readonly string[]): string =>
-  names.slice(0, MOST_NAMED).join("、") + (names.length > MOST_NAMED ? `等 ${names.length} 项` : "");
-
-const afterQuit = (standby: readonly string[]) =>
-  `退出后，这些也不再工作，直到再次打开 Riziro：${enumerate(standby)}。`;
+const afterQuit = (standby: readonly string[]) => `退出后，这些也不再工作，直到再次打开 Riziro：${nameSome(standby)}。`;
 
 /** Names what the end of the application would break off, and asks the person. Throws where nobody can be asked. */
 export async function askToStop(
@@ -24,7 +19,7 @@ export async function askToStop(
 ): Promise<boolean> {
   if (work.length === 0) return true;
   const { deed, buttons } = ENDS[end];
-  const named = enumerate(work);
+  const named = nameSome(work);
   if (whyUnavailable("file-dialogs")) throw new Error(`${deed}${named}。请等它们结束，或先停止它们。`);
   const answer = await dialogs.showMessage({
     ...(window && { window }),
