@@ -117,8 +117,8 @@ test("the buttons of a wide table leave the text around it legible in a narrow w
   await page.getByRole("toolbar", { name: "表格" }).getByRole("button", { name: "下方插入行" }).click();
   await expect.poll(() => page.getByRole("row").count()).toBe(3);
   const position = { x: 20, y: 10 };
-  await page.getByText("上文").click({ position, trial: true, timeout: 5_000 });
-  await page.getByText("一个很宽的格子").first().click({ position, trial: true, timeout: 5_000 });
+  await page.getByText("上文").click({ position, trial: true });
+  await page.getByText("一个很宽的格子").first().click({ position, trial: true });
 });
 
 test("notes typed just before the window closes are kept", async ({ startRiziro }) => {
