@@ -80,12 +80,12 @@ test.skipIf(process.platform === "win32")(ofLoginShell, async () => {
 
   const { env, shellPath } = await start(machine).executionEnv({
     ...TURN,
-    proxy: { address: "http://127.0.0.1:7890", exceptions: ["corp.cn"] },
+    proxy: { address: "http://127.0.0.1:7890", exceptions: ["corp.cn", "<local>"] },
   });
   expect(env).toMatchObject({
     PATH: expect.stringMatching(/^\/from\/profile:.*:\/of\/host/),
     HTTPS_PROXY: "http://127.0.0.1:7890",
-    NO_PROXY: expect.stringContaining("corp.cn"),
+    NO_PROXY: "corp.cn,localhost,127.0.0.1,::1",
   });
   expect(shellPath).toMatch(/\/bash$/);
   const folder = join(paths.shellSnapshotsDir, TURN.sessionId);

@@ -48,7 +48,9 @@ function proxyVariables({ env, platform }: Machine, proxy: ProxyInForce | undefi
   if (!proxy) return {};
   const { address, exceptions } = proxy;
   const given = (env["NO_PROXY"] ?? env["no_proxy"])?.split(",") ?? [];
-  const direct = [...new Set([...given, ...exceptions, "localhost", "127.0.0.1", "::1"])].join(",");
+  // Windows' own "<local>" says nothing to other programs, and a batch file that repeats it would look for a file.
+  const places = exceptions.filter((entry) => !/[<>]/.test(entry));
+  const direct = [...new Set([...given, ...places, "localhost", "127.0.0.1", "::1"])].join(",");
   const variables = { HTTP_PROXY: address, HTTPS_PROXY: address, NO_PROXY: direct };
   if (platform === "win32") return variables;
   // Some programs read only the one spelling, some only the other.
