@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { DesktopWindow, Release } from "@riziro/desktop";
 import { createSoon } from "@riziro/storage/work";
 import type { SavedWindowState } from "@riziro/shared/settings";
@@ -7,18 +8,15 @@ const SAVE_DELAY_MS = 500;
 
 /** Saves a window's place once it has been quiet for a moment, and at once when the window closes. */
 export function createPlaceKeeper(save: (place: SavedWindowState) => void) {
-  let waiting: { timer: NodeJS.Timeout; window: DesktopWindow } | undefined;
   let place: SavedWindowState | undefined;
-  const saveSoon = createSoon("[窗口] 保存窗口位置", () => place && save(place));
+  let quiet: NodeJS.Timeout | undefined;
+  const saveSoon = createSoon("[窗口] 保存窗口位置", () => save(place!));
   let releases: Release[] = [];
 
   function savePending(): void {
-    if (waiting) {
-      clearTimeout(waiting.timer);
-      place = placeToSave(waiting.window.state);
-      waiting = undefined;
-      saveSoon();
-    }
+    if (quiet) saveSoon();
+    clearTimeout(quiet);
+    quiet = undefined;
     saveSoon.now();
   }
 
@@ -28,13 +26,13 @@ export function createPlaceKeeper(save: (place: SavedWindowState) => void) {
       for (const release of releases) release();
       releases = [];
       if (!window) return;
-      let last = JSON.stringify(placeToSave(window.state));
+      place = placeToSave(window.state);
       const changed = () => {
-        const now = JSON.stringify(placeToSave(window.state));
-        if (now === last || window.state.isMinimized) return;
-        last = now;
-        clearTimeout(waiting?.timer);
-        waiting = { window, timer: setTimeout(savePending, SAVE_DELAY_MS) };
+        const now = placeToSave(window.state);
+        if (window.state.isMinimized || isDeepStrictEqual(now, place)) return;
+        place = now;
+        clearTimeout(quiet);
+        quiet = setTimeout(savePending, SAVE_DELAY_MS);
       };
       releases = [
         window.on("changed", changed),
