@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig } from "vitest/config";
-import { patienceMs } from "./tools/testing/patience";
+import { patienceMs } from "./tools/testing/patience.mjs";
 
 /** Each has a process of its own: others would meet what their hosts still do, or the modules that they have replaced. */
 const apart = [

@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { chromium, type Browser, type Page } from "playwright-core";
-import { patienceMs } from "../../tools/testing/patience";
+import { patienceMs } from "../../tools/testing/patience.mjs";
 import { startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { until } from "./until";
 

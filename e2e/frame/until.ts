@@ -1,4 +1,4 @@
-import { patienceMs } from "../../tools/testing/patience";
+import { patienceMs } from "../../tools/testing/patience.mjs";
 
 /** Each look costs the application something too, so those who wait long look less often. */
 const pauseAfter = (waitedMs: number) => Math.min(Math.max(20, waitedMs / 20), 250);

@@ -1,6 +1,6 @@
 /** The waits of the test library are as patient as our own. */
 import { vi } from "vitest";
-import { patienceMs } from "./patience";
+import { patienceMs } from "./patience.mjs";
 import { slowness } from "./wine";
 
 const { waitFor, waitUntil } = vi;

@@ -8,7 +8,9 @@ import { extractFromAll, frameWhere } from "./whole-page";
 import { placeOf, clamp, checkedSelector, type Target, type DoWork } from "./work";
 
 const DEFAULT_ELEMENTS = 120;
-const DRAWING_MS = 2000;
+/** So often a page is looked at that has loaded, asks for nothing more and is still empty. */
+const LOOKS = 20;
+const DRAWING_LIMIT_MS = 10_000;
 
 /** How the agent learns what a page shows. */
 export function reading(work: DoWork) {
@@ -17,13 +19,12 @@ export function reading(work: DoWork) {
       work(target, async ({ page, tab, session, signal }) => {
         try {
           let { elements, total } = await readElements(page, count, signal);
-          // Applications draw themselves a moment after their page has loaded.
-          for (
-            const begun = performance.now();
-            tab.state.url && total === 0 && performance.now() - begun < DRAWING_MS;
-          ) {
+          // Applications draw themselves a moment after their page has loaded, with what they ask for then.
+          const end = performance.now() + DRAWING_LIMIT_MS;
+          for (let looks = 0; tab.state.url && total === 0 && looks < LOOKS && performance.now() < end; looks++) {
             await pause(100, signal);
             ({ elements, total } = await readElements(page, count, signal));
+            if (page.requests.pending > 0) looks = 0;
           }
           assertGoesOn(signal);
           page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });

@@ -28,6 +28,9 @@ const pages: Record<string, string> = {
       });
     };
     draw(); setInterval(draw, 30); setTimeout(() => rows.unshift("白茶"), 500)</script>`,
+  "/slow": `<main></main><script>
+    fetch("/late").then((answer) => answer.text()).then((text) => (document.querySelector("main").innerHTML = text))</script>`,
+  "/late": "<h1>终于来了</h1>",
   "/opener": `<button onclick="window.open('/login')">登录</button>`,
   "/login": `<button onclick="window.close()">允许</button>`,
   "/editor": `<div style="position:relative"><div style="overflow:hidden;width:3px;height:0"><textarea
@@ -45,7 +48,8 @@ const pages: Record<string, string> = {
     document.querySelector("[role=slider]").onkeydown = ({ key, target }) =>
       (target.ariaValueNow = +target.ariaValueNow + { ArrowLeft: -5, ArrowRight: 5 }[key]);</script>`,
 };
-const site = await startLoopbackServer(({ url }, response) => {
+const site = await startLoopbackServer(async ({ url }, response) => {
+  if (url === "/late") await new Promise((resolve) => setTimeout(resolve, 3_000));
   response.setHeader("content-type", "text/html; charset=utf-8").end(`<!doctype html>${pages[url!] ?? ""}`);
 });
 let browser: AgentBrowser;
@@ -96,6 +100,10 @@ test("what a page draws anew is found in its old place, and never taken for its 
   // The last one, whether or not the first has come already.
   expect(await click("删除", -1)).toMatchObject({ status: "verified" });
   expect(await read("document.querySelector('output').value")).toBe("删除了普洱");
+});
+
+test("a page that is empty until its site has answered is read after that", async () => {
+  expect((await open("/slow")).lines).toEqual(["heading 终于来了"]);
 });
 
 test("an agent hears what came of a click", async () => {
