@@ -36,6 +36,7 @@ import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
 import { wireTaskService } from "./wiring/task-service";
+import { wireWaitingMessages } from "./wiring/waiting-messages";
 
 export interface Host {
   /** The rows may be changed until `start` is called. */
@@ -84,6 +85,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
   wireTaskService(areas, { shared });
+  wireWaitingMessages(areas, shared);
   wireHousekeeping(areas, captures);
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas), shared });

@@ -68,11 +68,9 @@ export function wireShell(base: Base) {
       run: runProcess,
     }),
   );
-  registerDraftHandlers(
-    desktop.messages,
-    createDraftStore(layout.draftsDir),
-    createHeldFiles(join(layout.draftsDir, "held-files")),
-  );
+  const drafts = createDraftStore(layout.draftsDir);
+  const heldFiles = createHeldFiles(join(layout.draftsDir, "held-files"));
+  registerDraftHandlers(desktop.messages, drafts, heldFiles);
   registerScratchPadHandlers(
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),
@@ -122,6 +120,8 @@ export function wireShell(base: Base) {
 
   return {
     ...windows,
+    drafts,
+    heldFiles,
     showMainWindow,
     showWindowBeside,
     openSession,

@@ -3,7 +3,7 @@
  * and the person may still take a file back.
  */
 import { isCoreSessionId } from "@riziro/shared/core-target";
-import type { HeldFile } from "@riziro/shared/messages";
+import { heldFileAt, heldPathOf, isHeld } from "@riziro/shared/waiting-messages";
 import { nameOf } from "../lib/paths";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
@@ -11,15 +11,6 @@ import { toast } from "../lib/toast";
 import { emptyDatabase } from "../state/drafts/earlier-drafts";
 import type { FileKeeper } from "./file-keeper";
 import { uploadFolder } from "./upload-folder";
-
-const PREFIX = "held:";
-
-export const isHeld = (localPath: string) => localPath.startsWith(PREFIX);
-
-function heldFileAt(localPath: string): HeldFile {
-  const end = localPath.lastIndexOf("/");
-  return { sessionId: localPath.slice(PREFIX.length, end), id: localPath.slice(end + 1) };
-}
 
 /** The bytes as they are now: a `File` only points at the disk. */
 const hold = async (localPath: string, file: Blob) =>
@@ -31,7 +22,7 @@ const NEWLY_ATTACHED = "attached:";
 export const sessionKeeper = (sessionId: string): FileKeeper => ({
   async save(file, mediaType) {
     const id = crypto.randomUUID();
-    const localPath = `${PREFIX}${sessionId}/${id}`;
+    const localPath = heldPathOf({ sessionId, id });
     await hold(localPath, file);
     return { id, filename: file.name, mediaType, localPath, size: file.size };
   },

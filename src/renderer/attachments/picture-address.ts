@@ -1,7 +1,8 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
+import { isHeld } from "@riziro/shared/waiting-messages";
 import { createContext, use, useEffect, useState } from "react";
 import { desktopAPI } from "../lib/desktop-api";
-import { isHeld, readHeldFile } from "./held-files";
+import { readHeldFile } from "./held-files";
 
 /** As much of a file as it takes to show it. The host decides whether the path may be read. */
 export type ShownAttachment = Pick<ChatAttachment, "localPath" | "filename" | "mediaType" | "problem">;

@@ -1,4 +1,5 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
+import { isHeld } from "@riziro/shared/waiting-messages";
 import { useCallback } from "react";
 import { desktopAPI } from "../lib/desktop-api";
 import { textOfBase64 } from "../lib/base64";
@@ -6,7 +7,7 @@ import { useHostData } from "../lib/use-host-data";
 import { Button } from "../ui/button";
 import { Dialog } from "../ui/dialog";
 import { StatusNotice } from "../ui/status-notice";
-import { isHeld, readHeldFile } from "./held-files";
+import { readHeldFile } from "./held-files";
 
 const MOST_SHOWN = 100_000;
 

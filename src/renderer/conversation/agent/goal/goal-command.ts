@@ -7,6 +7,7 @@ import {
   type GoalSubcommand,
 } from "@riziro/shared/goals";
 import { partsOfDraft } from "@riziro/shared/quotes";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
@@ -14,7 +15,7 @@ import type { Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { bindingAtomOf } from "../binding";
-import { buildMessageText, releaseFiles, type AgentMessage } from "../sending/agent-message";
+import { buildMessageText, releaseFiles } from "../sending/agent-message";
 import { goalDialogsOf } from "./goal-dialogs";
 
 export const isGoalCommand = ({ text }: AgentMessage): boolean => parseGoalCommand(text).type !== "not_goal";

@@ -2,24 +2,15 @@
  * The messages that wait for a session's turn to end. The host keeps them, so that they outlast tab and page, and only one
  * window can take a message out.
  */
+import { afterTurn, type AgentMessage, type WaitingMessages } from "@riziro/shared/waiting-messages";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { Store } from "../../../state";
 import { openKeptDrafts } from "../../../state/drafts/kept-drafts";
-import type { AgentMessage } from "../sending/agent-message";
 
 export type Placement = "before" | "after";
 
-interface StoredQueue {
-  messages: readonly AgentMessage[];
-  /** The last turns whose ends have let a message go. Every window hears of an end, some late, and only one may act. */
-  endedTurns?: readonly string[];
-  /** Whose change it was last: two windows that do the same must not both believe that it was theirs. */
-  changeId?: string;
-}
-
-const turnsKept = 20;
-const kept = openKeptDrafts<StoredQueue>("waiting-messages", "排队的消息");
-const emptyQueue: StoredQueue = { messages: [] };
+const kept = openKeptDrafts<WaitingMessages>("waiting-messages", "排队的消息");
+const emptyQueue: WaitingMessages = { messages: [] };
 const atoms = new Map<string, PrimitiveAtom<readonly AgentMessage[]>>();
 
 /** Empty until `readQueue` has been called. */
@@ -41,7 +32,7 @@ export const followQueues = (store: Store): (() => void) =>
     for (const [sessionId, queue] of changes) store.set(queueAtomOf(sessionId), (queue ?? emptyQueue).messages);
   });
 
-type Edit = (queue: StoredQueue) => Partial<StoredQueue> | undefined;
+type Edit = (queue: WaitingMessages) => Partial<WaitingMessages> | undefined;
 
 async function change(store: Store, sessionId: string, edit: Edit): Promise<void> {
   await takeOut(store, sessionId, edit);
@@ -73,11 +64,7 @@ export const takeMessage = (store: Store, sessionId: string, id: string) =>
 
 /** The first message, once for each turn that ends. */
 export const takeNext = (store: Store, sessionId: string, endedTurn: string) =>
-  takeOut(store, sessionId, ({ messages, endedTurns = [] }) => {
-    // Another window may be putting a message in at this very moment, and then takes it out itself.
-    if (messages.length === 0 || endedTurns.includes(endedTurn)) return undefined;
-    return { messages: messages.slice(1), endedTurns: [...endedTurns, endedTurn].slice(-turnsKept) };
-  });
+  takeOut(store, sessionId, (queue) => afterTurn(queue, endedTurn));
 
 export const moveMessage = (store: Store, sessionId: string, movedId: string, targetId: string, placement: Placement) =>
   change(store, sessionId, ({ messages }) => {

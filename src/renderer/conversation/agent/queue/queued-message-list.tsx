@@ -1,4 +1,5 @@
 import { draftInWords } from "@riziro/shared/quotes";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { useStore } from "jotai";
 import { CornerUpLeft, GripVertical, ListEnd, Paperclip, SendHorizontal, Trash2 } from "lucide-react";
 import { useEffect, type KeyboardEvent } from "react";
@@ -7,7 +8,6 @@ import { mentionNameOf } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { useRowDrag } from "../../../ui/row-drag";
 import { Tooltip } from "../../../ui/tooltip";
-import type { AgentMessage } from "../sending/agent-message";
 import type { Placement } from "./message-queue";
 
 interface QueuedMessageListProps {

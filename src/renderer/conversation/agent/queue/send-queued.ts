@@ -1,10 +1,10 @@
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { atom } from "jotai";
 import { comesTrue } from "../../../lib/comes-true";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
-import type { AgentMessage } from "../sending/agent-message";
 import { isListening, refusalText, sendAtOnce, sendTurn } from "../sending/send-turn";
 import { enqueue, putFirst, takeMessage, takeNext } from "./message-queue";
 

@@ -7,8 +7,8 @@ import type {
   RewindTarget,
 } from "@riziro/shared/messages";
 import { withIncluded } from "@riziro/shared/sessions";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { atom } from "jotai";
-import type { AgentMessage } from "../sending/agent-message";
 
 /** What the person has asked for. */
 export interface RewindOrder {

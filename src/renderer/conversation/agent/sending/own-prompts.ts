@@ -1,7 +1,8 @@
 import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { resolveMessageAuthorForDisplay } from "@riziro/shared/provenance";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { wholeTextsOf } from "../../../state/agents";
-import { newMessage, type AgentMessage } from "./agent-message";
+import { newMessage } from "./agent-message";
 
 /** What other agents, programs and the host have said must never be said again in the person's name. */
 const foreignAuthors = ["agent", "system", "external"];

@@ -1,4 +1,5 @@
 import { isTaskEnd, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
@@ -6,7 +7,7 @@ import { markCore, openSession, type Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { retryGoal } from "../goal/goal-command";
-import { newMessage, type AgentMessage } from "./agent-message";
+import { newMessage } from "./agent-message";
 import { isOwnPrompt, lastCause, promptAgain } from "./own-prompts";
 import { returnToComposer, submitAgentMessage } from "./send-draft";
 

@@ -1,5 +1,6 @@
 import { MAYBE_SENT } from "@riziro/shared/core";
 import { draftOfMessage } from "@riziro/shared/quotes";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { attachmentsIn, entryOf } from "../../../attachments";
 import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
@@ -10,7 +11,7 @@ import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
 import { enqueue } from "../queue/message-queue";
 import { sendAfterStop } from "../queue/send-queued";
-import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
+import { agentTrayOf, newMessage } from "./agent-message";
 import { isCompaction, isListening, refusalText, sendTurn, stoppedSessions } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */

@@ -1,5 +1,6 @@
 import { messageOfDraft } from "@riziro/shared/quotes";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { mentionsOf, type AgentMessage } from "@riziro/shared/waiting-messages";
 import { comesTrue } from "../../../lib/comes-true";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -9,7 +10,7 @@ import { areChannelsReadAtom } from "../../../state/channels/channel-list";
 import { isLocalThereAtom } from "../../../state/core-target/core-target-atoms";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
-import { buildMessageText, releaseFiles, mentionsOf, type AgentMessage } from "./agent-message";
+import { buildMessageText, releaseFiles } from "./agent-message";
 
 export const COMPACT_COMMAND = "/compact";
 

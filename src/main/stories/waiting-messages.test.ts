@@ -1,0 +1,43 @@
+/** The person has written on while the agent works, and closed the main window. Only their plans are still open. */
+import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import type { AgentMessage, WaitingMessages } from "@riziro/shared/waiting-messages";
+import { heldPathOf } from "@riziro/shared/waiting-messages";
+import { expect, test } from "vitest";
+import { startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome();
+
+test("what waits for the end of a turn is sent with its files though no page is there, one with each end", async ({
+  onTestFinished,
+}) => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { page, sessionId, provider, desktop } = host;
+  const file = { sessionId, id: randomUUID() };
+  await page.call("drafts:hold-file", file, Buffer.from("a,1"));
+  const table = { id: "1", filename: "表.csv", mediaType: "text/csv", size: 3, localPath: heldPathOf(file) };
+  const message = (text: string, attachments: AgentMessage["attachments"] = []) => ({
+    id: randomUUID(),
+    text,
+    attachments,
+  });
+  const messages = [message("第二问", [table]), message("第三问")];
+  await page.call("drafts:exchange", "waiting-messages", sessionId, null, { messages } satisfies WaitingMessages);
+  provider.play(
+    { steps: [{ say: "答" }, { waitMs: 1000 }, { say: "一" }] },
+    { steps: [{ say: "答二" }] },
+    { steps: ["silence"] },
+  );
+  await host.send("第一问");
+  await page.call("planning:open-window");
+  const [main] = desktop.windows.all();
+  await main!.userCloses();
+  expect(desktop.windows.all()).not.toContain(main);
+
+  await until(() => host.asked().length === 3);
+  expect(host.asked()[2]).toMatch(/第一问.*答.*第二问.*答二.*第三问/);
+  const [, path] = /- 表\.csv: ([^\\]+)/.exec(host.asked()[1]!)!;
+  expect(readFileSync(path!, "utf8")).toBe("a,1");
+});
