@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readlink, rm, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
-import { replaceFolder, settleReplacements } from "@riziro/storage/files";
+import { diskReason, replaceFolder, settleReplacements } from "@riziro/storage/files";
 import {
   copySkillDirectory,
   GLOBAL_BOOKKEEPING,
@@ -119,12 +119,15 @@ async function syncFlatAliases(runtimeFolder: string, current: string, slugs: Re
       console.warn(`[全局 Skill] 清理扁平兼容路径失败: ${alias}`, error);
     }
   }
+  const failures: unknown[] = [];
   for (const slug of slugs) {
     if (taken.has(slug)) continue;
-    const [alias, target] = [join(runtimeFolder, slug), join(runtimeFolder, current, "skills", slug)];
-    await symlink(target, alias, "junction").catch((error: unknown) =>
-      console.warn(`[全局 Skill] 创建扁平兼容路径失败: ${alias} -> ${target}`, error),
-    );
+    const target = join(runtimeFolder, current, "skills", slug);
+    await symlink(target, join(runtimeFolder, slug), "junction").catch((error: unknown) => failures.push(error));
+  }
+  // Some disks know no links, and then none of them can be made.
+  if (failures.length > 0) {
+    console.warn(`[全局 Skill] ${failures.length} 个扁平兼容路径没能创建: ${diskReason(failures[0])}`);
   }
 }
 
