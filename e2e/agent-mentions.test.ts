@@ -79,4 +79,12 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
     "年度 报告.md",
     "__init__.py",
   ]);
+  const question = messagesOf(page, "user").last();
+  await question.locator("[data-file-chip$='素材/'] svg.lucide-folder").waitFor();
+
+  // Who edits it finds the chips again.
+  await question.hover();
+  await question.getByRole("button", { name: "修改重发" }).click();
+  const edited = page.getByRole("textbox", { name: "编辑消息" });
+  await expect.poll(() => edited.locator("[data-chip]").allTextContents()).toEqual(written.slice(0, -1));
 });

@@ -12,6 +12,10 @@ export function joinPath(root: string, path: string): string {
   return root.replace(/[\\/]+$/, "") + separator + path;
 }
 
+/** So that it is known for one wherever it is named. */
+export const asFolder = (path: string) => joinPath(path, "");
+export const isAsFolder = (path: string) => /[\\/]$/.test(path);
+
 /** Undefined for what does not lie below the folder. */
 export const pathBelow = (folder: string, path: string) =>
   path.startsWith(folder) && /^[\\/]./.test(path.slice(folder.length)) ? path.slice(folder.length + 1) : undefined;
@@ -24,6 +28,7 @@ export interface PathMove {
 /** Where a path leads now. What lies in a folder moves with it, and all else stays. */
 export function afterMove({ from, to }: PathMove, path: string): string {
   const below = pathBelow(from, path);
+  if (path === asFolder(from)) return asFolder(to);
   return path === from ? to : below === undefined ? path : joinPath(to, below);
 }
 

@@ -11,6 +11,7 @@ import {
   FileText,
   Folder,
 } from "lucide-react";
+import { isAsFolder } from "../lib/paths";
 
 const kinds = [
   { Icon: FileImage, names: /\.(png|jpe?g|gif|webp|svg|bmp|ico|avif|heic|heif|tiff?|jxl|ps[bd]|ai|eps)$/i },
@@ -33,7 +34,11 @@ interface FileTypeIconProps {
   colour?: string;
 }
 
-export function FileTypeIcon({ name, isDirectory = false, colour = "text-muted-foreground" }: FileTypeIconProps) {
+export function FileTypeIcon({
+  name,
+  isDirectory = isAsFolder(name),
+  colour = "text-muted-foreground",
+}: FileTypeIconProps) {
   const Icon = isDirectory ? Folder : (kinds.find(({ names }) => names.test(name))?.Icon ?? File);
   return <Icon aria-hidden className={`size-4 shrink-0 ${colour}`} />;
 }

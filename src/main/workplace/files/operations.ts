@@ -14,6 +14,9 @@ import { SKIPPED_FILES } from "./skipped-names";
 const MEASURED_ENTRIES = 1000;
 const byName = new Intl.Collator("zh-CN", { numeric: true });
 
+/** Folders first, and behind all others what agents and programs keep for themselves. */
+const rankOf = ({ name, isDirectory }: DirectoryEntry) => (name.startsWith(".") ? 2 : 0) + (isDirectory ? 0 : 1);
+
 async function listFolder(real: string, shownAs: string): Promise<DirectoryEntry[]> {
   const isHidden = (name: string) =>
     SKIPPED_FILES.has(name) ||
@@ -33,7 +36,7 @@ async function listFolder(real: string, shownAs: string): Promise<DirectoryEntry
       };
     }),
   );
-  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || byName.compare(a.name, b.name));
+  return entries.sort((a, b) => rankOf(a) - rankOf(b) || byName.compare(a.name, b.name));
 }
 
 async function moveToFreeName(from: string, to: string): Promise<void> {

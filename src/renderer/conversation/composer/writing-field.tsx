@@ -1,6 +1,15 @@
 import { chipText } from "@riziro/shared/quotes";
 import { useAtom, useStore } from "jotai";
-import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import type { Ref, RefObject } from "react";
 import { flushSync } from "react-dom";
 import type { DraftAtom } from "./draft";
@@ -26,7 +35,7 @@ let loadedEditor: { mountEditor: typeof mountEditor } | undefined;
 const mayTakeFocus = () => !document.querySelector(":focus-visible");
 
 /** The editor is heavy and comes a moment after the window. Until then a plain field takes the keys. */
-export function WritingField({ ref, draft, isRich, rules, placeholder, isDisabled }: WritingFieldProps) {
+export function WritingField({ ref, draft, isRich, rules, label, placeholder, isDisabled }: WritingFieldProps) {
   const store = useStore();
   const [code, setCode] = useState(loadedEditor);
   const place = useRef<HTMLDivElement>(null);
@@ -36,7 +45,8 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
   const editor = useRef<MountedEditor>(null);
   const legacy = useRef<Legacy>(null);
   const currentRules = useEffectEvent(() => rules);
-  const currentState = useEffectEvent(() => ({ placeholder, isDisabled }));
+  const state = useMemo(() => ({ ...(label && { label }), placeholder, isDisabled }), [label, placeholder, isDisabled]);
+  const currentState = useEffectEvent(() => state);
   const heights = useFieldHeights();
 
   useImperativeHandle(
@@ -105,7 +115,7 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
     };
   }, [code, store, draft, isRich]);
 
-  useLayoutEffect(() => editor.current?.show({ placeholder, isDisabled }), [placeholder, isDisabled]);
+  useLayoutEffect(() => editor.current?.show(state), [state]);
 
   return (
     <div style={heights} className="riziro-writing mx-1 mt-2 max-h-[40vh] overflow-y-auto px-3 py-1 text-reading">
@@ -118,8 +128,7 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
           onComposing={onComposing}
           draft={draft}
           rules={rules}
-          placeholder={placeholder}
-          isDisabled={isDisabled}
+          {...state}
         />
       )}
     </div>

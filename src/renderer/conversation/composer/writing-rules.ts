@@ -12,15 +12,17 @@ export interface WritingRules {
 
 /** How the field meets the user. */
 export interface FieldState {
+  /** Its name. Without one it is the composer, to which the focus returns. */
+  label?: string;
   placeholder: string;
   isDisabled: boolean;
 }
 
-export const fieldMarks = ({ placeholder, isDisabled }: FieldState) => ({
-  "aria-label": "消息",
+export const fieldMarks = ({ label, placeholder, isDisabled }: FieldState) => ({
+  "aria-label": label ?? "消息",
   "aria-placeholder": placeholder,
   ...(isDisabled && { "aria-disabled": "true" as const }),
-  "data-riziro-navigation-home": "",
+  ...(!label && { "data-riziro-navigation-home": "" }),
 });
 
 const longTextLength = 2000;

@@ -51,6 +51,8 @@ function createPanelState(sessionId: string) {
     ),
     expanded: atom<ReadonlySet<string>>(new Set<string>()),
     selected: atom<readonly string[]>([]),
+    /** Those among the listed rows. */
+    folders: new Set<string>(),
     /** The row that comes into view as soon as it is drawn. */
     revealed: atom<string | null>(null),
     renamed: atom<string | null>(null),

@@ -1,4 +1,5 @@
 import { MENTIONS_DRAG_TYPE, mentionsIn } from "@riziro/shared/quotes";
+import { asFolder } from "../../../lib/paths";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { addToComposer, agentStateOf } from "../../../state/agents";
@@ -19,7 +20,7 @@ export const mentionDrops = (store: Store, sessionId: string) => ({
 
 /** A folder that the session was given stands in the message that it is for. */
 export const mentionFolder = (store: Store, sessionId: string) => (path: string) =>
-  addToComposer(store, sessionId, { mention: { kind: "file", id: path } });
+  addToComposer(store, sessionId, { mention: { kind: "file", id: asFolder(path) } });
 
 /** Files go along with the next message. */
 export const takeFiles = (store: Store, sessionId: string) => (files: File[], folders: File[]) =>

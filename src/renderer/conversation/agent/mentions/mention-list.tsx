@@ -14,6 +14,7 @@ import {
 } from "react";
 import type { Ref } from "react";
 import { createPortal } from "react-dom";
+import { asFolder } from "../../../lib/paths";
 import { floatingSurface } from "../../../ui/floating";
 import { optionId } from "../../../ui/option-list";
 import { placeBeside } from "../../../ui/place-beside";
@@ -43,9 +44,11 @@ const isWritten = ({ id, isWhole }: Suggestion, query: string) => isWhole && id 
 function takeAnswer({ isCurrent, answer, enter }: Question): void {
   if (!answer || !enter) return;
   // Whoever has pressed Enter may have written on since.
-  if (answer[0] && !isWritten(answer[0], enter.typed.query)) enter.typed.choose(answer[0].id);
+  if (answer[0] && !isWritten(answer[0], enter.typed.query)) choose(enter.typed, answer[0]);
   else if (isCurrent) enter.typed.dismiss(enter.press);
 }
+
+const choose = (typed: TypedMention, { id, icon }: Suggestion) => typed.choose(icon === "folder" ? asFolder(id) : id);
 
 const typingPauseMs = 60;
 const icons = {
@@ -124,7 +127,7 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
       return false;
     } else if (step) setSelected((Math.max(active, step < 0 ? 0 : -1) + step + rows.length) % rows.length);
     else if (key === "Tab" && row.icon === "folder") expand(row);
-    else if (key === "Enter" || key === "Tab") typed.choose(row.id);
+    else if (key === "Enter" || key === "Tab") choose(typed, row);
     else return (key === "ArrowRight" || key === "ArrowLeft") && expand(row, key === "ArrowRight");
     return true;
   }
@@ -185,7 +188,7 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
               title={row.icon === "session" || row.id === row.label ? undefined : row.id}
               style={{ paddingLeft: `calc(var(--spacing) * ${2 + 4 * row.depth})` }}
               onPointerMove={() => setSelected(place)}
-              onClick={({ detail }) => (row.children && detail < 2 ? expand(row) : typed.choose(row.id))}
+              onClick={({ detail }) => (row.children && detail < 2 ? expand(row) : choose(typed, row))}
               className="flex h-7 cursor-default items-center gap-1.5 rounded-sm pr-2 aria-selected:bg-hover"
             >
               <RowContent row={row} isOpen={expanded.has(row.id)} isActive={place === active} />

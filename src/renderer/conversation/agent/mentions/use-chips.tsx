@@ -10,10 +10,7 @@ import { MentionList, type MentionListHandle } from "./mention-list";
 /** Gives a session's composer its chips: those that are typed, and those that other views send. Draw `list`. */
 export function useChips(session: AgentSessionRecord, composer: RefObject<ComposerHandle | null>) {
   const store = useStore();
-  const [typed, setTyped] = useState<TypedMention>();
-  const list = useRef<MentionListHandle>(null);
   const pending = useAtomValue(pendingChipsAtom);
-  useSkillNames(store, session.workspaceId);
 
   useEffect(() => {
     const own = store.get(pendingChipsAtom).filter(({ sessionId }) => sessionId === session.id);
@@ -25,6 +22,16 @@ export function useChips(session: AgentSessionRecord, composer: RefObject<Compos
     }
     if (own.some((each) => "chip" in each)) composer.current?.focus();
   }, [store, pending, session.id, composer]);
+
+  return useTypedChips(session);
+}
+
+/** For any field in which the person writes to a session's agent. Draw `list`. */
+export function useTypedChips(session: AgentSessionRecord) {
+  const store = useStore();
+  const [typed, setTyped] = useState<TypedMention>();
+  const list = useRef<MentionListHandle>(null);
+  useSkillNames(store, session.workspaceId);
 
   const rules: ChipRules = {
     labelOf: (mention) => mentionNameOf(store, mention),

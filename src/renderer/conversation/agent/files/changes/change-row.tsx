@@ -35,7 +35,7 @@ export function ChangeRow({
   state,
   children,
 }: ChangeRowProps) {
-  const { cwd } = usePlaces();
+  const places = usePlaces();
   const line = useRef<HTMLDivElement>(null);
   const isWhereTheyWere = useRef(isSelected);
   useEffect(() => {
@@ -49,7 +49,7 @@ export function ChangeRow({
         data-file-row
         title={legiblePath(path)}
         draggable
-        onDragStart={({ dataTransfer }) => dragAsMentions(dataTransfer, cwd, [path])}
+        onDragStart={({ dataTransfer }) => dragAsMentions(dataTransfer, places, [path])}
         onClick={({ detail }) => detail <= 1 && onClick()}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-sm text-start -outline-offset-2"
       >

@@ -23,7 +23,8 @@ interface EntryMenuProps {
 /** For one of several selected rows it acts on all of them. */
 export function EntryMenu({ entry: { path, isDirectory }, preview = {}, onDetach, onDelete }: EntryMenuProps) {
   const store = useStore();
-  const { sessionId, access, cwd } = usePlaces();
+  const places = usePlaces();
+  const { sessionId, access } = places;
   const state = panelStateOf(sessionId);
   const selected = useAtomValue(state.selected);
   const paths = onDelete && selected.includes(path) ? selected : [path];
@@ -43,7 +44,7 @@ export function EntryMenu({ entry: { path, isDirectory }, preview = {}, onDetach
     <>
       <MenuItem
         icon={<MessageSquarePlus />}
-        onSelect={() => addToComposer(store, sessionId, ...paths.map((each) => ({ mention: mentionOf(cwd, each) })))}
+        onSelect={() => addToComposer(store, sessionId, ...paths.map((each) => ({ mention: mentionOf(places, each) })))}
       >
         添加到聊天{count}
       </MenuItem>

@@ -31,7 +31,8 @@ export interface EntryRowProps {
 export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete }: EntryRowProps) {
   const { name, path, isDirectory, size } = entry;
   const store = useStore();
-  const { sessionId, access, cwd } = usePlaces();
+  const places = usePlaces();
+  const { sessionId, access } = places;
   const state = panelStateOf(sessionId);
   const row = useRef<HTMLDivElement>(null);
   const [selected, setSelected] = useAtom(state.selected);
@@ -85,7 +86,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
 
   function onDragStart({ dataTransfer }: DragEvent): void {
     const paths = isSelected ? selected : [path];
-    dragAsMentions(dataTransfer, cwd, paths);
+    dragAsMentions(dataTransfer, places, paths);
     if (!onDetach) dataTransfer.setData(PATHS_DRAG_TYPE, JSON.stringify(paths));
   }
 

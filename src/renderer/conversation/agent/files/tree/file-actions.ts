@@ -4,12 +4,22 @@ import type { FileAccess } from "@riziro/shared/messages";
 import { MENTIONS_DRAG_TYPE, mentionToken, type Mention } from "@riziro/shared/quotes";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
-import { afterMove, joinPath, lastPartOf, nameOf, parentOf, pathBelow, type PathMove } from "../../../../lib/paths";
+import {
+  afterMove,
+  asFolder,
+  joinPath,
+  lastPartOf,
+  nameOf,
+  parentOf,
+  pathBelow,
+  type PathMove,
+} from "../../../../lib/paths";
 import { toast } from "../../../../lib/toast";
 import type { Store } from "../../../../state";
 import { moveMentions } from "../../../../state/agents";
 import { movePreviews } from "../../../../state/previews/move-previews";
 import { panelStateOf } from "../panel-state";
+import { foldersOf, type SessionPlaces } from "../session-places";
 
 export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
 
@@ -58,9 +68,13 @@ export async function trashFiles(paths: readonly string[], access: FileAccess): 
   if (moved[0]) toast.success(`已移到回收站：${moved.length > 1 ? `${moved.length} 项` : nameOf(moved[0])}`);
 }
 
-export const mentionOf = (cwd: string, path: string): Mention => ({ kind: "file", id: pathBelow(cwd, path) ?? path });
+export function mentionOf(places: SessionPlaces, path: string): Mention {
+  const isFolder = foldersOf(places).includes(path) || panelStateOf(places.sessionId).folders.has(path);
+  const shown = pathBelow(places.cwd, path) ?? path;
+  return { kind: "file", id: isFolder ? asFolder(shown) : shown };
+}
 
 /** In the composer they become mentions. */
-export function dragAsMentions(transfer: DataTransfer, cwd: string, paths: readonly string[]): void {
-  transfer.setData(MENTIONS_DRAG_TYPE, paths.map((path) => mentionToken(mentionOf(cwd, path))).join(" "));
+export function dragAsMentions(transfer: DataTransfer, places: SessionPlaces, paths: readonly string[]): void {
+  transfer.setData(MENTIONS_DRAG_TYPE, paths.map((path) => mentionToken(mentionOf(places, path))).join(" "));
 }

@@ -107,17 +107,19 @@ interface FolderRowsProps {
 
 function FolderRows({ path, depth, emptyHint, onDelete }: FolderRowsProps) {
   const { sessionId, access, ownFolder, version } = usePlaces();
+  const { folders } = panelStateOf(sessionId);
   const isOwnFolder = path === ownFolder;
   const load = useCallback(async (): Promise<DirectoryEntry[]> => {
     try {
       const entries = await desktopAPI.listDirectory(path, access);
+      for (const entry of entries) if (entry.isDirectory) folders.add(entry.path);
       return isOwnFolder ? entries.filter(({ name }) => name !== ".claude") : entries;
     } catch (error) {
       // A session gets its folder with its first turn.
       if (isOwnFolder && (error as Error).message === GONE) return [];
       throw error;
     }
-  }, [path, access, isOwnFolder]);
+  }, [path, access, isOwnFolder, folders]);
   const { value: entries, failure } = useFileData(load, version);
   const [chosen] = useAtomValue(panelStateOf(sessionId).selected);
   const [wanted, setWanted] = useState(ROWS_AT_ONCE);
