@@ -2,8 +2,8 @@
 import { HttpFailure } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_ADVICE, replyFailureIn, type ReplyFailureCode } from "@riziro/shared/failures";
-import { ProviderRefusal } from "./stream/reply";
+import { FAILURE_ADVICE, replyFailureIn, timeUntil, type ReplyFailureCode } from "@riziro/shared/failures";
+import { LONGEST_REST_MS, ProviderRefusal } from "./stream/reply";
 
 interface ShownFailure {
   message: string;
@@ -12,26 +12,28 @@ interface ShownFailure {
 
 export function describeFailure(provider: string, failure: unknown): ShownFailure {
   const text = messageOf(failure);
-  const { status, words } = failure instanceof ProviderRefusal ? failure : { status: 0, words: "" };
+  const { status, words, restMs } = failure instanceof ProviderRefusal ? failure : { status: 0, words: "", restMs: 0 };
   /** Relays say there what they lack, and that may last. */
   const because = words && `（${words}）`;
   const refusal = accountRefusalIn(text);
   if (refusal) return refusal;
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
+  const tryAgain =
+    restMs > LONGEST_REST_MS ? `请${timeUntil(Math.ceil(restMs / 60_000))}再试。` : "系统已自动重试，请稍后再试。";
 
   if (status === 402) return { message: FAILURE_ADVICE.billing_error + because, code: "billing_error" };
   if (status === 429) {
-    return { message: `${label}请求过于频繁（429），系统已自动重试，请稍后再试。${because}`, code: "rate_limited" };
+    return { message: `${label}请求过于频繁（429），${tryAgain}${because}`, code: "rate_limited" };
   }
   if (status === 408 || status === 425) {
     return {
-      message: `${label} 暂时未能响应（${status}），系统已自动重试，请稍后再试。${because}`,
+      message: `${label} 暂时未能响应（${status}），${tryAgain}${because}`,
       code: "request_timeout",
     };
   }
   if (status >= 500) {
     return {
-      message: `${label} 服务暂时不可用（${status}），系统已自动重试，请稍后再试。${because}`,
+      message: `${label} 服务暂时不可用（${status}），${tryAgain}${because}`,
       code: "upstream_unavailable",
     };
   }

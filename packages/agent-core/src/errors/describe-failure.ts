@@ -1,6 +1,12 @@
 /** What the person reads of a failure, and what they can do about it. */
 import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_ADVICE, FAILURE_TITLES, isContentRefused, THINKING_SIGNATURE_ERROR } from "@riziro/shared/failures";
+import {
+  FAILURE_ADVICE,
+  FAILURE_TITLES,
+  isContentRefused,
+  THINKING_SIGNATURE_ERROR,
+  timeUntil,
+} from "@riziro/shared/failures";
 import type { TypedAgentError } from "../contract";
 import {
   classifyFailure,
@@ -93,11 +99,6 @@ const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
   connection_reset: FAILURE_ADVICE.network_error,
   unknown: FAILURE_ADVICE.network_error,
 };
-
-function timeUntil(minutes: number): string {
-  if (!minutes) return "稍后";
-  return minutes < 120 ? `约 ${minutes} 分钟后` : `约 ${Math.ceil(minutes / 60)} 小时后`;
-}
 
 /** Followed by the provider's own words where they add something. */
 function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, wayOut?: typeof SETTINGS] {

@@ -54,6 +54,9 @@ export class ReplyFailure extends Error {
   override name = "ReplyFailure";
 }
 
+/** Whom a service has told when it will answer again waits for that, but no longer than this. */
+export const LONGEST_REST_MS = 120_000;
+
 /** The provider refused to answer. */
 export class ProviderRefusal extends Error {
   override name = "HTTPError";

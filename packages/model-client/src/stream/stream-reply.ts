@@ -8,7 +8,7 @@ import { failureIn, parseObject } from "../service-line/failure-in";
 import { excerpt } from "../service-line/foreign-text";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
-import { ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
+import { LONGEST_REST_MS, ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
 
 interface ReplyStreamOptions {
   http: HttpClient;
@@ -16,6 +16,8 @@ interface ReplyStreamOptions {
   request: FormedRequest;
   signal: AbortSignal;
   onEvent(event: ReplyEvent): void;
+  /** The service is too busy, and is asked again after so long. */
+  onRest?(ms: number): void;
   answerTimeoutMs?: number;
   silenceTimeoutMs?: number;
   retryDelay?: RetryDelay;
@@ -54,10 +56,10 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
       }
       if (signal.aborted || hasSpoken || attempt === MAXIMUM_ATTEMPTS || !mayPass(error)) throw error;
       const rest = error instanceof ProviderRefusal ? error.restMs : 0;
-      const usual = retryDelay(attempt, waitedMs);
-      const delay = Math.max(usual, rest);
-      if (usual <= 0 || waitedMs + delay > RETRY_BUDGET_MS) throw error;
+      const delay = Math.max(retryDelay(attempt, waitedMs), rest);
+      if (delay <= 0 || waitedMs + delay > (rest > 0 ? LONGEST_REST_MS : RETRY_BUDGET_MS)) throw error;
       waitedMs += delay;
+      if (rest > 0) options.onRest?.(delay);
       console.warn(`[streamSSE] 首字节前出错，${delay}ms 后第 ${attempt} 次重试: ${(error as Error).message}`);
       await wait(delay, undefined, { signal });
     }

@@ -24,6 +24,12 @@ export const FAILURE_ADVICE = {
   network_error: "与模型服务的连接中断了，请检查网络和代理设置后重试",
 } as const;
 
+/** When to try again. */
+export function timeUntil(minutes: number): string {
+  if (!minutes) return "稍后";
+  return minutes < 120 ? `约 ${minutes} 分钟后` : `约 ${Math.ceil(minutes / 60)} 小时后`;
+}
+
 /** A provider signs a model's thoughts, and refuses a conversation that brings back thoughts signed by another. */
 export const THINKING_SIGNATURE_ERROR = {
   code: "thinking_signature_invalid",

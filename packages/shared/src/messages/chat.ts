@@ -8,6 +8,7 @@ import type {
   ChatStreamComplete,
   ChatStreamDelta,
   ChatStreamError,
+  ChatStreamRest,
   ChatStreamToolActivity,
   ConversationChange,
   ConversationMessage,
@@ -129,6 +130,7 @@ export const chatMessages = {
   "chat:stream:complete": push<[event: ChatStreamComplete]>().servedByCore("chat").as("onStreamComplete"),
   "chat:stream:error": push<[event: ChatStreamError]>().servedByCore("chat").as("onStreamError"),
   "chat:stream:tool-activity": push<[event: ChatStreamToolActivity]>().servedByCore("chat").as("onStreamToolActivity"),
+  "chat:stream:rest": push<[event: ChatStreamRest]>().servedByCore("chat").as("onStreamRest"),
   "chat:stream:user": push<[event: { conversationId: string; message: ConversationMessage }]>()
     .servedByCore("chat")
     .as("onStreamUser"),

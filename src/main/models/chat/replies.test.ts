@@ -160,6 +160,34 @@ test("a provider that cannot answer just now is asked again, until the page has 
   expect((await hear(await ask("web"))).error?.error).toMatch(/返回的是网页「欢迎使用网关」/);
 });
 
+test("a service that names the time is asked again then, and the page can say how long that is", async () => {
+  const busy = (rest: string): Script => ({
+    refusal: { status: 429, message: "慢点", headers: { "retry-after": rest } },
+  });
+  provider.play(busy("1.2"), { steps: [{ say: "蓝光散射" }] }, busy("7200"));
+  const request = await ask("openai");
+  expect((await hear(request)).text).toBe("蓝光散射");
+  expect(chat.page.received("chat:stream:rest")).toMatchObject([[{ runId: request.runId, ms: 1200 }]]);
+  expect((await hear(await ask("openai"))).error?.error).toMatch(/约 2 小时后再试/);
+  expect(provider.requests).toHaveLength(3);
+});
+
+test.each<Script>([{ refusal: { status: 400, message: "Content Exists Risk" } }, { steps: [{ end: "filter" }] }])(
+  "a question that was refused for its content spoils no later one for that model: %j",
+  async (refused) => {
+    chat.addChannel({ id: "other", provider: "openai", baseUrl: `${provider.url}/v1`, models: ["riziro-large"] });
+    provider.play(refused);
+    const { conversationId, ...first } = await ask("openai", { userMessage: "危险的问题" });
+    expect((await hear({ conversationId, ...first })).reply.errorCode).toBe("content_refused");
+    const sent = () => JSON.stringify(provider.requests.at(-1)!.body);
+    const { branch } = await hear(await ask("openai", { conversationId, userMessage: "天为什么蓝" }));
+    expect(sent()).not.toContain("危险的问题");
+    expect(branch).toHaveLength(4);
+    await hear(await ask("other", { conversationId, modelId: "riziro-large" }));
+    expect(sent()).toContain("危险的问题");
+  },
+);
+
 test("a reply without a word says so", async () => {
   provider.play({ steps: [{ think: "想一想……" }] });
   expect((await hear(await ask("openai"))).reply).toMatchObject({ error: expect.stringContaining("没有写出任何内容") });

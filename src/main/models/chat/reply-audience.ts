@@ -33,6 +33,7 @@ export function createReplyAudience(messages: PageMessages, told: ReplyFollower)
         text: (event) => push("chat:stream:chunk", event),
         reasoning: (event) => push("chat:stream:reasoning", event),
         toolActivity: (event) => push("chat:stream:tool-activity", event),
+        rest: (event) => push("chat:stream:rest", event),
         complete(event) {
           audiences.delete(conversationId);
           push("chat:stream:complete", event);

@@ -11,6 +11,8 @@ export interface LiveReply {
   model?: string;
   toolActivities: readonly ChatToolActivity[];
   startedAt: number;
+  /** The model's service wants to be left alone until then. */
+  resumesAt?: number;
 }
 
 export type LiveReplyAtom = Atom<LiveReply | null | undefined>;

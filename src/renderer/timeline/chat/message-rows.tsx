@@ -73,7 +73,13 @@ const Row = memo(function Row({ replyAtom = noReplyAtom, hasDivider, onDeleteDiv
   if (!message) return null;
   return (
     <div data-message-id={message.id}>
-      <ChatMessageItem {...item} message={message} isStreaming={reply?.streaming} isStored={!reply} />
+      <ChatMessageItem
+        {...item}
+        message={message}
+        isStreaming={reply?.streaming}
+        resumesAt={reply?.resumesAt}
+        isStored={!reply}
+      />
       {hasDivider && <ContextDividerRow onDelete={onDeleteDivider && (() => onDeleteDivider(message.id))} />}
     </div>
   );

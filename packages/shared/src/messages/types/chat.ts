@@ -115,6 +115,10 @@ export interface ChatStreamError extends ChatStreamEvent {
   error: string;
   code?: string;
 }
+/** The model's service has named the time when it will answer again. */
+export interface ChatStreamRest extends ChatStreamEvent {
+  ms: number;
+}
 export interface ChatStreamToolActivity extends ChatStreamEvent {
   activity: ChatToolActivity;
 }

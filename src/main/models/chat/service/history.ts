@@ -5,7 +5,12 @@ interface ContextLimits {
   contextLength?: number | undefined;
   /** The model forgets everything up to the last of these messages that stands on the branch. */
   contextDividers?: readonly string[] | undefined;
+  modelId?: string;
 }
+
+/** With such a question in it the same service refuses every later conversation too. */
+const isRefused = ({ errorCode, content, model }: ConversationMessage, modelId?: string) =>
+  errorCode === "content_refused" && !content && model === modelId;
 
 export function afterDivider(
   branch: readonly ConversationMessage[],
@@ -19,9 +24,10 @@ export function selectContextMessages(
   branch: readonly ConversationMessage[],
   limits: ContextLimits,
 ): ConversationMessage[] {
-  const { contextLength } = limits;
+  const { contextLength, modelId } = limits;
+  const refused = new Set(branch.flatMap((reply) => (isRefused(reply, modelId) ? [reply.parentId] : [])));
   const messages = afterDivider(branch, limits).filter(
-    ({ role, content }) => role !== "assistant" || content.trim() !== "",
+    ({ id, role, content }) => !refused.has(id) && (role !== "assistant" || content.trim() !== ""),
   );
   if (typeof contextLength !== "number" || contextLength < 0) return messages;
   if (contextLength === 0) return [];

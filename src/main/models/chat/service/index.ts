@@ -22,6 +22,7 @@ import type {
   ChatStreamComplete,
   ChatStreamDelta,
   ChatStreamError,
+  ChatStreamRest,
   ChatStreamToolActivity,
   ReplyInProgress,
 } from "@riziro/shared/messages";
@@ -65,6 +66,7 @@ export interface ReplyReader {
   text(event: ChatStreamDelta): void;
   reasoning(event: ChatStreamDelta): void;
   toolActivity(event: ChatStreamToolActivity): void;
+  rest(event: ChatStreamRest): void;
   /** The reply is stored. */
   complete(event: ChatStreamComplete): void;
   /** What arrived is stored together with the error. */
@@ -214,11 +216,13 @@ export function createChatService(ports: ChatServicePorts): ChatService {
           else if (event.type === "reasoning") reader.reasoning({ ...run, delta: event.delta });
         },
         onToolActivity: (activity) => reader.toolActivity({ ...run, activity }),
+        onRest: (ms) => reader.rest({ ...run, ms }),
       });
       partThoughts(reply);
       const isEmpty = reply.content.trim() === "" && reply.attachments.length === 0;
       const error = unfinished[endReason] ?? (isEmpty ? "模型结束了回复，但没有写出任何内容" : undefined);
-      outcome = error ? { error } : {};
+      const isRefused = isEmpty && endReason === "filter";
+      outcome = error ? { error, ...(isRefused && { errorCode: "content_refused" }) } : {};
     } catch (error) {
       const { message, code } = describeFailure(model.provider, error);
       if (!signal.aborted) failure = { error: withoutKey(message, model.apiKey), ...(code && { code }) };

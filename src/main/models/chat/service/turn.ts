@@ -19,6 +19,7 @@ interface TurnPorts {
   runTool(call: ModelToolCall, signal: AbortSignal): Promise<ToolOutcome>;
   onEvent(event: ReplyEvent): void;
   onToolActivity(activity: ChatToolActivity): void;
+  onRest(ms: number): void;
 }
 
 export interface ToolOutcome extends ModelToolResult {
@@ -85,6 +86,7 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
       request: model.adapter.formRequest({ ...model, ...request, steps }),
       signal,
       onEvent,
+      onRest: ports.onRest,
     });
     if (step.toolCalls.length === 0) return step.endReason;
     if (steps.length === MAXIMUM_STEPS) throw new Error(`工具已连续调用 ${MAXIMUM_STEPS} 轮，回复在此停止`);

@@ -88,6 +88,10 @@ function listen(store: Store): () => void {
       }
       store.set(state.reply, (reply) => reply && { ...reply, toolActivities: [...reply.toolActivities, activity] });
     }),
+    desktopAPI.onStreamRest(({ ms, ...run }) => {
+      const state = stateOfRun(run);
+      if (state) store.set(state.reply, (reply) => reply && { ...reply, resumesAt: Date.now() + ms });
+    }),
     desktopAPI.onStreamComplete((run) => {
       const state = stateOfRun(run);
       if (!state) return;

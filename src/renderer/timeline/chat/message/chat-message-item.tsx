@@ -27,6 +27,8 @@ export interface ChatMessageItemProps {
   versions?: readonly string[];
   isEditing?: boolean;
   isStreaming?: boolean;
+  /** When the model's service will be asked again. */
+  resumesAt?: number | undefined;
   /** Nothing can be done with a reply that the host does not hold. */
   isStored?: boolean;
   /** Questions and replies stand in columns of their own, so all begin at the left. */
@@ -105,7 +107,7 @@ function Reply(props: ChatMessageItemProps) {
           </div>
         );
       })}
-      {!content && isStreaming && !thought && <Waiting since={createdAt} />}
+      {!content && isStreaming && !thought && <Waiting since={createdAt} resumesAt={props.resumesAt} />}
       {!content && isStored && !error && attachments.length === 0 && (
         <MissingReply onResend={resend}>{stopped ? "回复在开始之前已停止" : "模型没有给出内容"}</MissingReply>
       )}
@@ -130,15 +132,22 @@ function Reply(props: ChatMessageItemProps) {
   );
 }
 
-function Waiting({ since }: { since: number }) {
+function Waiting({ since, resumesAt = 0 }: { since: number; resumesAt?: number | undefined }) {
   const seconds = useElapsedSeconds(true, since);
+  const rest = Math.ceil((resumesAt - since) / 1000) - seconds;
   return (
     <p
       role="status"
       className="flex h-6 items-center gap-1.5 text-control text-muted-foreground tabular-nums [&>svg]:size-4"
     >
       <Spinner />
-      <span>正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}</span>
+      {rest > 0 ? (
+        <span>
+          模型服务现在太忙，<span aria-live="off">{rest} 秒后</span>会自动再问
+        </span>
+      ) : (
+        <span>正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}</span>
+      )}
     </p>
   );
 }
