@@ -1,3 +1,5 @@
+import { isUtf8 } from "node:buffer";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 import type { HttpAnswer } from "./http-client";
 
 type Head = Pick<HttpAnswer, "status" | "headers">;
@@ -16,10 +18,10 @@ export function formAnswer({ status, headers }: Head, body: AsyncIterable<Uint8A
   return { status, headers, body, readText };
 }
 
-/** In the encoding that the answer names: many sites in China still write GBK. */
+/** In the encoding that the answer names, or else has: many sites in China still write GBK, and not all say so. */
 export function decodeText({ "content-type": type }: HttpAnswer["headers"], bytes: Uint8Array): string {
   const [, encoding] = /charset\s*=\s*["']?([\w-]+)/i.exec(String(type)) ?? [];
-  return decoderFor(encoding).decode(bytes);
+  return decoderFor(encoding ?? (isUtf8(bytes) ? undefined : encodingOfText(bytes))).decode(bytes);
 }
 
 function decoderFor(encoding: string | undefined) {

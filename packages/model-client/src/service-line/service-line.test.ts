@@ -57,12 +57,15 @@ test("a relay that has refused once for a reason of its own makes no model blind
   expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false, true]);
 });
 
-test("an answer in GBK is read as such", async () => {
-  const [begin, end] = ['{"error":{"message":"', '"}}'];
-  const refusal = Buffer.concat([Buffer.from(begin), Buffer.from([0xc7, 0xb7, 0xb7, 0xd1]), Buffer.from(end)]);
-  const { ask } = service([200, refusal, "application/json; charset=GBK"]);
-  expect(await ask("m", text)).toEqual([402, `${begin}欠费${end}`]);
-});
+test.each(["application/json; charset=GBK", "application/json"])(
+  "an answer in GBK is read as such: %s",
+  async (type) => {
+    const [begin, end] = ['{"error":{"message":"', '"}}'];
+    const refusal = Buffer.concat([Buffer.from(begin), Buffer.from([0xc7, 0xb7, 0xb7, 0xd1]), Buffer.from(end)]);
+    const { ask } = service([200, refusal, type]);
+    expect(await ask("m", text)).toEqual([402, `${begin}欠费${end}`]);
+  },
+);
 
 test("one picture that is too large makes no model blind, and a refusal for another reason stays what it is", async () => {
   const { ask, sent } = service(

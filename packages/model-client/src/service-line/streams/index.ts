@@ -4,9 +4,9 @@
  * behind this gets what its protocol promises.
  */
 import { randomUUID } from "node:crypto";
-import { asText } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import { createEventDecoder } from "../../stream/event-data";
-import { parseObject } from "../failure-in";
+import { failureIn, parseObject } from "../failure-in";
 
 export type JsonRecord = Readonly<Record<string, unknown>>;
 
@@ -32,6 +32,10 @@ export async function* inOneForm(
       events += `data: ${data}\n\n`;
     }
     const event = parseObject(data) as JsonRecord | undefined;
+    // Clients know a failure in the midst of a reply only by this word, and would take what was said for all of it.
+    const failure = isRecord(event?.["error"]) ? undefined : failureIn(event);
+    if (failure)
+      return put({ type: "error", error: { message: `${failure.status} ${failure.message}`, code: failure.status } });
     for (const said of event ? read(event) : []) put(said, said === event ? data : undefined);
   });
   function taken(): Buffer {

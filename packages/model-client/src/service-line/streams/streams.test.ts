@@ -90,6 +90,19 @@ test.each<[pieces: string[], reasoning: string, content: string]>([
 test("a reply that breaks off is not taken for a whole one", () =>
   expect(read(events({ delta: { content: "好" } }))).rejects.toThrow("写完之前关闭"));
 
+test.each(["completions", "messages"] as const)(
+  "a gateway's own form of failure is told in that of %s",
+  async (name) => {
+    const stream = `${events({ delta: { content: "好" } })}data: {"code":500,"msg":"服务繁忙","success":false}\n\n${DONE}`;
+    const body = (async function* () {
+      yield Buffer.from(stream);
+    })();
+    let told = "";
+    for await (const piece of inOneForm(body, SPOKEN[name][1](""))) told += Buffer.from(piece).toString();
+    expect(told).toContain('event: error\ndata: {"type":"error","error":{"message":"500 服务繁忙","code":500}}');
+  },
+);
+
 const begin = { type: "message_start", message: { content: [], usage: { input_tokens: 1 } } };
 const word = { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "好" } };
 const ending = { type: "message_delta", delta: { stop_reason: "end_turn" } };
