@@ -220,6 +220,22 @@ const scenarios: Record<string, Scenario> = {
     expect([outcomeStatus, wordsIn(messages)]).toEqual(["completed", ["红樱桃"]]);
   },
 
+  async "a question that was refused for its content spoils no later one"(host, expect) {
+    const isSent = () => host.asked().at(-1)!.includes("禁忌");
+    const refusal = refuse(400, "Input data may contain inappropriate content.");
+    host.provider.play(...often({ ...refusal, when: isSent }));
+    const title = "内容未通过审核";
+    expect(errorsIn((await host.turn("说说禁忌")).messages)).toMatchObject([{ _errorTitle: title }]);
+    for (const [question, answer] of Object.entries({ 暗号是红樱桃: "记住了", 再说禁忌: "", 暗号是什么: "红樱桃" })) {
+      if (answer) host.provider.play({ ...say(answer), when: () => !isSent() });
+      expect(wordsIn((await host.turn(question)).messages.filter(({ _errorCode }) => !_errorCode))).toEqual(
+        answer ? [answer] : [],
+      );
+    }
+    expect(host.asked().at(-1)).toMatch(/红樱桃.*记住了.*暗号是什么/);
+    expect(promptsIn(await host.log())).toEqual(["说说禁忌", "暗号是红樱桃", "再说禁忌", "暗号是什么"]);
+  },
+
   async "a cut stream ends in advice"(host, expect) {
     host.provider.play(...often({ steps: [{ say: "说到一半" }, "cut"] }));
     const { outcomeStatus, messages } = await host.turn("讲个故事");

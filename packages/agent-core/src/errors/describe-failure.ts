@@ -1,12 +1,6 @@
 /** What the person reads of a failure, and what they can do about it. */
 import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
-import {
-  FAILURE_ADVICE,
-  FAILURE_TITLES,
-  isContentRefused,
-  THINKING_SIGNATURE_ERROR,
-  timeUntil,
-} from "@riziro/shared/failures";
+import { FAILURE_ADVICE, FAILURE_TITLES, THINKING_SIGNATURE_ERROR, timeUntil } from "@riziro/shared/failures";
 import type { TypedAgentError } from "../contract";
 import {
   classifyFailure,
@@ -28,6 +22,7 @@ const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]>
   insufficient_credits: [ACCOUNT_TITLES.insufficient_credits, true],
   rate_limited: [FAILURE_TITLES.rate_limited, true],
   prompt_too_long: [FAILURE_TITLES.prompt_too_long, false],
+  content_refused: [FAILURE_TITLES.content_refused, false],
   invalid_request: [FAILURE_TITLES.invalid_request, false],
   service_unavailable: [FAILURE_TITLES.service_unavailable, true],
   service_error: ["服务错误", true],
@@ -74,15 +69,13 @@ const ADVICE: Partial<Record<AgentErrorCode, string>> = {
   service_unavailable: "模型服务暂时不可用，请稍后再试，或换一个渠道",
   service_error: "模型服务暂时不可用，请稍后再试，或换一个渠道",
   provider_error: "模型服务当前负载过高，请稍后再试，或换一个模型",
+  content_refused: FAILURE_ADVICE.content_refused,
   invalid_request: FAILURE_ADVICE.invalid_request,
   invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
 };
 
-/** Services call these an invalid request. */
-const REFUSALS: readonly (readonly [isMeant: (raw: string) => boolean, advice: string])[] = [
-  [isContentRefused, FAILURE_ADVICE.content_refused],
-  [(raw) => /User location is not supported/.test(raw), FAILURE_ADVICE.forbidden],
-];
+/** Google calls that an invalid request. */
+const WRONG_COUNTRY = /User location is not supported/;
 
 /** For a refusal whose words tell nothing that we know. */
 const STATUS_ADVICE: Record<number, string> = {
@@ -115,11 +108,11 @@ function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, w
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
   if (known) return [known[1], known[2]];
   if (code === "invalid_api_key") return [CHECK_CHANNEL];
-  const advice =
-    REFUSALS.find(([isMeant]) => isMeant(raw))?.[1] ??
-    (code === "network_error"
+  const usual =
+    code === "network_error"
       ? NETWORK_ADVICE[classifyNetworkFailure(raw)]
-      : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]));
+      : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]);
+  const advice = WRONG_COUNTRY.test(raw) ? FAILURE_ADVICE.forbidden : usual;
   const words = providerWordsOf(raw).replace(/^API Error: (?:\d{3}\b:? ?)?/, "");
   return [advice && words ? `${advice}（${words}）` : (advice ?? words)];
 }

@@ -1,6 +1,6 @@
 /** The one place that reads out of a runtime's or a provider's words what has failed. All others ask for the code. */
 import { accountRefusalIn } from "@riziro/shared/account";
-import { isEmptyAccount, isPromptTooLong, isThinkingSignatureError } from "@riziro/shared/failures";
+import { isContentRefused, isEmptyAccount, isPromptTooLong, isThinkingSignatureError } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import { extractHttpStatus, isNetworkFailureText, isProviderBusyText, isServiceErrorText } from "./failure-texts";
 import { isUnanswered } from "./unanswered";
@@ -47,6 +47,7 @@ const RULES = [
   ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || PLAN_USED_UP.test(text) || status === 429],
   ["rate_limited", says(REST_ASKED)],
   ["prompt_too_long", ({ text }) => isPromptTooLong(text)],
+  ["content_refused", ({ said, status }) => status < 500 && status !== 429 && isContentRefused(said)],
   ["service_error", ({ said }) => isServiceErrorText(said)],
   ["network_error", ({ said }) => isNetworkFailureText(said)],
   ["provider_error", ({ text, status }) => /overloaded/i.test(text) || status === 529],

@@ -11,6 +11,7 @@ const LASTING: readonly AgentErrorCode[] = [
   "insufficient_credits",
   "billing_error",
   "prompt_too_long",
+  "content_refused",
   "thinking_signature_invalid",
   "agent_runtime_not_found",
 ];

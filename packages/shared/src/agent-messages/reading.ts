@@ -42,6 +42,23 @@ const callsIn = (said: SDKMessage) =>
 export const callIdsOf = (said: SDKMessage): string[] => callsIn(said).map(({ id }) => id);
 export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ name }) => name);
 
+/**
+ * With a question among them that a model's service has refused for its content, it would refuse all that follows. The
+ * person goes on seeing it, and the agent is not told of it.
+ */
+export function withoutRefused(messages: readonly SDKMessage[], modelId?: string | null): SDKMessage[] {
+  const refused = new Set<SDKMessage>();
+  let unanswered: SDKMessage[] = [];
+  for (const message of messages) {
+    if (isMainReply(message)) unanswered = [];
+    else if (promptTextOf(message) !== undefined) unanswered.push(message);
+    else if (message._errorCode === "content_refused" && message._channelModelId === modelId) {
+      for (const question of unanswered) refused.add(question);
+    }
+  }
+  return messages.filter((message) => !refused.has(message));
+}
+
 /** The notice that a background task has ended. The agent answers it as it would a prompt, and it can begin a turn. */
 export const isTaskEnd = (message: SDKMessage): message is SDKSystemMessage & { task_id: string } =>
   message.type === "system" && message.subtype === "task_trigger" && message.task_id !== undefined;

@@ -1,7 +1,7 @@
 /** All that a model reads in a turn beside the person's own words. */
 import { homedir } from "node:os";
 import { relative, sep } from "node:path";
-import { promptTextOf, sentTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { promptTextOf, sentTextOf, withoutRefused, type SDKMessage } from "@riziro/shared/agent-messages";
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
@@ -67,8 +67,8 @@ export function createPrompts(ports: PromptPorts): Prompts {
     turn: TurnToPrompt,
     memory: Attempt["memory"],
   ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
-    const { resumeAtMessageUuid } = turn.session;
-    const messages = await earlierMessages(turn);
+    const { resumeAtMessageUuid, modelId } = turn.session;
+    const messages = withoutRefused(await earlierMessages(turn), modelId);
     const unheard = await unheardIn(messages, () => recordOf(turn, memory));
     // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
     const lastHeard = resumeAtMessageUuid

@@ -1,7 +1,7 @@
 /** Takes a conversation back to one of its messages, in the log and in the runtime's memory. No working file is touched. */
 import { readFile } from "node:fs/promises";
 import { createLineLog } from "@riziro/storage/files";
-import { isMainReply, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, withoutRefused, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionPatch, Sessions, StoredAgentSession } from "../../../workplace/sessions";
 import { timeOfCut } from "./cut-point";
 import { NO_MEMORY, type RuntimeMemories } from "./runtime-memory";
@@ -15,7 +15,7 @@ export interface ConversationWriter {
   /**
    * Before a turn. Nobody flushes a runtime's own record, so after a power cut it may lack turns that the log has; in a
    * project, another installation may have had some at any time. Then it is taken back to where it is whole, and the next
-   * prompt tells the rest.
+   * prompt tells the rest. The same is done with a question that was refused for its content.
    */
   completeMemory(sessionId: string): Promise<void>;
   /** The one file of the runtime's that a cut may rewrite. */
@@ -29,6 +29,9 @@ type ConversationSessions = Pick<
 
 /** The lines of a log among which its last finished turn is looked for. */
 const LATELY = 1000;
+
+/** And among these its last turn. */
+const JUST_NOW = 30;
 
 /** They speak of a turn that is no longer there. */
 const NO_INTERRUPTION = {
@@ -86,9 +89,19 @@ export function createConversationWriter(
     return messages.slice(0, Math.max(0, end)).findLast((one) => isMainReply(one) && !one.error) as SDKAssistantMessage;
   }
 
+  async function endsWithRefusal({ id, modelId }: StoredAgentSession): Promise<boolean> {
+    const { messages } = await sessions.readPage(id, { tail: JUST_NOW });
+    const unanswered = messages.slice(messages.findLastIndex(isMainReply) + 1);
+    return withoutRefused(unanswered, modelId).length < unanswered.length;
+  }
+
   return {
     async completeMemory(sessionId) {
       const session = known(sessionId);
+      if (await endsWithRefusal(session)) {
+        const log = await readLog(sessions, sessionId);
+        return void (await cutMemory(session, withoutRefused(log, session.modelId)));
+      }
       if (complete.has(sessionId) && session.storageLayout !== "project") return;
       complete.add(sessionId);
       const file = !session.resumeAtMessageUuid && (await memories.find(session, sessions.foldersOf(sessionId)));

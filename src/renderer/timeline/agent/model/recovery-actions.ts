@@ -19,6 +19,7 @@ const remedies = new Map<unknown, RecoveryAction[]>([
   ["invalid_api_key", [openChannel]],
   ["login_expired", [openChannel]],
   ["invalid_request", [selectModel, retry, retryElsewhere]],
+  ["content_refused", [selectModel, retry]],
   ["invalid_model", [selectModel, retry]],
   ["billing_error", [selectModel, retry]],
 ]);

@@ -134,7 +134,7 @@ function Reply(props: ChatMessageItemProps) {
 
 function Waiting({ since, resumesAt = 0 }: { since: number; resumesAt?: number | undefined }) {
   const seconds = useElapsedSeconds(true, since);
-  const rest = Math.ceil((resumesAt - since) / 1000) - seconds;
+  const rest = Math.round((resumesAt - since) / 1000) - seconds;
   return (
     <p
       role="status"
