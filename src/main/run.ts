@@ -82,9 +82,6 @@ function noteTrial(installation: Installation): void {
   }
 }
 
-/** They are built into a file of their own, so that the browser does not wait for them however many there are. */
-const loadFeatures = () => import("./app");
-
 async function runOn(ground: Ground, adjust: (host: Host) => void, manners: DesktopManners): Promise<void> {
   const browser = findBrowser();
   if ("problem" in browser) throw new Error(browser.problem);
@@ -92,6 +89,8 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
   if (devtoolsPort) noteOwnPort(devtoolsPort);
   const installation = ownInstallation();
   if (installation && isOnTrial()) noteTrial(installation);
+  const composed = Promise.withResolvers<Host>();
+  composed.promise.catch(() => {}); // heard below
   const desktop = await startChromiumDesktop({
     ...manners,
     profileDirectory: ground.layout.browserProfileDir,
@@ -102,8 +101,13 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
     windowColours: { light: "#f6f4ee", dark: "#101114" },
     devtoolsPort,
     startCommand: installation?.startCommand ?? sourceCommand(),
-    // A failure is heard below.
-    whileBrowserStarts: () => void loadFeatures().catch(() => {}),
+    whileBrowserStarts(desktop) {
+      // The features are built into a file of their own, so that the browser does not wait for them however many there are.
+      const composing = import("./app").then(({ createHost }) =>
+        createHost({ ground, desktop, developmentServer: developmentServer(process.env) }),
+      );
+      composed.resolve(composing);
+    },
   });
   desktop.application.onEnded(() => void ground.release().finally(() => process.exit(0)));
   quitOnSignals(() => desktop.application.quit());
@@ -111,8 +115,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
   const withoutDisplay = desktop.whyUnavailable("visible-windows");
   if (withoutDisplay) console.info(`[启动] ${withoutDisplay}`);
 
-  const { createHost } = await loadFeatures();
-  const host = createHost({ ground, desktop, developmentServer: developmentServer(process.env) });
+  const host = await composed.promise;
   adjust(host);
   await host.start();
   const log = join(ground.layout.logsDir, "riziro.log");

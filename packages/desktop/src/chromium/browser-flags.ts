@@ -33,6 +33,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
+    `--enable-features=${[...pageFeatures, ...(settings.webUserAgent ? [] : ownFeatures)].join(",")}`,
     ...(settings.isHeadless ? ["--headless=new"] : []),
     // Chromium refuses to run as root with its sandbox; "--test-type" hides the warning about the missing one.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
@@ -93,6 +94,13 @@ const pageFlags = [
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
-  // Lets a page forbid its frames to take the focus from whoever writes.
-  "--enable-features=BlockingFocusWithoutUserActivation",
 ];
+
+/** Lets a page forbid its frames to take the focus from whoever writes. */
+const pageFeatures = ["BlockingFocusWithoutUserActivation"];
+
+/**
+ * A process of its own for the network protects from servers of the web, and has to start before the first page can come.
+ * Where the only server is ours, the browser speaks with it itself.
+ */
+const ownFeatures = ["NetworkServiceInProcess2"];

@@ -49,8 +49,11 @@ export interface ChromiumDesktopOptions {
   platform?: NodeJS.Platform;
   /** How long the browser of the hidden pages waits for the next one. */
   backgroundIdleMs?: number;
-  /** Called whenever a browser has been set off. It needs some tenths of a second, in which other work costs nothing. */
-  whileBrowserStarts?(): void;
+  /**
+   * Called once, when the first browser has been set off. It needs some tenths of a second, in which other work costs
+   * nothing. What is asked of its windows waits for it.
+   */
+  whileBrowserStarts?(desktop: DesktopRuntime): void;
 }
 
 const BACKGROUND_IDLE_MS = 30_000;
@@ -66,14 +69,13 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   } = options;
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
-  void services.secureStorage.open();
   // The browser's, under Linux, takes a double click and the Enter key for a cancellation.
   const hasOwnFileDialog = process.platform === "linux" && !isHeadless && !whyUnavailable("file-dialogs");
   const { windowColours = { light: "#ffffff", dark: "#000000" } } = options;
   const usedProfile = usableProfile(browserPath, profileDirectory);
-  const prefersDark = systemPrefersDark();
-  const systemTone = prefersDark.then((isDark): Tone => (isDark ? "dark" : "light"));
-  const appearance = createAppearance(prefersDark);
+  const prefersDark = Promise.withResolvers<boolean>();
+  const systemTone = prefersDark.promise.then((isDark): Tone => (isDark ? "dark" : "light"));
+  const appearance = createAppearance(prefersDark.promise);
   /** Of the page that told last; unknown before the first one. */
   let tone: Tone | undefined;
   const toneChanged = createListeners<[]>();
@@ -91,7 +93,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     onCalled: () => life.command("show"),
   });
   const power = createPower();
-  const timeZone = followTimeZone();
+  let timeZone: ReturnType<typeof followTimeZone> | undefined;
   const browserLife = createBrowserLife({
     start: startWindowBrowser,
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),
@@ -159,7 +161,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
           systemTone,
           () => {
             if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
-            options.whileBrowserStarts?.();
+            if (!desktop) options.whileBrowserStarts?.((desktop = createRuntime()));
           },
         ),
       openPage: windows.connect,
@@ -203,11 +205,42 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     async end() {
       services.secureStorage.close();
       power.end();
-      timeZone.end();
+      timeZone?.end();
       await Promise.all([browserLife.end(), background.end(), web.end()]);
       await server.close();
     },
   });
+
+  let desktop: DesktopRuntime | undefined;
+  /** The browser does not wait for any of this, so it is set off first. */
+  function createRuntime(): DesktopRuntime {
+    void services.secureStorage.open();
+    void systemPrefersDark().then(prefersDark.resolve);
+    timeZone = followTimeZone();
+    return {
+      ...services,
+      dialogs,
+      application: life.application,
+      windows,
+      hiddenPages: createHiddenPages(background, server.admit),
+      webPages: web.pages,
+      messages: server.messages,
+      schemes: server.schemes,
+      appearance,
+      notices: createNotices(targetOf),
+      presence: {
+        ...services.presence,
+        onPower: power.onPower,
+        onTimeZone: timeZone.onTimeZone,
+        keepAwake: power.keepAwake,
+      },
+      async graphicsFeatures() {
+        const { pipe } = await browserLife.current();
+        return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;
+      },
+      whyUnavailable: (ability) => whyBrowserLacks(ability, isHeadless) ?? whyUnavailable(ability),
+    };
+  }
 
   try {
     await browserLife.current();
@@ -216,29 +249,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     await server.close();
     throw error;
   }
-  return {
-    ...services,
-    dialogs,
-    application: life.application,
-    windows,
-    hiddenPages: createHiddenPages(background, server.admit),
-    webPages: web.pages,
-    messages: server.messages,
-    schemes: server.schemes,
-    appearance,
-    notices: createNotices(targetOf),
-    presence: {
-      ...services.presence,
-      onPower: power.onPower,
-      onTimeZone: timeZone.onTimeZone,
-      keepAwake: power.keepAwake,
-    },
-    async graphicsFeatures() {
-      const { pipe } = await browserLife.current();
-      return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;
-    },
-    whyUnavailable: (ability) => whyBrowserLacks(ability, isHeadless) ?? whyUnavailable(ability),
-  };
+  return desktop!;
 }
 
 const showsAddress = (title: string) => title.startsWith(new URL(startAddress).host);

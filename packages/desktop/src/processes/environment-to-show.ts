@@ -6,12 +6,16 @@ import { runProcess } from "./run-process";
  * then drops files with Chinese names, and a dialog does not open.
  */
 export async function environmentToShow(): Promise<NodeJS.ProcessEnv> {
-  const asked = process.platform === "linux" && runProcess("locale", ["charmap"], { timeoutMs: 2_000 });
-  const isAscii =
-    asked &&
-    (await asked.then(
-      ({ stdout }) => stdout.startsWith("ANSI_X3.4"),
-      () => false,
-    ));
+  const isAscii = process.platform === "linux" && (await readsOnlyAscii());
   return { ...process.env, LANGUAGE: "zh_CN", ...(isAscii && { LC_ALL: "C.UTF-8" }) };
+}
+
+/** Whether the locale is installed, only a program of the system can say. */
+async function readsOnlyAscii(): Promise<boolean> {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  if (["C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "C")) return true;
+  return runProcess("locale", ["charmap"], { timeoutMs: 2_000 }).then(
+    ({ stdout }) => stdout.startsWith("ANSI_X3.4"),
+    () => false,
+  );
 }
