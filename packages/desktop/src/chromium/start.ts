@@ -161,7 +161,9 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
           systemTone,
           () => {
             if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
-            if (!desktop) options.whileBrowserStarts?.((desktop = createRuntime()));
+            if (desktop) return;
+            desktop = createRuntime();
+            options.whileBrowserStarts?.(desktop);
           },
         ),
       openPage: windows.connect,

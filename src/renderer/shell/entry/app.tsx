@@ -1,5 +1,5 @@
 import { useAtom, useStore } from "jotai";
-import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { openHere, conversationsAtom, type Store } from "../../state";
 import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
@@ -19,17 +19,21 @@ const OnboardingView = lazy(async () => ({
 const TOUR_DELAY_MS = 800;
 const TOUR_AFTER_WELCOME_MS = 600;
 
-/** Asked before anything is drawn: while the host starts, each answer that is waited for takes its time. */
-const settingsAtStart = desktopAPI.getSettings();
-settingsAtStart.catch(() => {}); // told where they are needed
-
 /** A newcomer is welcomed before the window is theirs. */
 type Phase = "loading" | "welcoming" | "welcomed" | "known";
+
+/** Asked before anything is drawn: while the host starts, each answer that is waited for takes its time. */
+const settingsAtStart = desktopAPI.getSettings();
+let phaseAtStart: Phase = "loading";
+settingsAtStart.then(
+  ({ onboardingCompleted }) => (phaseAtStart = onboardingCompleted ? "known" : "welcoming"),
+  () => (phaseAtStart = "known"), // told below
+);
 
 /** What an app window shows. Once the host has answered, it tells the host and the boot sheet that the page is ready. */
 export function App() {
   const store = useStore();
-  const [phase, setPhase] = useState<Phase>("loading");
+  const [phase, setPhase] = useState(phaseAtStart);
   const [isReplayed, setIsReplayed] = useAtom(onboardingReplayAtom);
   const renders = useRef(0);
   const isLoading = phase === "loading";
@@ -47,22 +51,24 @@ export function App() {
     let tour: number | undefined;
     settingsAtStart.then(
       ({ onboardingCompleted, coachTourVersion = 0 }) => {
-        setPhase(onboardingCompleted ? "known" : "welcoming");
+        setPhase(phaseAtStart);
         if (!onboardingCompleted || coachTourVersion >= COACH_TOUR_VERSION) return;
         tour = window.setTimeout(() => store.set(coachTourOpenAtom, true), TOUR_DELAY_MS);
       },
       (error: unknown) => {
         console.error("[App] 初始化失败:", error);
-        setPhase("known");
+        setPhase(phaseAtStart);
       },
     );
     return () => clearTimeout(tour);
   }, [store]);
 
+  // The sheet fades while all that has been drawn begins its work.
+  useLayoutEffect(() => {
+    if (!isLoading) announcePageReady();
+  }, [isLoading]);
   useEffect(() => {
-    if (isLoading) return;
-    desktopAPI.notifyRendererReady();
-    announcePageReady();
+    if (!isLoading) desktopAPI.notifyRendererReady();
   }, [isLoading]);
 
   if (isLoading) {

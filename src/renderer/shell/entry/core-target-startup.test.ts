@@ -10,7 +10,6 @@ const settled = { currentId: "remote" };
 /** Answers one snapshot per poll, the last one for ever; an error stands for a failing poll. */
 function start(polls: (Awaited<ReturnType<CoreTargetSource["listCoreTargets"]>> | Error)[]) {
   let push: Parameters<CoreTargetSource["onCoreTargetChanged"]>[0] | undefined;
-  const removal = new AbortController();
   const source: CoreTargetSource = {
     listCoreTargets: async () => {
       const answer = polls.length > 1 ? polls.shift()! : polls[0]!;
@@ -22,8 +21,8 @@ function start(polls: (Awaited<ReturnType<CoreTargetSource["listCoreTargets"]>> 
       return () => (push = undefined);
     },
   };
-  const state = { isOver: false, push: () => push, removal };
-  void waitForCoreTargetStartup(source, { signal: removal.signal }).then(() => (state.isOver = true));
+  const state = { isOver: false, push: () => push };
+  void waitForCoreTargetStartup(source).then(() => (state.isOver = true));
   return state;
 }
 
@@ -45,17 +44,12 @@ test.each([
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a push ends it before the next poll, and so does the removal", async () => {
-  for (const end of [
-    (wait: ReturnType<typeof start>) => wait.push()!(settled),
-    (wait: ReturnType<typeof start>) => wait.removal.abort(),
-  ]) {
-    const wait = start([restoring]);
-    await vi.advanceTimersByTimeAsync(100);
-    expect(wait.isOver).toBe(false);
-    end(wait);
-    await vi.advanceTimersByTimeAsync(0);
-    expect(wait.isOver).toBe(true);
-    expect(vi.getTimerCount()).toBe(0);
-  }
+test("a push ends it before the next poll", async () => {
+  const wait = start([restoring]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(wait.isOver).toBe(false);
+  wait.push()!(settled);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(wait.isOver).toBe(true);
+  expect(vi.getTimerCount()).toBe(0);
 });

@@ -7,24 +7,16 @@ export interface CoreTargetSource {
   onCoreTargetChanged(callback: (snapshot: Startup) => void): () => void;
 }
 
-/**
- * Resolves when the host no longer restores the remote Core that was selected last, when the time is up, or when the
- * signal aborts. It never rejects.
- */
-export function waitForCoreTargetStartup(
-  source: CoreTargetSource,
-  { timeoutMs = 30_000, pollMs = 500, signal }: { timeoutMs?: number; pollMs?: number; signal?: AbortSignal } = {},
-): Promise<void> {
+const LIMIT_MS = 30_000;
+const POLL_MS = 500;
+
+/** Resolves when the host no longer restores the remote Core that was selected last, or when the time is up. It never rejects. */
+export function waitForCoreTargetStartup(source: CoreTargetSource): Promise<void> {
   return new Promise((resolve) => {
-    if (signal?.aborted) {
-      resolve();
-      return;
-    }
     const end = () => {
       clearTimeout(timeout);
       clearInterval(polling);
       unsubscribe();
-      signal?.removeEventListener("abort", end);
       resolve();
     };
     const consider = ({ startup, currentId }: Startup) => {
@@ -33,9 +25,8 @@ export function waitForCoreTargetStartup(
     const poll = () => void source.listCoreTargets().then(consider, () => {});
 
     const unsubscribe = source.onCoreTargetChanged(consider);
-    const timeout = setTimeout(end, timeoutMs);
-    const polling = setInterval(poll, pollMs);
-    signal?.addEventListener("abort", end);
+    const timeout = setTimeout(end, LIMIT_MS);
+    const polling = setInterval(poll, POLL_MS);
     poll();
   });
 }
