@@ -6,6 +6,8 @@ type Call = (name: string, args: readonly unknown[]) => Promise<unknown>;
 
 /** Which Core this page works against, and the calls that are bound to it. */
 interface CoreScope {
+  /** Where the host stands. Who has asked, as every page does first, spares the calls that follow the question. */
+  askTarget(): Promise<CoreTargetSnapshot | null>;
   /** The host has switched, or tells again where it stands. */
   targetChanged(snapshot: CoreTargetSnapshot): void;
   /** Sends a request for one Core only; without an expected one, for the Core that is current now. */
@@ -25,19 +27,20 @@ export function createCoreScope(call: Call): CoreScope {
   const isCurrent = (scope: CoreResourceScope) =>
     target?.targetId === scope.targetId && target.generation === scope.generation;
 
-  /** Asks once for all calls that begin before the target is known. A change that is pushed meanwhile is newer. */
-  function learnTarget(): Promise<CoreTargetSnapshot | null> {
+  async function askTarget(): Promise<CoreTargetSnapshot | null> {
     const versionBefore = version;
-    firstSnapshot ??= (call("core-target:list", []) as Promise<CoreTargetSnapshot | null>)
-      .then((snapshot) => {
-        if (snapshot && !target && version === versionBefore) target = scopeOf(snapshot);
-        return snapshot;
-      })
-      .finally(() => (firstSnapshot = null));
-    return firstSnapshot;
+    const snapshot = (await call("core-target:list", [])) as CoreTargetSnapshot | null;
+    // A change that is pushed meanwhile is newer.
+    if (snapshot && !target && version === versionBefore) target = scopeOf(snapshot);
+    return snapshot;
   }
 
+  /** Asks once for all calls that begin before the target is known. */
+  const learnTarget = () => (firstSnapshot ??= askTarget().finally(() => (firstSnapshot = null)));
+
   return {
+    askTarget,
+
     targetChanged(snapshot) {
       const next = scopeOf(snapshot);
       if (isCurrent(next)) return;

@@ -92,6 +92,14 @@ test("the first scoped calls ask for the target once, then name it after their l
   ]);
 });
 
+test("a page that has asked for the target needs no second question before its calls", async () => {
+  const asked = api.listCoreTargets();
+  answerTo("core-target:list").resolve(snapshotOf(atHome));
+  expect(await asked).toEqual(snapshotOf(atHome));
+  void api.listConversations();
+  expect(sent).toEqual([["core-target:list"], ["chat:list-conversations", { [coreScopeKey]: atHome }]]);
+});
+
 test("a switch that overtakes the first answer wins, and the waiting call is not sent", async () => {
   const call = api.listConversations();
   operations.coreTargetChanged(snapshotOf(away));

@@ -24,6 +24,7 @@ export function createOperations({ line, subscribe, callSynchronously }: Operati
     switch (row.kind) {
       case "request": {
         if (name === "settings:get") return readSettings;
+        if (name === "core-target:list") return scope.askTarget;
         const { core } = row;
         if (!core || core.scopeAt !== undefined) {
           return async (...parameters: readonly unknown[]) => line.call(name, toMessage(parameters));
