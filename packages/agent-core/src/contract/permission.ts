@@ -20,5 +20,11 @@ export type PermissionDecision =
 export type CanUseTool = (
   toolName: string,
   input: ToolInput,
-  call: { toolUseId: string; signal: AbortSignal; subagentId?: string | undefined },
+  call: {
+    toolUseId: string;
+    signal: AbortSignal;
+    subagentId?: string | undefined;
+    /** When it resolves, the runtime waits for the person, whom nobody asks before. It never does when the call is dropped. */
+    beforeAsking?(): Promise<void>;
+  },
 ) => Promise<PermissionDecision>;

@@ -158,6 +158,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     const verdict = judge(toolName, facts);
     if (facts.readsKeys && verdict.kind === "allow" && !run.secrets.areKnown()) run.secrets.areRead();
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
+    if (context.beforeAsking) {
+      await context.beforeAsking();
+      // Meanwhile the mode may have changed, or the run ended.
+      return canUseTool(toolName, input, { ...context, beforeAsking: undefined });
+    }
     const request = { ...requestFor(input, context), ...describeCall(call, facts, toolOf(call)), cwd };
     factsOfRequests.set(request.requestId, facts);
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
@@ -222,7 +227,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     return waiting.wait({ type: "exit_plan_mode_request", request }, context.signal);
   }
 
+  const isForPerson = (toolName: string) =>
+    ["AskUserQuestion", "ExitPlanMode"].includes(toolName) || ports.notices.some((each) => each.isOpenFor(toolName));
+
   const canUseTool: CanUseTool = async (toolName, input, context) => {
+    if (isForPerson(toolName)) await context.beforeAsking?.();
     const call = { toolName, input };
     const isOthers = context.subagentId !== undefined && isForMainAgent(toolName);
     const refusal = isToolDisabled(policy, toolName)

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { ToolInput } from "@riziro/agent-core/contract";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { fileAt, startTestApprovals } from "./test-approvals";
@@ -80,6 +81,44 @@ test("an abort, a stop and a deletion refuse what waits, and tell the page", asy
   ]);
   expect(stopped.ledger).toHaveLength(1);
   expect((await stopped.call("Read", { file_path: "src/a.ts" })).outcome).toBe("deny");
+});
+
+test.each<[string, ToolInput]>([
+  ["Bash", { command: "gzip a" }],
+  ["AskUserQuestion", { questions: [{ question: "哪个？" }] }],
+  ["ExitPlanMode", { plan: "一、二" }],
+  ["mcp__own__read", {}],
+])("nobody is asked about %s before the runtime waits for them, and then as things stand", async (name, input) => {
+  const { run, approvals } = startTestApprovals();
+  const question = { question: "可以吗？", options: [{ label: "可以" }], multiSelect: false };
+  const isOpenFor = (toolName: string) => toolName === "mcp__own__read";
+  approvals.addNotice({ isOpenFor, question, agreed() {}, refusal: "", refusalWhenAway: "" });
+  const requests = () => Object.values(approvals.pendingRequests()).flat();
+
+  async function begin() {
+    const { guard } = run("auto");
+    const [needed, possible] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    const beforeAsking = () => (needed.resolve(), possible.promise);
+    const signal = new AbortController().signal;
+    const decision = guard.canUseTool(name, input, { toolUseId: "use", signal, beforeAsking });
+    await needed.promise;
+    expect(requests()).toEqual([]);
+    return { guard, decision, letAsk: possible.resolve };
+  }
+
+  const stopped = await begin();
+  stopped.guard.close();
+  stopped.letAsk();
+  expect(await stopped.decision).toEqual(refusal("操作已中止"));
+  if (name === "Bash") {
+    const freed = await begin();
+    freed.guard.setMode("bypassPermissions");
+    freed.letAsk();
+    expect((await freed.decision).behavior).toBe("allow");
+  }
+  expect(requests()).toEqual([]);
+  (await begin()).letAsk();
+  await vi.waitUntil(() => requests().length === 1);
 });
 
 test("a question is asked in every mode, and takes only texts for answers", async () => {

@@ -9,8 +9,9 @@ import {
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
+import { createPermissionCheck } from "./permission";
 import { nameEncodedEditor } from "./texts";
-import { hostToolName, refuseInventedSearch, toolOptions, withoutServerKeys, withPlainPath } from "./tools";
+import { refuseInventedSearch, toolOptions } from "./tools";
 
 const SETTINGS: Options["settings"] = {
   // It would ask its maker about every address first.
@@ -29,9 +30,6 @@ const SETTINGS: Options["settings"] = {
   // A session's record goes when the session is deleted, not after a month.
   cleanupPeriodDays: 36_500,
 };
-
-/** Its commands would run in the session's folder all the same, and its changes would lie where no rewind looks. */
-const NO_ISOLATION = "子代理只能在当前工作目录里工作：请去掉 isolation 后重试";
 
 export function queryOptions(
   library: ClaudeLibrary,
@@ -68,20 +66,22 @@ export function queryOptions(
   };
 }
 
-/** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
+/** The library's modes each let some calls pass unasked. It stays in one, and asks the host about every call. */
 function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal, makeLegible: HookCallback): Options {
-  const { canUseTool, cwd, takeInstructions, allowance } = request;
-  const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
-  const instruct: HookCallback = async ({ agent_id }) => {
+  const { takeInstructions, allowance } = request;
+  const permission = createPermissionCheck(request, stopped);
+  const instruct: HookCallback = async (event) => {
+    if (event.hook_event_name !== "PostToolBatch") return {};
+    permission.forget(event.tool_calls.map((call) => call.tool_use_id));
     const limit = allowance.reachedLimit();
     if (limit) return { continue: false, stopReason: limit.errors[0] };
-    const additionalContext = takeInstructions?.(agent_id);
+    const additionalContext = takeInstructions?.(event.agent_id);
     return additionalContext ? { hookSpecificOutput: { hookEventName: "PostToolBatch", additionalContext } } : {};
   };
   return {
     permissionMode: "default",
     hooks: {
-      PreToolUse: [{ hooks: [ask], onFailure: "block" }],
+      PreToolUse: [{ hooks: [permission.beforeCall], onFailure: "block" }],
       PostToolUse: [
         { matcher: "WebSearch", hooks: [refuseInventedSearch] },
         { matcher: "Read|Grep", hooks: [makeLegible] },
@@ -89,17 +89,7 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal, mak
       PostToolUseFailure: [{ matcher: "Edit|Write", hooks: [nameEncodedEditor] }],
       PostToolBatch: [{ hooks: [instruct] }],
     },
-    async canUseTool(name, input, { toolUseID, signal, agentID }) {
-      if (name === "Agent" && input["isolation"]) return { behavior: "deny", message: NO_ISOLATION };
-      const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]), subagentId: agentID };
-      const hostName = hostToolName(name, request);
-      const decision = stopped.aborted
-        ? undefined
-        : await canUseTool(hostName, withPlainPath(hostName, input, cwd), call);
-      if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
-      if (decision.behavior !== "allow") return decision;
-      return { behavior: "allow", updatedInput: withoutServerKeys(name, decision.updatedInput) };
-    },
+    canUseTool: permission.canUseTool,
   };
 }
 
