@@ -27,7 +27,7 @@ export function windowsFolders({ env }: Machine) {
 
 /** Where the installer of a program has put it, for everybody or for this user alone. */
 export function installFolderOf(machine: Machine, product: "GitForWindows" | "Node.js"): string | undefined {
-  const read = (hive: string) => machine.setting(`${hive}\\SOFTWARE\\${product}`, "InstallPath");
+  const read = (hive: string) => machine.registryText(`${hive}\\SOFTWARE\\${product}`, "InstallPath");
   return read("HKLM") ?? read("HKCU");
 }
 

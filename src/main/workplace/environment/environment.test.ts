@@ -35,7 +35,7 @@ function recordedMachine(
     home: "/Users/li",
     exists: (file) => folders.includes(file) || file in outputs,
     find: () => undefined,
-    setting: (key, name) => outputs[`${key}\\${name}`]?.toString(),
+    registryText: (key, name) => outputs[`${key}\\${name}`]?.toString(),
     async run(program, args) {
       const command = [program, ...args].join(" ");
       ran.push(command);

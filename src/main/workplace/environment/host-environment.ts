@@ -24,7 +24,7 @@ function loadWindowsRegistryPath(machine: Machine): void {
   console.info("[Windows 环境] 正在从注册表加载 PATH...");
   let total = 0;
   for (const [whose, key] of REGISTRY_PATHS) {
-    const value = machine.setting(key, "Path");
+    const value = machine.registryText(key, "Path");
     if (!value) continue;
     const count = mergePathEntries(machine, splitPath(value, "win32"));
     console.info(`[Windows 环境] ${whose} PATH: 新增 ${count} 个路径`);

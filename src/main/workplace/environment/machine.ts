@@ -19,7 +19,7 @@ export interface Machine {
   /** On the host's PATH. */
   find(program: string): string | undefined;
   /** From Windows' registry. */
-  setting(key: string, name: string): string | undefined;
+  registryText(key: string, name: string): string | undefined;
   run(
     program: string,
     args: readonly string[],
@@ -33,7 +33,7 @@ export const thisMachine = (): Machine => ({
   home: homedir(),
   exists: existsSync,
   find: findProgram,
-  setting(key, name) {
+  registryText(key, name) {
     try {
       return registry.read(key, name)?.toString();
     } catch (error) {
