@@ -16,6 +16,7 @@ import {
   starterBundle,
   terminalRuntimeBundle,
 } from "./bundles.mjs";
+import { bundleLibraries } from "./libraries.mjs";
 import { copyShippedFolders } from "./shipped-folders.mjs";
 import { writeWindowlessNode } from "./windowless.mjs";
 
@@ -27,7 +28,8 @@ async function bundleHost() {
   const { outfile, ...options } = hostBundle();
   const outdir = path.dirname(outfile);
   await rm(outdir, { recursive: true, force: true });
-  await bundle({ ...options, outdir, splitting: true });
+  const { metafile } = await bundle({ ...options, outdir, splitting: true, metafile: true });
+  await bundleLibraries(metafile, outdir);
 }
 
 const parts = await Promise.allSettled([

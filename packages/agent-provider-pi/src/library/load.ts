@@ -2,7 +2,7 @@
 import { preload } from "@riziro/agent-core/preload";
 import type { SubscriptionProvider } from "@riziro/shared/providers";
 
-export type PiLibrary = typeof import("@earendil-works/pi-coding-agent") &
+export type PiLibrary = typeof import("./used") &
   Pick<typeof import("@earendil-works/pi-ai"), "InMemoryCredentialStore">;
 
 /** Put together once: every turn asks for it. */
@@ -14,9 +14,20 @@ export async function loadLibrary(): Promise<PiLibrary> {
   return (library ??= { ...(await import("@earendil-works/pi-coding-agent")), InMemoryCredentialStore });
 }
 
+/** Written out, since the build takes what it finds imported. */
+const transports = {
+  "anthropic-messages": () => import("@earendil-works/pi-ai/api/anthropic-messages"),
+  "google-generative-ai": () => import("@earendil-works/pi-ai/api/google-generative-ai"),
+  "mistral-conversations": () => import("@earendil-works/pi-ai/api/mistral-conversations"),
+  "openai-codex-responses": () => import("@earendil-works/pi-ai/api/openai-codex-responses"),
+  "openai-completions": () => import("@earendil-works/pi-ai/api/openai-completions"),
+  "openai-responses": () => import("@earendil-works/pi-ai/api/openai-responses"),
+};
+
 /** Ahead of the first request, which would otherwise load these in one piece. */
-export async function loadTransport(transport: string): Promise<void> {
+export async function loadTransport(transport: keyof typeof transports): Promise<void> {
   await Promise.all([preload(`@earendil-works/pi-ai/api/${transport}`), preload("undici")]);
+  await transports[transport]();
 }
 
 /** A small part of the whole: enough to tell what a model can do, and what it costs. */

@@ -1,0 +1,21 @@
+/** All that we use of the library. The build leaves out what only its terminal interface needs, which is most of it. */
+export {
+  calculateContextTokens,
+  createAgentSession,
+  createBashToolDefinition,
+  createEditToolDefinition,
+  createExtensionRuntime,
+  createFindToolDefinition,
+  createGrepToolDefinition,
+  createLsToolDefinition,
+  createReadToolDefinition,
+  createWriteToolDefinition,
+  CURRENT_SESSION_VERSION,
+  estimateTokens,
+  ModelRuntime,
+  resizeImage,
+  SessionManager,
+  SettingsManager,
+  truncateHead,
+  withFileMutationQueue,
+} from "@earendil-works/pi-coding-agent";
