@@ -1,7 +1,7 @@
 /**
- * Node.js reads, compiles and runs a package and all that it imports in one go; for the 1,500 modules of pi's
- * library the host would stand still for most of a second. Here the same modules are loaded in the same order, from the
- * leaves up, and other work goes on between two of them. The `import()` that follows finds them done.
+ * Node.js reads, compiles and runs a package and all that it imports in one go; for pi's library the host would stand
+ * still for most of a second. Here the same modules are loaded in the same order, from the leaves up, and other work goes
+ * on between two of them. The `import()` that follows finds them done.
  */
 import { existsSync, readFileSync } from "node:fs";
 import { createRequire, isBuiltin } from "node:module";
