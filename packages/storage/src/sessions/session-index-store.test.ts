@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { refuseIn } from "../files";
 import { createRootOwnership, resolveSessionStorePaths } from "../root";
@@ -310,4 +311,23 @@ test("a list of another version keeps that, and all that this program does not k
   writeFileSync(path, JSON.stringify(newer));
   open().put(session("b"));
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ ...newer, sessions: [...newer.sessions, session("b")] });
+});
+
+test("children that begin share a write, and what one has brought waits for nothing", async () => {
+  const store = open();
+  store.write({ sessions: [session("parent")] });
+  const child = (id: string) => session(id, { delegationStatus: "running" });
+  for (const id of ["a", "b", "c"]) store.put(child(id));
+  store.put({ ...child("c"), title: "三" }, { isSoon: true });
+  await nextTurn();
+  expect([idsIn(store), idsIn(open())]).toEqual([["parent", "a", "b", "c"], ["parent"]]);
+  // Somebody else has changed the list meanwhile.
+  open().write({ sessions: [session("parent"), session("other")] });
+  expect(idsIn(store)).toEqual(["parent", "other", "a", "b", "c"]);
+  store.put({ ...child("b"), delegationStatus: "completed" }, { isSoon: true });
+  await nextTurn();
+  expect(open().get("b")?.delegationStatus).toBe("completed");
+  expect(open().get("c")?.title).toBe("三");
+  store.put(child("d"));
+  await expect.poll(() => idsIn(open())).toEqual(["parent", "other", "a", "b", "c", "d"]);
 });

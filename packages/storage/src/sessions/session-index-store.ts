@@ -19,7 +19,8 @@ export interface SessionIndexStore {
    * In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either.
    *
    * `isSoon`: it is written as soon as the work of this moment is done, together with what others have changed by then.
-   * When the disk refuses that, it is tried again, and the next write brings it along.
+   * When the disk refuses that, it is tried again, and the next write brings it along. So are children at work: they come
+   * by the dozen, and theirs waits a little longer. What they have brought does not.
    */
   put(session: StoredAgentSession, options?: { isSoon?: boolean }): void;
   /** Answers the record that is gone. */
@@ -29,6 +30,9 @@ export interface SessionIndexStore {
   /** For work that must not even begin then. */
   assertWritable(): void;
 }
+
+const CHILDREN_WAIT_MS = 200;
+const isChildAtWork = ({ delegationStatus }: StoredAgentSession) => delegationStatus === "running";
 
 export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   const piStatePath = getPiStatePath(indexPath);
@@ -44,6 +48,8 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
+  /** Those of them that are new. Any other one that the disk has lost was removed there. */
+  const unwritten = new Set<string>();
   let handovers = handoversOf(indexPath);
   const catchUpSoon = createSoon("[session-store] 写入会话状态", catchUp);
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
@@ -62,15 +68,22 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
     const { light, states: inline } = splitPiState(readIndexFile());
     const states = { ...piStateFile.read().value.states, ...inline };
     const stored = joinPiState({ light, states });
-    const index =
-      behind.size === 0
-        ? stored
-        : { ...stored, sessions: stored.sessions.map((session) => behind.get(session.id) ?? session) };
+    const index = behind.size === 0 ? stored : { ...stored, sessions: withThoseBehind(stored.sessions) };
     const isOldForm = Object.keys(inline).length > 0;
     storedStates = isOldForm ? new Map() : textsOf(splitPiState(stored).states);
     if (isOldForm && !isAway(indexPath)) separateStates(index);
     cached = { index, stamp: stamp() };
     return index;
+  }
+
+  function withThoseBehind(stored: readonly StoredAgentSession[]): StoredAgentSession[] {
+    const added = [...unwritten].filter((id) => !stored.some((session) => session.id === id));
+    return [...stored.map((session) => behind.get(session.id) ?? session), ...added.map((id) => behind.get(id)!)];
+  }
+
+  function forgetThoseBehind(): void {
+    behind.clear();
+    unwritten.clear();
   }
 
   /** Throws when there is a list that cannot be read. */
@@ -127,7 +140,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
     } catch (cause) {
       throw new Error(`写入 Agent 会话索引失败：${diskReason(cause)}`, { cause });
     }
-    behind.clear();
+    forgetThoseBehind();
     if (leaving.length > 0) dropLeftStates(states);
     storedStates = texts;
     cached = { index, stamp: stamp() };
@@ -146,7 +159,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   function dropOutdated(): void {
     if (handovers === handoversOf(indexPath)) return;
     handovers = handoversOf(indexPath);
-    behind.clear();
+    forgetThoseBehind();
     cached = undefined;
   }
 
@@ -158,9 +171,10 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
 
   function putSoon(session: StoredAgentSession, index: AgentSessionIndex): void {
     assertWritable();
+    if (!cached?.index.sessions.some(({ id }) => id === session.id)) unwritten.add(session.id);
     behind.set(session.id, session);
     cached = { index, stamp: cached?.stamp };
-    catchUpSoon();
+    catchUpSoon(isChildAtWork(session) ? CHILDREN_WAIT_MS : 0);
   }
 
   return {
@@ -177,7 +191,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
       const index = read();
       const place = index.sessions.findIndex(({ id }) => id === session.id);
       const sessions = place < 0 ? [...index.sessions, session] : index.sessions.with(place, session);
-      if (isSoon && place >= 0) putSoon(session, { ...index, sessions });
+      if (place < 0 ? isChildAtWork(session) : isSoon) putSoon(session, { ...index, sessions });
       else write({ ...index, sessions }, session.id);
     },
     remove(id) {

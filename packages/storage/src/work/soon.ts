@@ -1,6 +1,6 @@
-/** Asks for the work. */
+/** Asks for the work. Of several who give it different times, the most impatient one decides. */
 interface Soon {
-  (): void;
+  (afterMs?: number): void;
   /** Does at once what was asked for. */
   now(): void;
 }
@@ -16,12 +16,14 @@ const LONGEST_RETRY_MS = 600_000;
 export function createSoon(name: string, work: () => void, afterMs = 0): Soon {
   let planned: "asked" | "again" | undefined;
   let failures = 0;
+  let dueAt = 0;
   let immediate: NodeJS.Immediate | undefined;
   let timer: NodeJS.Timeout | undefined;
 
   function plan(as: typeof planned, ms: number): void {
     forget();
     planned = as;
+    dueAt = performance.now() + ms;
     if (ms === 0) immediate = setImmediate(run);
     else timer = setTimeout(run, ms).unref();
     process.once("exit", run);
@@ -45,11 +47,11 @@ export function createSoon(name: string, work: () => void, afterMs = 0): Soon {
     }
   }
 
-  function ask(): void {
-    if (planned === "asked") return;
+  function ask(ms = afterMs): void {
+    if (planned === "asked" && dueAt <= performance.now() + ms) return;
     // A new change does not wait for the next try, and many that fail within one second do not put that off.
     failures = 0;
-    plan("asked", afterMs);
+    plan("asked", ms);
   }
 
   return Object.assign(ask, { now: run });

@@ -92,7 +92,10 @@ test("what agents hand out at one moment is known at once and written together, 
   const save = vi.spyOn(store, "save");
   const handOut = (id: string) =>
     ledger.begin({ id, trigger: trigger(id, "delegation"), executorRef: "test", runtime: "pi" });
-  for (const id of ["a", "b"]) handOut(id);
+  for (const id of ["a", "b"]) {
+    handOut(id);
+    await nextTurn();
+  }
   expect([ledger.findByTrigger("b")?.id, save.mock.calls.length]).toEqual(["b", 0]);
   begin("c", "first");
   expect([save.mock.calls.length, events()]).toEqual([1, ["a queued", "b queued", "c queued"]]);

@@ -36,11 +36,13 @@ export interface RunLedger {
   reconcileInterrupted(): { run: AgentRun; startedBy: Actor | undefined }[];
 }
 
+const BEGINNINGS_WAIT_MS = 200;
+
 export function createRunLedger(store: RunLedgerStore): RunLedger {
   let inHand: RunLedgerFile | undefined;
   /**
-   * An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write. Here they
-   * stay until the disk has them.
+   * An agent's orders to others come by the dozen, and nobody looks them up: those of one moment share a write, and how they
+   * begin waits a little longer. Here they stay until the disk has them.
    */
   let unwritten: { ledger: RunLedgerFile; handovers: number } | undefined;
   const writeSoon = createSoon("[Agent 服务] 写入 Run 日志", () => {
@@ -78,7 +80,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
     const kinds = kindsOfChanged(ledger, eventsBefore);
     if (kinds.every((kind) => kind === "delegation")) {
       unwritten = { ledger, handovers: store.handovers() };
-      return writeSoon();
+      return writeSoon(unsavedEnds.size > 0 ? 0 : BEGINNINGS_WAIT_MS);
     }
     // After a power cut too, an automation and another program look here whether their trigger has run, and run it if not.
     const sharesFlush = !kinds.some((kind) => kind === "automation" || kind === "external_request");

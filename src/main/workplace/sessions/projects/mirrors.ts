@@ -67,30 +67,42 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
     projectDocument(root, [PROJECT_INDEX]).write({ sessions }, { dropsSecret: true });
   }
 
-  function mirrored<Result>(change: () => Result): Result {
-    const before = new Set(central.read().sessions);
-    const places = new Map(Array.from(before, (session) => [session.id, session]));
-    const result = change();
-    const changed = central.read().sessions.filter((session) => !before.delete(session));
-    for (const session of changed) {
-      const { workspaceId, storageLayout } = places.get(session.id) ?? {};
-      const hasMoved = workspaceId !== session.workspaceId || storageLayout !== session.storageLayout;
-      writeRecord(session, hasMoved);
+  /** Told of each session that has changed, as it was and as it is. */
+  function follow(before: StoredAgentSession | undefined, session: StoredAgentSession | undefined): void {
+    if (session) {
+      const { workspaceId, storageLayout } = before ?? {};
+      writeRecord(session, workspaceId !== session.workspaceId || storageLayout !== session.storageLayout);
     }
-    for (const { workspaceId } of [...changed, ...before]) {
+    for (const workspaceId of new Set([session?.workspaceId, before?.workspaceId])) {
       attempt(workspaceId, () => {
         behind.add(workspaceId!);
         writeIndexesSoon();
       });
     }
-    return result;
   }
 
   const index: SessionIndexStore = {
     ...central,
-    write: (list) => mirrored(() => central.write(list)),
-    put: (session, options) => mirrored(() => central.put(session, options)),
-    remove: (id) => mirrored(() => central.remove(id)),
+    write(list) {
+      const before = new Map(central.read().sessions.map((session) => [session.id, session]));
+      central.write(list);
+      for (const session of central.read().sessions) {
+        const known = before.get(session.id);
+        before.delete(session.id);
+        if (known !== session) follow(known, session);
+      }
+      for (const gone of before.values()) follow(gone, undefined);
+    },
+    put(session, options) {
+      const before = central.get(session.id);
+      central.put(session, options);
+      follow(before, session);
+    },
+    remove(id) {
+      const gone = central.remove(id);
+      if (gone) follow(gone, undefined);
+      return gone;
+    },
   };
 
   return {
