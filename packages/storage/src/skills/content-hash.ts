@@ -1,11 +1,12 @@
 /** Tells the contents of folders apart. */
 import { createHash, type Hash } from "node:crypto";
-import { createReadStream, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { createReadStream, readFileSync, statSync } from "node:fs";
 import { readdir, readFile, readlink } from "node:fs/promises";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { isRecord } from "@riziro/shared";
 import { withoutMark } from "@riziro/shared/text-encoding";
 import { createPace } from "../work";
+import { lookInto, type FolderLook } from "./folder-look";
 import { isSkillContent } from "./skill-folder";
 
 /** What we write into a Skill's folder for ourselves. */
@@ -128,12 +129,13 @@ function withoutVersion(path: string, bytes: Buffer): Uint8Array {
 
 /**
  * `hashSkillDirectory` for who asks in every turn: a folder is read again only when something in it has changed.
- * Undefined while anything in it cannot be read: what it holds is not known then, and it cannot be copied.
+ * Undefined while anything in it cannot be read: what it holds is not known then, and it cannot be copied. Who has just
+ * looked into the folder hands over what was there.
  */
 export function createSkillHashes() {
   const known = new Map<string, { stamp: string; hash: Promise<string | undefined> }>();
-  return async (folder: string): Promise<string | undefined> => {
-    const stamp = await stampOf(folder);
+  return async (folder: string, look?: FolderLook): Promise<string | undefined> => {
+    const stamp = await stampOf(folder, look);
     const found = known.get(folder);
     if (stamp !== undefined && found?.stamp === stamp) return found.hash;
     const hash = hashIfReadable(folder);
@@ -143,23 +145,19 @@ export function createSkillHashes() {
 }
 
 /** At once for all small folders: a thousand looks that each wait for a thread take ten times as long. */
-async function stampOf(root: string): Promise<string | undefined> {
+async function stampOf(root: string, look?: FolderLook): Promise<string | undefined> {
   const stamps: string[] = [];
-  const folders = [root];
+  const waiting = [{ folder: root, look }];
   const pace = createPace();
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+  for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
     await pace();
+    const { folder } = next;
     try {
-      for (const entry of readdirSync(folder, { withFileTypes: true })) {
-        if (!isHashed(entry.name)) continue;
-        const path = join(folder, entry.name);
-        if (entry.isDirectory()) folders.push(path);
-        else if (entry.isFile()) {
-          // Nobody can set the time of the last change back.
-          const { ino, size, ctimeNs } = lstatSync(path, { bigint: true });
-          stamps.push(`${path}@${ino}-${size}-${ctimeNs}`);
-        }
+      const { files, folders } = next.look ?? lookInto(folder);
+      for (const { name, stamp, changedAt } of files) {
+        if (isHashed(name)) stamps.push(`${folder}${sep}${name}@${stamp}-${changedAt}`);
       }
+      for (const name of folders) if (isHashed(name)) waiting.push({ folder: join(folder, name), look: undefined });
     } catch {
       return undefined;
     }

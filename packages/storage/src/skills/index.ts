@@ -1,5 +1,6 @@
 export * from "./content-hash";
 export { seedDefaultSkills } from "./default-skills";
+export type { FolderLook } from "./folder-look";
 export * from "./patch-manifest";
 export * from "./skill-files";
 export * from "./skill-folder";

@@ -11,7 +11,8 @@ import {
   type SkillManifestIssue,
 } from "@riziro/shared/skills";
 import { withoutMark } from "@riziro/shared/text-encoding";
-import { assertPlainFile, fileStamp, PathOutsideError, resolveInside } from "../files";
+import { assertPlainFile, PathOutsideError, resolveInside } from "../files";
+import { stampIn, type FolderLook } from "./folder-look";
 
 export const SKILL_FILE = "SKILL.md";
 export const SKILL_MANIFEST_FILE = "SKILL.json";
@@ -99,8 +100,8 @@ export interface SkillDescriptor extends SkillIdentity {
 const described = new Map<string, { stamp: string; descriptor: SkillDescriptor }>();
 
 /** Who the Skill is, and what its files say of it. Read again only when one of them has changed. */
-export function describeSkill(skillDir: string): SkillDescriptor {
-  const stamp = [SKILL_FILE, SKILL_MANIFEST_FILE].map((name) => fileStamp(join(skillDir, name))).join();
+export function describeSkill(skillDir: string, look?: FolderLook): SkillDescriptor {
+  const stamp = [SKILL_FILE, SKILL_MANIFEST_FILE].map((name) => stampIn(skillDir, name, look)).join();
   const known = described.get(skillDir);
   if (known?.stamp === stamp) return known.descriptor;
   const { manifest, issues, present } = readSkillManifest(skillDir);

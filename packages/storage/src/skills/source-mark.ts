@@ -4,8 +4,9 @@ import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { GlobalSkillType, SkillDisabledReason, SkillOrigin } from "@riziro/shared/skills";
-import { assertPlainFile, atomicWriteFileSync, errorCode, fileStamp } from "../files";
+import { assertPlainFile, atomicWriteFileSync, errorCode } from "../files";
 import { SOURCE_MARK_FILE } from "./content-hash";
+import { stampIn, type FolderLook } from "./folder-look";
 
 export interface SkillSourceMark extends SkillOrigin {
   workspaceSkillId?: string;
@@ -66,8 +67,8 @@ const identified = new Map<string, { stamp: string | undefined; mark: Identified
  * The mark with its id, read again only when it has changed. Nothing is written: a project's Skills are only looked at
  * here, and each of its clones would have another id. So one without an id is known by its folder's name.
  */
-export function identifySkill(skillDir: string): IdentifiedSkillMark {
-  const stamp = fileStamp(join(skillDir, SOURCE_MARK_FILE));
+export function identifySkill(skillDir: string, look?: FolderLook): IdentifiedSkillMark {
+  const stamp = stampIn(skillDir, SOURCE_MARK_FILE, look);
   const known = identified.get(skillDir);
   if (known && known.stamp === stamp) return known.mark;
   const mark = {

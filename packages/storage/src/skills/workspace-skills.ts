@@ -11,7 +11,8 @@ import {
   type WorkspaceSkillOverrides,
 } from "@riziro/shared/skills";
 import { createJsonDocument, errorCode, isReplacementName, type JsonDocument } from "../files";
-import { describeSkill, hasSkillText } from "./skill-files";
+import { holdsFile, lookInto, type FolderLook } from "./folder-look";
+import { describeSkill, hasSkillText, SKILL_FILE } from "./skill-files";
 import { identifySkill } from "./source-mark";
 
 export interface WorkspaceSkillPlaces {
@@ -32,6 +33,8 @@ export interface FoundSkillFolder {
   slug: string;
   path: string;
   isActive: boolean;
+  /** Of the moment in which it was found. */
+  look?: FolderLook;
 }
 
 export type WorkspaceSkills = ReturnType<typeof createWorkspaceSkills>;
@@ -63,7 +66,9 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
       foldersIn(folder).flatMap((slug) => {
         const path = join(folder, slug);
         assertUsableName(slug, path);
-        return hasSkillText(path) ? [{ slug, path, isActive: folder === active }] : [];
+        const look = lookIfReadable(path);
+        const isSkill = look ? holdsFile(look, SKILL_FILE) : hasSkillText(path);
+        return isSkill ? [{ slug, path, isActive: folder === active, ...(look && { look }) }] : [];
       }),
     );
   }
@@ -111,8 +116,11 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
   };
 }
 
-export function workspaceCopyOf({ slug, path }: FoundSkillFolder, mark = identifySkill(path)): WorkspaceSkillCopy {
-  const { name, version } = describeSkill(path);
+export function workspaceCopyOf(
+  { slug, path, look }: FoundSkillFolder,
+  mark = identifySkill(path, look),
+): WorkspaceSkillCopy {
+  const { name, version } = describeSkill(path, look);
   const { workspaceSkillId, sourceSkillId, sourceSkillType, sourceVersion, copiedAt } = mark;
   const { replacementForSkillId, sourceStatus } = mark;
   return {
@@ -130,6 +138,15 @@ export function workspaceCopyOf({ slug, path }: FoundSkillFolder, mark = identif
     ...(replacementForSkillId && { replacementForSkillId }),
     ...(sourceStatus && { sourceStatus }),
   };
+}
+
+/** A folder may let its files be used, and not be listed. */
+function lookIfReadable(folder: string): FolderLook | undefined {
+  try {
+    return lookInto(folder);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Such a folder keeps agents from all Skills of the workspace, so the person has to learn which one it is. */

@@ -35,9 +35,14 @@ interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd" | "initiator"
   now: Date;
 }
 
+/** Of the last minute for which it was asked: dozens of children begin in the same one. */
+let told = { minute: "", text: "" };
+
 /** A format that is kept stays in the time zone in which it was made. */
-const timeText = (time: Date) =>
-  time.toLocaleString("en-US", {
+function timeText(time: Date): string {
+  const minute = `${Math.floor(time.getTime() / 60_000)} ${time.getTimezoneOffset()}`;
+  if (told.minute === minute) return told.text;
+  const text = time.toLocaleString("en-US", {
     weekday: "long",
     year: "numeric",
     month: "long",
@@ -46,6 +51,9 @@ const timeText = (time: Date) =>
     minute: "2-digit",
     timeZoneName: "short",
   });
+  told = { minute, text };
+  return text;
+}
 
 const UNATTENDED = "这一轮可能没有人在场。后果难以撤销又缺少授权的事先不做，完成其余部分，并写清需要谁决定什么。";
 

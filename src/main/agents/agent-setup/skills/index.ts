@@ -84,12 +84,14 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
       await ensureReady();
       const folders = store.foldersOf(workspaceSlug);
       const allowed = await approvals.areAllowed(workspaceSlug, folders);
-      return mergeSkillSets({
+      const set = mergeSkillSets({
         overrides: workspaces.readWorkspaceSkillOverrides(workspaceSlug),
         local: folders.flatMap(({ isActive, copy }, place) => (isActive && allowed[place] ? copy : [])),
         localAll: folders.map(({ copy }) => copy),
         globals: globals.list(),
       });
+      if (store.workspaceOf(workspaceSlug).rootPath) return set;
+      return { ...set, looks: new Map(folders.flatMap(({ path, look }) => (look ? [[path, look]] : []))) };
     },
 
     settled: store.settled,

@@ -1,10 +1,16 @@
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import type { SkillSet } from "@riziro/shared/skills";
+import type { FolderLook } from "@riziro/storage/skills";
+
+export interface FoundSkillSet extends SkillSet {
+  /** By path, what was just found in the folders of the person's own Skills. Those of a project need a look of their own. */
+  looks?: ReadonlyMap<string, FolderLook>;
+}
 
 /** What turns, and whoever else only reads, need of the Skills. */
 export interface Skills {
   /** Those of a workspace that agents may have: its own, which win, and the global ones that are on. */
-  skillSetOf(workspaceSlug: string): Promise<SkillSet>;
+  skillSetOf(workspaceSlug: string): Promise<FoundSkillSet>;
   /** For copies that turns read, and that can be made again. */
   runtimeFolderOf(workspaceSlug: string): string;
   /** All that a workspace's page shows. */

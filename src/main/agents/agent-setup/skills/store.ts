@@ -142,6 +142,6 @@ export function createSkillStore(ports: SkillsPorts) {
 }
 
 function identified(folder: FoundSkillFolder): WorkspaceSkillFolder {
-  const mark = identifySkill(folder.path);
+  const mark = identifySkill(folder.path, folder.look);
   return { ...folder, mark, copy: workspaceCopyOf(folder, mark) };
 }

@@ -1,7 +1,7 @@
 /** The Skills that one turn is offered, on any runtime. */
 import { join } from "node:path";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { createSkillHashes } from "@riziro/storage/skills";
+import { createSkillHashes, type FolderLook } from "@riziro/storage/skills";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
@@ -65,8 +65,8 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
   /** Of each session, the files of Skills whose text its conversation holds. */
   const heldIn = new Map<string, ReadonlySet<string>>();
 
-  async function look(place: SkillPlace) {
-    const hash = await hashOf(place.path);
+  async function look(place: SkillPlace, found?: FolderLook) {
+    const hash = await hashOf(place.path, found);
     // Its copy would fail, and take the other Skills of the turn with it.
     if (!hash) return { hash: "", facts: { ...(await readSkillFacts(place)), fault: "unreadable" as const } };
     const before = known.get(place.path);
@@ -78,8 +78,8 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
 
   async function snapshotOf({ workspaceSlug, policy, toolNames }: TurnToEquip) {
     if (!workspaceSlug) return undefined;
-    const { skills: entries } = await skillSetOf(workspaceSlug);
-    const looked = await Promise.all(entries.map(look));
+    const { skills: entries, looks } = await skillSetOf(workspaceSlug);
+    const looked = await Promise.all(entries.map((entry) => look(entry, looks?.get(entry.path))));
     const found = evaluateProjectedSkills(
       looked.map(({ facts }) => facts),
       { policy, toolNames: [...BASIC_TOOLS, ...toolNames], callableServerName },

@@ -27,13 +27,24 @@ function gramsOf(text: string): Set<string> {
   );
 }
 
+/** Of names and descriptions, which stay the same from turn to turn. */
+const known = new Map<string, ReadonlySet<string>>();
+const MOST_KNOWN = 5_000;
+
+function knownGramsOf(text: string): ReadonlySet<string> {
+  const grams = known.get(text) ?? gramsOf(text);
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(text, grams);
+  return grams;
+}
+
 function scoreSkillsLexically(message: string, candidates: readonly HintCandidate[]): LexicalScore[] {
   const query = [...gramsOf(message.trim().slice(0, LONGEST_MESSAGE))];
   if (query.join("").length < SHORTEST_MESSAGE) return [];
   const fields = candidates.map(({ slug, name, description }) => ({
     slug,
-    name: gramsOf(name),
-    description: gramsOf(description),
+    name: knownGramsOf(name),
+    description: knownGramsOf(description),
   }));
   const scores = new Map<string, LexicalScore>();
   for (const gram of query) {
