@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
@@ -212,6 +213,23 @@ describe("a turn", () => {
     await bench.turn("二", { promptsFor: () => ({ systemPrompt: "新的规矩" }), disallowedTools: ["TaskCreate"] });
     expect(bench.lastBody()).toContain("新的规矩");
     expect(bench.lastBody()).not.toMatch(/你是 Riziro|TaskCreate/);
+  });
+
+  it("tells the model in every request what its tools take, and the file once", async () => {
+    const bench = await openBench();
+    await bench.turn("一");
+    const { file } = bench.resume!;
+    const declared = () => readFileSync(file!, "utf8").match(/"toolsAdded":.*/g)!;
+    const [whole] = declared();
+    expect(whole).toMatch(/"name":"read".*"parameters":\{"type":"object".*"offset"/);
+    await bench.turn("二");
+    // As after a new start.
+    utimesSync(file!, 1, 1);
+    await bench.turn("三");
+    expect(declared()).toEqual([whole]);
+    const [first, ...others] = bench.provider.requests.map(({ body }) => (body as { tools: object[] }).tools);
+    expect(JSON.stringify(first)).toContain('"offset"');
+    expect(others).toEqual([first, first]);
   });
 
   it("does not ask the model when it is stopped while it is being set up", async () => {

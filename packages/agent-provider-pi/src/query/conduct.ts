@@ -43,11 +43,18 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
 
   const isCompaction = request.prompt.trim() === "/compact";
   const transcript = await ports.transcripts.open(pi, request);
-  const { manager, versions } = transcript;
+  const { manager, versions, schemas } = transcript;
   const tools = assembleTools(request, { ...ports, ...loop, pi, versions, history: manager.getBranch() });
   const { systemPrompt, taskPrompt } = request.promptsFor(tools.map((tool) => piToolDisplayName(tool.name)));
   const ownPrompt = typeof systemPrompt === "string" ? systemPrompt : systemPrompt.append;
-  const session = await openSession(pi, request, { model, connection, manager, tools, systemPrompt: ownPrompt });
+  const session = await openSession(pi, request, {
+    model,
+    connection,
+    manager,
+    schemas,
+    tools,
+    systemPrompt: ownPrompt,
+  });
 
   const session_id = manager.getSessionId();
   const emit = (message: SDKMessage) => {

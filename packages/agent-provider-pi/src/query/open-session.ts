@@ -11,12 +11,14 @@ import { batchObjection } from "../tools/conversation-tools";
 import type { PiTool } from "../tools/definition";
 import { withBrokenReplies } from "./broken-replies";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
+import type { Schemas } from "./schemas";
 import { tokenDensity } from "./token-density";
 
 interface SessionParts {
   model: DescribedModel;
   connection: Connection;
   manager: SessionManager;
+  schemas: Schemas;
   tools: PiTool[];
   systemPrompt: string;
 }
@@ -31,7 +33,7 @@ export async function openSession(
   request: AgentQueryRequest,
   parts: SessionParts,
 ): Promise<AgentSession> {
-  const { model, connection, tools } = parts;
+  const { model, connection, schemas, tools } = parts;
   const { api, baseUrl, contextWindow, id } = model.entry;
   const modelRuntime = await pi.ModelRuntime.create({
     credentials: new pi.InMemoryCredentialStore(),
@@ -71,7 +73,7 @@ export async function openSession(
     settingsManager,
     resourceLoader: resourcesOf(pi, parts.systemPrompt),
     // Ours take the place of the library's tools of the same names, and no others are offered.
-    customTools: tools,
+    customTools: tools.map(schemas.named),
     tools: tools.map((tool) => tool.name),
   });
 
@@ -82,7 +84,7 @@ export async function openSession(
       ...settings,
       // Reckoned only for a compaction: the library asks for the settings after every reply.
       get keepRecentTokens() {
-        return Math.round(settings.keepRecentTokens / tokenDensity(pi, session.messages));
+        return Math.round(settings.keepRecentTokens / tokenDensity(pi, session.messages.map(schemas.whole)));
       },
     };
   };
@@ -92,7 +94,8 @@ export async function openSession(
   const { agent } = session;
   const { streamFunction, beforeToolCall } = agent;
   agent.streamFunction = async (asked, context, options) => {
-    const stream = await streamFunction(asked, context, { ...options, ...connection.requestOptions });
+    const whole = { ...context, messages: context.messages.map(schemas.whole) };
+    const stream = await streamFunction(asked, whole, { ...options, ...connection.requestOptions });
     void stream.result().then(({ usage, stopReason }) => {
       const isWhole = stopReason !== "error" && stopReason !== "aborted";
       request.allowance.spend(tokensOf([usage]), { isWhole });

@@ -5,6 +5,7 @@ import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@r
 import { isProjectThere, ProjectMovedError } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
+import { createSchemas, type Schemas } from "./schemas";
 import { transcriptForm } from "./transcript-form";
 
 /** The library's session, which it holds in memory, and our copy of it on disk: a header, then an entry a line. */
@@ -13,6 +14,7 @@ interface Transcript {
   file: string;
   /** Of the files that the conversation has shown to the model. Read from the disk, it may have lost some since. */
   versions: FileVersions;
+  schemas: Schemas;
   /** Appends the entries that the file does not have yet. */
   flush(): void;
   /**
@@ -24,7 +26,9 @@ interface Transcript {
 
 type Wanted = Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">;
 
-interface AtHand extends Pick<Transcript, "manager" | "versions"> {
+type Opened = Pick<Transcript, "manager" | "schemas">;
+
+interface AtHand extends Pick<Transcript, "manager" | "versions" | "schemas"> {
   /** So many entries are in the file. */
   written: number;
   stamp: string | undefined;
@@ -42,7 +46,7 @@ export function createTranscripts(): Transcripts {
   /** By file, the oldest first. One that is in use is not among them. */
   const atHand = new Map<string, AtHand>();
 
-  function follow(manager: SessionManager, file: string, held?: AtHand): Transcript {
+  function follow({ manager, schemas }: Opened, file: string, held?: AtHand): Transcript {
     const { versions = createFileVersions() } = held ?? {};
     const log = createLineLog(file);
     let written = held?.written ?? manager.getEntryCount();
@@ -52,12 +56,13 @@ export function createTranscripts(): Transcripts {
       manager,
       file,
       versions,
+      schemas,
       flush() {
         if (manager.getEntryCount() === written) return;
         assertFolderThere(manager.getCwd(), file);
         const added = manager.getEntries().slice(written);
         try {
-          log.append(added.map((entry) => JSON.stringify(entry)));
+          log.append(added.map((entry) => JSON.stringify(schemas.wholeEntry(entry))));
         } catch (cause) {
           throw new Error(`会话记录无法写入：${diskReason(cause)}`, { cause });
         }
@@ -68,7 +73,7 @@ export function createTranscripts(): Transcripts {
       keepAtHand() {
         if (!hasConversation(manager.getEntries())) return;
         // A project that is away has the file with it.
-        atHand.set(file, { manager, versions, written, stamp: fileStamp(file) ?? stamp });
+        atHand.set(file, { manager, versions, schemas, written, stamp: fileStamp(file) ?? stamp });
         if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
       },
     };
@@ -88,14 +93,14 @@ export function createTranscripts(): Transcripts {
         const file = await transcriptForm.pathFor({ cwd, stateDirectories }, manager.getSessionId());
         assertFolderThere(cwd, file);
         createLineLog(file).append([JSON.stringify(manager.getHeader())]);
-        return follow(manager, file);
+        return follow({ manager, schemas: createSchemas() }, file);
       }
       try {
         const { runtimeSessionId } = resume;
         const file = await transcriptForm.find({ cwd, stateDirectories }, runtimeSessionId, resume.file);
         if (!file) throw new Error(`找不到会话 ${runtimeSessionId} 的文件`);
         const held = takeFromHand(file, cwd, runtimeSessionId);
-        return follow(held?.manager ?? (await read(pi, file, cwd, runtimeSessionId)), file, held);
+        return follow(held ?? (await read(pi, file, cwd, runtimeSessionId)), file, held);
       } catch (cause) {
         // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
         const message = `读取 Pi session 失败: ${(cause as Error).message}`;
@@ -111,16 +116,18 @@ function assertFolderThere(cwd: string, file: string): void {
   throw new ProjectMovedError(cwd);
 }
 
-async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string): Promise<SessionManager> {
+async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string): Promise<Opened> {
   const log = createLineLog(file);
   const records = await readRecords(log);
   const version = checkWhole(records, sessionId, file);
   if (version > pi.CURRENT_SESSION_VERSION) throw new Error("文件来自更新的版本");
-  const manager = pi.SessionManager.inMemory(cwd, {}, records);
+  const schemas = createSchemas();
+  const manager = pi.SessionManager.inMemory(cwd, {}, records.map(schemas.shortEntry));
   if (version < pi.CURRENT_SESSION_VERSION) {
-    await log.replace([manager.getHeader(), ...manager.getEntries()].map((record) => JSON.stringify(record)));
+    const entries = manager.getEntries().map(schemas.wholeEntry);
+    await log.replace([manager.getHeader(), ...entries].map((record) => JSON.stringify(record)));
   }
-  return manager;
+  return { manager, schemas };
 }
 
 /** No request holds them again, and the file has them: only that is read for a rewind or a fork. */
