@@ -5,14 +5,14 @@ import { composerOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 /** As a hand does it: what the first press causes has time to show before the second. */
-async function doubleClick(page: Page, control: Locator): Promise<void> {
+async function doubleClick(page: Page, control: Locator, pauseMs = 150): Promise<void> {
   const { x, y, width, height } = (await control.boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
   for (const clickCount of [1, 2]) {
     await page.mouse.down({ clickCount });
     await page.waitForTimeout(40);
     await page.mouse.up({ clickCount });
-    await page.waitForTimeout(150);
+    await page.waitForTimeout(pauseMs);
   }
 }
 
@@ -22,8 +22,8 @@ test("the second half of a double click does nothing to what the first has broug
   const { page, provider } = await startAgent({ permissionMode: "bypassPermissions" });
   provider.play(reply(bash("sleep 60")));
   await composerOf(page).fill("慢慢来");
-  // Where it was, there is now the button that stops.
-  await doubleClick(page, page.getByRole("button", { name: /^发送消息/ }));
+  // Where it was, there is now the button that stops. The system can be set to a slow hand.
+  await doubleClick(page, page.getByRole("button", { name: /^发送消息/ }), 700);
   await messagesOf(page, "user").filter({ hasText: "慢慢来" }).waitFor();
   await page.getByText("sleep 60").first().waitFor();
   expect(await page.getByRole("button", { name: "停止", exact: true }).getAttribute("aria-busy")).toBeNull();

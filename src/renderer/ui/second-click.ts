@@ -4,14 +4,16 @@
  */
 const CONTROL =
   "a, button, input, label, select, textarea, summary, canvas, [contenteditable=true], [tabindex], [role=button], [role=checkbox], [role=menuitem], [role=option], [role=tab], [role=treeitem]";
-/** As long and as far as two presses can lie apart for the browser to count them as one double click. */
+/**
+ * As long and as far as two presses mostly lie apart when the browser counts them as one double click. Whose hand is slow
+ * can have set the system to more.
+ */
 const LATEST_MS = 500;
 const FARTHEST = 4;
 
 interface Press {
   control: Element | null;
   name: string | undefined;
-  /** Of the latest press that belongs to it. */
   at: number;
   x: number;
   y: number;
@@ -25,6 +27,7 @@ const nameOf = (control: Element | null) =>
 
 export function ignoreStraySecondClicks(page: Window = window): void {
   let first: Press | undefined;
+  let latest: Press | undefined;
   let isStray = false;
 
   const stop = (event: Event) => {
@@ -35,22 +38,21 @@ export function ignoreStraySecondClicks(page: Window = window): void {
   function onPointerDown(event: PointerEvent): void {
     const { timeStamp: at, clientX: x, clientY: y, button } = event;
     isStray = false;
-    const isSecond =
-      first && button === 0 && at - first.at < LATEST_MS && Math.hypot(x - first.x, y - first.y) <= FARTHEST;
+    const before = latest;
     const control = controlAt(event);
-    if (!isSecond) {
-      first = { control, name: nameOf(control), at, x, y };
-      return;
-    }
-    first!.at = at; // A third press belongs to the first one too.
+    latest = { control, name: nameOf(control), at, x, y };
+    const isSecond =
+      before && button === 0 && at - before.at < LATEST_MS && Math.hypot(x - before.x, y - before.y) <= FARTHEST;
     // Only the event that follows tells for certain. But a press beside a dialog closes that already here.
-    if (first!.control && !control) event.stopImmediatePropagation();
+    if (isSecond && first?.control && !control) event.stopImmediatePropagation();
   }
 
   function onMouse(event: MouseEvent): void {
-    if (event.type === "mousedown" && event.detail > 1 && event.button === 0 && first) {
+    if (event.type === "mousedown") {
       const control = controlAt(event);
-      isStray = control !== first.control || nameOf(control) !== first.name;
+      // A third press belongs to the first one too.
+      if (event.detail <= 1 || event.button !== 0) first = latest;
+      else if (first) isStray = control !== first.control || nameOf(control) !== first.name;
     }
     if (isStray) stop(event);
   }

@@ -19,9 +19,10 @@ export interface BrowserPreviewPorts {
   openFile(path: string): Promise<unknown>;
 }
 
-const DRAW_LIMIT_MS = 4000;
-/** The viewer holds something, and nothing in it still loads. */
-const DRAWN = "#viewer main:has(*):not(:has([aria-busy=true], [aria-label=正在加载]))";
+/** Large documents take long on a slow machine, and an agent has nothing to see before. */
+const DRAW_LIMIT_MS = 15_000;
+/** The viewer holds something, and nothing in it still loads; or it says why it cannot. */
+const DRAWN = "#viewer main:has(*):not(:has([aria-busy=true], [aria-label=正在加载])), #viewer > [role=alert]";
 
 const isWebPage = (path: string) => /\.html?$/i.test(path);
 
