@@ -38,7 +38,8 @@ test("the second half of a double click does nothing to what the first has broug
   await page.evaluate(async () => {
     for (const title of ["甲", "乙", "丙"]) await window.desktopAPI.createTodo({ title, priority: "medium" });
   });
-  await page.getByRole("button", { name: /^Todo/ }).first().click();
+  // The keys are no second half.
+  await page.getByRole("button", { name: /^Todo/ }).first().press("Enter");
   await doubleClick(page, page.getByRole("checkbox", { name: /^完成 / }).first());
   const done = () =>
     page.evaluate(async () => (await window.desktopAPI.listTodos()).filter(({ status }) => status === "completed"));

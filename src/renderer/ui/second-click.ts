@@ -54,7 +54,8 @@ export function ignoreStraySecondClicks(page: Window = window): void {
       if (event.detail <= 1 || event.button !== 0) first = latest;
       else if (first) isStray = control !== first.control || nameOf(control) !== first.name;
     }
-    if (isStray) stop(event);
+    // A click without a press comes from the keys, from a screen reader or from the page itself.
+    if (isStray && (event.type !== "click" || event.detail > 0)) stop(event);
   }
 
   page.addEventListener("pointerdown", onPointerDown, true);
