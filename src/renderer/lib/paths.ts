@@ -28,7 +28,7 @@ export interface PathMove {
 /** Where a path leads now. What lies in a folder moves with it, and all else stays. */
 export function afterMove({ from, to }: PathMove, path: string): string {
   const below = pathBelow(from, path);
-  if (path === asFolder(from)) return asFolder(to);
+  if (isAsFolder(path) && path.slice(0, -1) === from) return asFolder(to);
   return path === from ? to : below === undefined ? path : joinPath(to, below);
 }
 
