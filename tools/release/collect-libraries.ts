@@ -1,9 +1,12 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { documentReaderBundle, hostBundle, terminalRuntimeBundle } from "../build/bundles.mjs";
 import { projectFolder } from "../setup/project.mjs";
 
 interface Manifest {
+  name: string;
+  version: string;
+  license?: string;
   dependencies?: Record<string, string>;
   optionalDependencies?: Record<string, string>;
   peerDependencies?: Record<string, string>;
@@ -20,7 +23,28 @@ export function collectLibraries(): string[] {
   const bundles = [hostBundle(), documentReaderBundle(), terminalRuntimeBundle()];
   // The one for functions of the system is looked up where one is called.
   const outside = [...bundles.flatMap(({ external = [] }) => external), "koffi"];
-  const isOutside = (name: string) => outside.some((each) => path.matchesGlob(name, each));
+  return installed((name) => outside.some((each) => path.matchesGlob(name, each)));
+}
+
+/** What the built program contains: the terms of the libraries that are in no folder of their own. */
+export function licensesWithin(): string {
+  const outside = new Set(collectLibraries());
+  const within = installed(() => true).filter((library) => !outside.has(library));
+  return within.sort().map(licenseOf).join("\n\n");
+}
+
+function licenseOf(library: string): string {
+  const folder = path.join(projectFolder, library);
+  const { name, version, license } = readManifest(folder);
+  const files = readdirSync(folder).filter((file) =>
+    /^(licen[cs]e|copying|notice)([.-][^.]*)?(\.(md|txt))?$/i.test(file),
+  );
+  const texts = files.map((file) => readFileSync(path.join(folder, file), "utf8").trim());
+  return [`## ${name} ${version} (${license})`, ...texts].join("\n\n");
+}
+
+/** Of those that the project names, with all that these need. */
+function installed(isWanted: (name: string) => boolean): string[] {
   const found = new Set<string>();
 
   function add(name: string, from: string): void {
@@ -31,9 +55,8 @@ export function collectLibraries(): string[] {
     for (const each of Object.keys({ ...dependencies, ...optionalDependencies, ...peerDependencies }))
       add(each, folder);
   }
-  for (const name of Object.keys(readManifest(projectFolder).dependencies!)) {
-    if (isOutside(name)) add(name, projectFolder);
-  }
+  for (const name of Object.keys(readManifest(projectFolder).dependencies!))
+    if (isWanted(name)) add(name, projectFolder);
   return Array.from(found, (folder) => path.relative(projectFolder, folder));
 }
 

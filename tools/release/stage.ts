@@ -6,7 +6,7 @@ import { linkOrCopy, linkTree, openInstallation, STARTER_NAME, WINDOWLESS_PROGRA
 import type { Release, ReleasePart } from "@riziro/shared/release-feed";
 import { DATA_FORMAT } from "@riziro/shared/releases";
 import { projectFolder } from "../setup/project.mjs";
-import { collectLibraries } from "./collect-libraries";
+import { collectLibraries, licensesWithin } from "./collect-libraries";
 
 /** A larger library is a part of its own, since it changes seldom and nobody should fetch it with every version. */
 const LARGE_BYTES = 30 * 1024 * 1024;
@@ -53,6 +53,7 @@ export async function stageProgram(folder: string, version: string, builtIn = pr
   const built = await linkTree(builtIn, folder, "dist", (name) => !notShipped.test(name));
   const manifest = JSON.stringify({ name: "riziro", version, type: "module" });
   writeFileSync(path.join(folder, "package.json"), manifest);
+  writeFileSync(path.join(folder, "dist/licenses.md"), licensesWithin());
   return {
     id: idOf(version, ...contentsOf(path.join(folder, "dist"))),
     entries: ["dist", "package.json"],
