@@ -1,5 +1,6 @@
 import { relative, sep } from "node:path";
 import { handOver, refuseIn } from "../files";
+import { finishSoon } from "../work";
 import { acquireCoreExecutionLock, otherOwnerOf } from "./execution-lock";
 import { placeOf } from "./places";
 
@@ -29,8 +30,11 @@ export function createRootOwnership(root: string): RootOwnership {
     },
     take: () => void (release ??= acquireCoreExecutionLock(root)),
     giveUp() {
-      if (release) handOver(root);
-      release?.();
+      if (!release) return;
+      // Afterwards it would be refused.
+      finishSoon();
+      handOver(root);
+      release();
       release = undefined;
     },
     otherOwner: () => otherOwnerOf(root),

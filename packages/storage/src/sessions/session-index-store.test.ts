@@ -291,6 +291,15 @@ test("what the disk has refused is outdated once somebody else has had the list"
   expect(open().get("a")?.title).toBe("新");
 });
 
+test("what waits to be written is written before somebody else has the list", () => {
+  const ownership = createRootOwnership(root);
+  onTestFinished(() => refuseIn(root, () => undefined));
+  ownership.take();
+  open().put(session("child", { delegationStatus: "running" }));
+  ownership.giveUp();
+  expect(idsIn(open())).toEqual(["child"]);
+});
+
 test("single records are added, replaced in their place and removed", () => {
   const store = open();
   for (const record of [session("a"), session("b"), session("a", { title: "二" })]) store.put(record);

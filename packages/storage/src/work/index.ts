@@ -3,4 +3,4 @@ export { createLate } from "./late";
 export { createSingleFlight } from "./single-flight";
 export { createPace } from "./pace";
 export { sideBySide } from "./side-by-side";
-export { createSoon } from "./soon";
+export { createSoon, finishSoon } from "./soon";

@@ -8,6 +8,13 @@ interface Soon {
 const FIRST_RETRY_MS = 500;
 const LONGEST_RETRY_MS = 600_000;
 
+const waiting = new Set<() => void>();
+
+/** Does at once all that anybody has asked for: the program ends, or what it writes to will be somebody else's. */
+export function finishSoon(): void {
+  for (const run of [...waiting]) run();
+}
+
 /**
  * For what many changes share: once asked for, it is done when all that goes on at this moment is, before the program waits
  * for anything again, or so much later. When it throws, a disk may be full or a virus scanner at work: it is tried again
@@ -26,14 +33,16 @@ export function createSoon(name: string, work: () => void, afterMs = 0): Soon {
     dueAt = performance.now() + ms;
     if (ms === 0) immediate = setImmediate(run);
     else timer = setTimeout(run, ms).unref();
-    process.once("exit", run);
+    if (waiting.size === 0) process.once("exit", finishSoon);
+    waiting.add(run);
   }
 
   function forget(): void {
     planned = undefined;
     clearImmediate(immediate);
     clearTimeout(timer);
-    process.off("exit", run);
+    waiting.delete(run);
+    if (waiting.size === 0) process.off("exit", finishSoon);
   }
 
   function run(): void {
