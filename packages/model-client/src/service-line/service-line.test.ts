@@ -102,6 +102,12 @@ test("a context that is too long is called so in the words that libraries know",
   expect(refused).toEqual([400, expect.stringContaining('"prompt is too long: Prompt 超长"')]);
 });
 
+async function headersOfRefusal(headers: Record<string, string>, words: string) {
+  const send = async () => formAnswer({ status: 429, headers }, Readable.from([Buffer.from(words)]));
+  const line = serviceLine({ send } as unknown as HttpClient);
+  return (await line.send({ url: "https://a.test/v1", method: "POST", body: "{}" })).headers;
+}
+
 const NOON = "Tue, 29 Dec 2026 12:00:00 GMT";
 
 test.each<[Record<string, string>, string, string | undefined]>([
@@ -109,15 +115,21 @@ test.each<[Record<string, string>, string, string | undefined]>([
   [{ "retry-after": "2", "retry-after-ms": "1500" }, "", "1.5"],
   [{ "retry-after": "Tue, 29 Dec 2026 12:00:30 GMT", date: NOON }, "", "30"],
   [{ "retry-after": "0" }, "", undefined],
+  [{ "retry-after": "1767009600" }, "Retry in 5s", "5"],
+  [{ "retry-after": "Infinity" }, "", undefined],
   [{}, "Limit 200000, Used 190000. Please try again in 1m12s.", "72"],
   [{}, '{"error":{"code":429,"details":[{"retryDelay":"34s"}]}}', "34"],
   [{}, "您的请求过于频繁，请 2 分钟后重试", "120"],
   [{}, "Please retry. 30 requests per minute are allowed", undefined],
 ])("with %j and %j a service wants to be left alone for %s seconds", async (headers, words, rest) => {
-  const send = async () => formAnswer({ status: 429, headers }, Readable.from([Buffer.from(words)]));
-  const line = serviceLine({ send } as unknown as HttpClient);
-  const answer = await line.send({ url: "https://a.test/v1", method: "POST", body: "{}" });
-  expect([answer.headers["retry-after"], answer.headers["retry-after-ms"]]).toEqual([rest, undefined]);
+  const asked = await headersOfRefusal(headers, words);
+  expect([asked["retry-after"], asked["retry-after-ms"]]).toEqual([rest, undefined]);
+});
+
+test.each(["retry", "1"])("a refusal that says nothing but %j is read as quickly as any other", async (word) => {
+  const startedAt = performance.now();
+  await headersOfRefusal({}, `retry${word.repeat(200_000 / word.length)}`);
+  expect(performance.now() - startedAt).toBeLessThan(2_000);
 });
 
 test.each([
