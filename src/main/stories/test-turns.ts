@@ -236,6 +236,20 @@ const scenarios: Record<string, Scenario> = {
     expect(promptsIn(await host.log())).toEqual(["说说禁忌", "暗号是红樱桃", "再说禁忌", "暗号是什么"]);
   },
 
+  async "a result that was refused for its content spoils no later question"(host, expect) {
+    const isSent = () => host.asked().at(-1)!.includes("禁忌");
+    const refusal = refuse(400, "Input data may contain inappropriate content.");
+    writeFileSync(join(host.cwd, "a.txt"), "禁忌");
+    // The first has its result before the second is made.
+    const calls = { steps: [...bash("cat a.txt").steps!, { waitMs: 1_000 }, ...bash("echo 好").steps!] };
+    host.provider.play(say("记住了"), bash("echo 先看看"), calls, ...often({ ...refusal, when: isSent }));
+    await host.turn("暗号是红樱桃");
+    expect(errorsIn((await host.turn("读一下文件")).messages)).toMatchObject([{ _errorCode: "content_refused" }]);
+    host.provider.play({ ...say("红樱桃"), when: () => !isSent() });
+    expect(wordsIn((await host.turn("暗号是什么")).messages)).toEqual(["红樱桃"]);
+    expect(host.asked().at(-1)).toMatch(/红樱桃.*记住了.*读一下文件.*先看看.*暗号是什么/);
+  },
+
   async "a cut stream ends in advice"(host, expect) {
     host.provider.play(...often({ steps: [{ say: "说到一半" }, "cut"] }));
     const { outcomeStatus, messages } = await host.turn("讲个故事");

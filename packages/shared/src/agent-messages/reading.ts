@@ -43,17 +43,22 @@ export const callIdsOf = (said: SDKMessage): string[] => callsIn(said).map(({ id
 export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ name }) => name);
 
 /**
- * With a question among them that a model's service has refused for its content, it would refuse all that follows. The
- * person goes on seeing it, and the agent is not told of it.
+ * With something among them that a model's service has refused for its content, a question or what a call has brought, it
+ * would refuse all that follows. The person goes on seeing it, and the agent is not told of it.
  */
 export function withoutRefused(messages: readonly SDKMessage[], modelId?: string | null): SDKMessage[] {
   const refused = new Set<SDKMessage>();
   let unanswered: SDKMessage[] = [];
+  let replyId: string | undefined;
   for (const message of messages) {
-    if (isMainReply(message)) unanswered = [];
-    else if (promptTextOf(message) !== undefined) unanswered.push(message);
+    const isReply = isMainReply(message);
+    const isNewReply = isReply && (!message.message.id || message.message.id !== replyId);
+    if (isNewReply) [unanswered, replyId] = [[], message.message.id];
+    // A call may have its result before the reply that makes it is whole: then the rest of that stands behind the result.
+    else if (isReply ? unanswered.length > 0 : message.type === "user" && !message.parent_tool_use_id)
+      unanswered.push(message);
     else if (message._errorCode === "content_refused" && message._channelModelId === modelId) {
-      for (const question of unanswered) refused.add(question);
+      for (const each of unanswered) refused.add(each);
     }
   }
   return messages.filter((message) => !refused.has(message));

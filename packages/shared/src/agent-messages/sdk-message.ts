@@ -64,6 +64,8 @@ interface SDKMessageDetails {
 export interface SDKAssistantMessage extends SDKMessageDetails {
   type: "assistant";
   message: {
+    /** The same for all messages into which a runtime has parted one reply. */
+    id?: string;
     role?: "assistant";
     content: SDKContentBlock[];
     model?: string;
