@@ -14,6 +14,8 @@ test.each([
   ["http://nas.local", "请求将发送到局域网设备"],
   ["http://172.32.0.5", "请求将发送到远程服务，请确认网络与隐私设置"],
   ["api.example.com", "无法识别地址范围，请填写有效 URL"],
+  ["localhost:11434", "无法识别地址范围，请填写有效 URL"],
+  ["htps://api.example.com", "无法识别地址范围，请填写有效 URL"],
 ])("requests to %s: %s", (address, scope) => expect(describeAddressScope(address)).toBe(scope));
 
 test.each([

@@ -16,7 +16,8 @@ import { agentRuntimeLabel } from "@riziro/shared/sessions";
 
 /** How far requests to an address travel. */
 export function describeAddressScope(address: string): string {
-  if (!URL.canParse(address)) return "无法识别地址范围，请填写有效 URL";
+  // "localhost:11434" is a URL too, of a protocol that nobody speaks.
+  if (!/^\s*https?:/i.test(address) || !URL.canParse(address)) return "无法识别地址范围，请填写有效 URL";
   const host = new URL(address).hostname.toLowerCase();
   if (["localhost", "127.0.0.1", "[::1]"].includes(host)) return "仅本机访问";
   if (host.endsWith(".local") || /^(?:10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./.test(host)) {

@@ -143,7 +143,7 @@ function Waiting({ since, resumesAt = 0 }: { since: number; resumesAt?: number |
       <Spinner />
       {rest > 0 ? (
         <span>
-          模型服务现在太忙，<span aria-live="off">{rest} 秒后</span>会自动再问
+          模型服务暂时不接受新请求，<span aria-live="off">{rest} 秒后</span>会自动重试
         </span>
       ) : (
         <span>正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}</span>

@@ -19,6 +19,7 @@ test.each<[error: string, title?: string, advice?: RegExp, text?: string]>([
   ['x API 错误 (400): {"message":"401 tokens', "请求无效", /不接受这次请求/],
   ["x API 错误 (404): Not Found", "请求无效", /找不到这个地址或模型/],
   ["x API 错误 (402): ", "账单错误", /充值/],
+  ["这个渠道的余额或额度不足，请充值或换一个渠道（Insufficient Balance）", "账单错误"],
   ["与 a.cn 的连接在回答完成前中断了", "网络异常", /检查网络/],
   ["a.cn 拒绝连接，请确认地址和端口正确", "网络异常"],
   ["说不清"],

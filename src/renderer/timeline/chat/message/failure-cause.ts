@@ -33,8 +33,9 @@ export function explainFailure({ error, errorCode }: Pick<ConversationMessage, "
   // A log that was written by hand may hold anything here.
   const text = typeof error === "string" ? error : JSON.stringify(error);
   const code = errorCode ?? replyFailureIn(text);
-  const [title, advice] = (code && causes[code]) ?? [];
-  return { text: withoutEnvelope(text), code, title, advice };
+  const [title, advice = ""] = (code && causes[code]) ?? [];
+  // Some failures bring the same advice in their own words.
+  return { text: withoutEnvelope(text), code, title, advice: text.startsWith(advice) ? undefined : advice };
 }
 
 /** Providers wrap their sentence in JSON, which may have been cut off behind it. */
