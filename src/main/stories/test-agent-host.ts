@@ -141,9 +141,13 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
     );
 
   /** Resolves when the host has taken the message, with a wait for the session to be free again. */
-  async function send(userMessage: string, uuid: string = randomUUID()): Promise<{ end(): Promise<RunCompletion> }> {
+  async function send(
+    userMessage: string,
+    uuid: string = randomUUID(),
+    modelId = model,
+  ): Promise<{ end(): Promise<RunCompletion> }> {
     const before = events("run_idle").length;
-    await host.page.call("agent:send-message", { sessionId, userMessage, channelId: channel.id, modelId: model, uuid });
+    await host.page.call("agent:send-message", { sessionId, userMessage, channelId: channel.id, modelId, uuid });
     return {
       async end() {
         await until(() => events("run_idle").length > before);

@@ -14,7 +14,7 @@ import { test, vi, type ExpectStatic } from "vitest";
 import { askedCommand } from "../../../tools/testing/asked-command";
 import { inShell } from "../../../tools/testing/in-shell";
 import type { Script } from "../../../tools/model-provider";
-import { KEY, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 /** The runtimes are the real ones; only for these sessions they do not hear of a stop. */
@@ -248,6 +248,28 @@ const scenarios: Record<string, Scenario> = {
     host.provider.play({ ...say("红樱桃"), when: () => !isSent() });
     expect(wordsIn((await host.turn("暗号是什么")).messages)).toEqual(["红樱桃"]);
     expect(host.asked().at(-1)).toMatch(/红樱桃.*记住了.*读一下文件.*先看看.*暗号是什么/);
+  },
+
+  async "a model that has refused a question goes on when another one has answered it"(host, expect) {
+    const { page, sessionId, channelId } = host;
+    const other = "riziro-large";
+    await page.call("channel:update", channelId, {
+      models: [MODEL, other].map((id) => ({ id, name: id, enabled: true })),
+    });
+    async function ask(question: string, model: string): Promise<string[]> {
+      await page.call("agent:update-session-model", sessionId, channelId, model);
+      const turn = await host.send(question, undefined, model);
+      return wordsIn((await turn.end()).messages);
+    }
+    const isRefused = () => /禁忌.*"model":"riziro-small"|"model":"riziro-small".*禁忌/.test(host.asked().at(-1)!);
+    const refusal = refuse(400, "Input data may contain inappropriate content.");
+    host.provider.play(...often({ ...refusal, when: isRefused }));
+    for (const answer of ["这是答案", "还记得"]) host.provider.play({ ...say(answer), when: () => !isRefused() });
+    expect(await ask("说说禁忌", MODEL)).toEqual([expect.stringContaining("内容未通过审核")]);
+    expect(await ask("你来回答", other)).toEqual(["这是答案"]);
+    expect(host.asked().at(-1)).toMatch(/说说禁忌.*你来回答/);
+    expect(await ask("记得吗", MODEL)).toEqual(["还记得"]);
+    expect(host.asked().at(-1)).toMatch(/你来回答.*这是答案.*记得吗/);
   },
 
   async "a cut stream ends in advice"(host, expect) {

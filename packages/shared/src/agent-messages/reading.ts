@@ -44,21 +44,26 @@ export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ 
 
 /**
  * With something among them that a model's service has refused for its content, a question or what a call has brought, it
- * would refuse all that follows. The person goes on seeing it, and the agent is not told of it.
+ * would refuse all that follows. The person goes on seeing it, and the agent is not told of it. Where another model has
+ * answered after a refusal, and this one refuses again, that may be for what was said meanwhile.
  */
 export function withoutRefused(messages: readonly SDKMessage[], modelId?: string | null): SDKMessage[] {
   const refused = new Set<SDKMessage>();
-  let unanswered: SDKMessage[] = [];
+  /** What this model's service may not have accepted yet. */
+  let doubtful: SDKMessage[] = [];
+  let hasRefused = false;
   let replyId: string | undefined;
   for (const message of messages) {
     const isReply = isMainReply(message);
     const isNewReply = isReply && (!message.message.id || message.message.id !== replyId);
-    if (isNewReply) [unanswered, replyId] = [[], message.message.id];
+    if (isReply) replyId = message.message.id;
+    if (isNewReply && (!hasRefused || message._channelModelId === modelId)) [doubtful, hasRefused] = [[], false];
     // A call may have its result before the reply that makes it is whole: then the rest of that stands behind the result.
-    else if (isReply ? unanswered.length > 0 : message.type === "user" && !message.parent_tool_use_id)
-      unanswered.push(message);
+    else if (isReply ? doubtful.length > 0 : message.type === "user" && !message.parent_tool_use_id)
+      doubtful.push(message);
     else if (message._errorCode === "content_refused" && message._channelModelId === modelId) {
-      for (const each of unanswered) refused.add(each);
+      for (const each of doubtful) refused.add(each);
+      hasRefused = true;
     }
   }
   return messages.filter((message) => !refused.has(message));

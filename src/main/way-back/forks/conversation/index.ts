@@ -33,6 +33,9 @@ const LATELY = 1000;
 /** And among these its last turn. */
 const JUST_NOW = 30;
 
+const isReplyOf = (modelId?: string | null) => (message: SDKMessage) =>
+  isMainReply(message) && message._channelModelId === modelId;
+
 /** They speak of a turn that is no longer there. */
 const NO_INTERRUPTION = {
   stoppedByUser: false,
@@ -89,19 +92,31 @@ export function createConversationWriter(
     return messages.slice(0, Math.max(0, end)).findLast((one) => isMainReply(one) && !one.error) as SDKAssistantMessage;
   }
 
-  async function endsWithRefusal({ id, modelId }: StoredAgentSession): Promise<boolean> {
-    const { messages } = await sessions.readPage(id, { tail: JUST_NOW });
-    const unanswered = messages.slice(messages.findLastIndex(isMainReply) + 1);
-    return withoutRefused(unanswered, modelId).length < unanswered.length;
+  /** Its model's service has refused something, and accepted nothing since. */
+  async function holdsRefused({ id, modelId }: StoredAgentSession): Promise<boolean> {
+    let { messages } = await sessions.readPage(id, { tail: JUST_NOW });
+    // Another model has answered, perhaps for a long time.
+    const last = messages.findLast(isMainReply);
+    if (last && last._channelModelId !== modelId) ({ messages } = await sessions.readPage(id, { tail: LATELY }));
+    const doubtful = messages.slice(messages.findLastIndex(isReplyOf(modelId)) + 1);
+    return withoutRefused(doubtful, modelId).length < doubtful.length;
+  }
+
+  /** As far as the model's service has accepted it. The next prompt tells the rest, without what was refused. */
+  async function acceptedPart({ id, modelId }: StoredAgentSession): Promise<SDKMessage[]> {
+    const log = await readLog(sessions, id);
+    const told = new Set(withoutRefused(log, modelId));
+    const lastReply = log.findLastIndex((message) => told.has(message) && isReplyOf(modelId)(message));
+    return log.slice(
+      0,
+      log.findIndex((message, place) => place > lastReply && !told.has(message)),
+    );
   }
 
   return {
     async completeMemory(sessionId) {
       const session = known(sessionId);
-      if (await endsWithRefusal(session)) {
-        const log = await readLog(sessions, sessionId);
-        return void (await cutMemory(session, withoutRefused(log, session.modelId)));
-      }
+      if (await holdsRefused(session)) return void (await cutMemory(session, await acceptedPart(session)));
       if (complete.has(sessionId) && session.storageLayout !== "project") return;
       complete.add(sessionId);
       const file = !session.resumeAtMessageUuid && (await memories.find(session, sessions.foldersOf(sessionId)));
