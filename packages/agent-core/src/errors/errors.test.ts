@@ -39,6 +39,8 @@ test.each([
   ["当前请求量较大", "provider_error", "settings retry"],
   ["API Error: 400 unknown key, at most 512 are allowed", "invalid_request", "settings"],
   ["The model nothing does not exist", "invalid_model", "settings"],
+  ["The model refused to complete the request", "content_refused", "settings"],
+  ["Provider stopped with: SAFETY", "content_refused", "settings"],
   ["agent runtime not installed", "agent_runtime_not_found", "settings"],
   ["出了点事", "unknown_error", "settings"],
 ])("%s is %s", (raw, code, actions) => {

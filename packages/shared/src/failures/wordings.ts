@@ -25,7 +25,7 @@ const PROMPT_TOO_LONG =
 export const isPromptTooLong = (text: string): boolean => PROMPT_TOO_LONG.test(text);
 
 const REFUSED_CONTENT =
-  /content.?(?:filter|policy|management)|prohibited_content|data_inspection|(?:inappropriate|sensitive) (?:content|information)|new_sensitive|content exists risk|considered high risk|safety system|usage (?:polic|guideline)|内容(?:安全|审核|合规)|审核(?:未|没有|不)通过|敏感(?:内容|信息|词)/i;
+  /content.?(?:filter|policy|management)|prohibited_content|data_inspection|(?:inappropriate|sensitive) (?:content|information)|new_sensitive|content exists risk|considered high risk|safety system|usage (?:polic|guideline)|refused to complete the request|(?:finish_reason|stopped with): (?:sensitive|(?:image_)?safety|blocklist|spii|guardrail)|内容(?:安全|审核|合规)|审核(?:未|没有|不)通过|敏感(?:内容|信息|词)/i;
 
 export const isContentRefused = (text: string): boolean => REFUSED_CONTENT.test(text);
 

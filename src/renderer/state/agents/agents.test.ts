@@ -27,6 +27,7 @@ test("retries end with the model's next word, unless they have failed", () => {
   };
   const retrying = after(starting, { type: "retry", status: "attempt", attemptData }, starting);
   expect(retrying.retrying).toMatchObject({ maxAttempts: 5, history: [attemptData] });
+  expect(after(starting, { ...starting, maxAttempts: 36 }).retrying).toMatchObject({ maxAttempts: 36, history: [] });
   expect(describeAgentRunStatus(retrying, null, []).kind).toBe("retrying");
   expect(agentStreamReducer(retrying, { type: "message", message: said("a") }).retrying).toBeUndefined();
 

@@ -82,8 +82,9 @@ function withMessage(state: AgentStreamingState, message: SDKMessage): AgentStre
 function withRetry(state: AgentStreamingState, retry: RetryStatus): AgentStreamingState {
   if (retry.status === "cleared") return state.retrying ? { ...state, retrying: undefined } : state;
   if (retry.status === "starting") {
-    if (state.retrying) return state;
     const { attempt, maxAttempts } = retry;
+    // One who tries a few times can be followed by one who is more patient, and counts anew.
+    if (state.retrying?.maxAttempts === maxAttempts) return state;
     return { ...state, retrying: { currentAttempt: attempt, maxAttempts, history: [], failed: false } };
   }
   const { maxAttempts = 3, history = [] } = state.retrying ?? {};
