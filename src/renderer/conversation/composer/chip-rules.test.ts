@@ -25,5 +25,7 @@ test.each([
 );
 
 test("a sign between two words may be a part of the sentence, and behind “用” it asks", () => {
-  expect(["图片/pdf", "请用/周报", "/pdf"].map((before) => findTrigger(before)!.isGuess)).toEqual([true, false, false]);
+  const isGuess = (before: string) => findTrigger(before)!.isGuess;
+  expect(["图片/pdf", "请用/周报", "/pdf"].map(isGuess)).toEqual([true, false, false]);
+  expect(["写信给li@example.com", "看@a.md", "README@报告"].map(isGuess)).toEqual([true, false, false]);
 });

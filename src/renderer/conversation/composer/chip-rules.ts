@@ -50,10 +50,18 @@ export function findTrigger(before: string): Pick<TypedMention, "kind" | "query"
     const trigger = triggers.find(
       ({ signs, notAfter }) => signs.includes(sign) && !notAfter?.test(before.slice(0, place)),
     );
-    // "图片/pdf" is no question, but "请用/周报" is. And a "#" begins headings and tags.
-    const isGuess =
-      trigger?.kind === "mcp" || (trigger?.kind === "skill" && /(?!用)\p{L}$/u.test(before.slice(0, place)));
-    if (trigger) return { kind: trigger.kind, query: before.slice(place + 1), isGuess };
+    if (!trigger) continue;
+    const query = before.slice(place + 1);
+    return { kind: trigger.kind, query, isGuess: isGuess(trigger.kind, before.slice(0, place), query) };
   }
   return undefined;
+}
+
+function isGuess(kind: MentionKind, before: string, query: string): boolean {
+  // "图片/pdf" is no question, but "请用/周报" is.
+  if (kind === "skill") return /(?!用)\p{L}$/u.test(before);
+  // "li@example.com"
+  if (kind === "file") return /\w$/.test(before) && /^[\w.-]*$/.test(query);
+  // A "#" begins headings and tags.
+  return kind === "mcp";
 }

@@ -69,8 +69,8 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   const [search] = useState(() => source.open(store, session));
   const [found, setFound] = useState<{ query: string; suggestions: Suggestion[] }>();
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  /** In "图片/pdf" the sign is a part of the sentence: Enter sends it, unless somebody has gone into the list. */
-  const first = typed.isGuess && typed.kind === "skill" ? -1 : 0;
+  /** In "图片/pdf" and an address the sign is a part of the sentence: Enter sends it, unless somebody has gone into the list. */
+  const first = typed.isGuess && (typed.kind === "skill" || typed.kind === "file") ? -1 : 0;
   const [selected, setSelected] = useState(first);
   const asked = useRef<Question>(undefined);
   const popup = useRef<HTMLDivElement>(null);
