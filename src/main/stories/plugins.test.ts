@@ -101,6 +101,12 @@ atWork("a plugin chooses who answers a conversation, as long as it may and the p
   await host.turn("准备工具，写一份说明");
   expect(JSON.parse(host.asked().at(-1)!)).toMatchObject({ model: "riziro-large" });
   expect((await host.record()).modelId).toBe("riziro-small");
+  const isRefused = () => host.asked().at(-1)!.includes("禁忌");
+  const refusal = { refusal: { status: 400, message: "inappropriate content" }, when: isRefused };
+  provider.play(refusal, refusal);
+  expect((await host.turn("说说禁忌")).errorCode).toBe("content_refused");
+  provider.play({ steps: [{ say: "好" }], when: () => !isRefused() });
+  expect((await host.turn("再写一份")).outcomeStatus).toBe("completed");
   const { messages } = await page.call("agent:get-sdk-messages", sessionId, { tail: 1 });
   const fork = await page.call("agent:fork-session", { sessionId, upToMessageUuid: messages[0]!.uuid! });
   expect(await page.call("plugin:routing-get", `agent:${fork.id}`)).toEqual({ pluginId: ID });

@@ -47,7 +47,7 @@ export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ 
  * would refuse all that follows. The person goes on seeing it, and the agent is not told of it. Where another model has
  * answered after a refusal, and this one refuses again, that may be for what was said meanwhile.
  */
-export function withoutRefused(messages: readonly SDKMessage[], modelId?: string | null): SDKMessage[] {
+export function withoutRefused(messages: readonly SDKMessage[], modelId: string): SDKMessage[] {
   const refused = new Set<SDKMessage>();
   /** What this model's service may not have accepted yet. */
   let doubtful: SDKMessage[] = [];

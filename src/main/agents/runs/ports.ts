@@ -80,8 +80,8 @@ export interface RunsPorts {
   contextUsage: Pick<ContextUsage, "observe" | "windowOf">;
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
-  /** The runtime's own record of a session may lack what the log has. */
-  completeMemory(sessionId: string): Promise<void>;
+  /** The runtime's own record of a session may lack what the log has, and hold what this model refuses. */
+  completeMemory(sessionId: string, modelId: string): Promise<void>;
   executionEnv: LocalEnvironment["executionEnv"];
   processes: Pick<SessionProcesses, "openTurn">;
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;

@@ -67,8 +67,8 @@ export function createPrompts(ports: PromptPorts): Prompts {
     turn: TurnToPrompt,
     memory: Attempt["memory"],
   ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
-    const { resumeAtMessageUuid, modelId } = turn.session;
-    const messages = withoutRefused(await earlierMessages(turn), modelId);
+    const { resumeAtMessageUuid } = turn.session;
+    const messages = withoutRefused(await earlierMessages(turn), turn.modelId);
     const unheard = await unheardIn(messages, () => recordOf(turn, memory));
     // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
     const lastHeard = resumeAtMessageUuid

@@ -27,6 +27,8 @@ export interface TurnToPrompt {
     Pick<AgentSessionRuntimeState, "resumeAtMessageUuid" | "pendingRewindNotice" | "lastCwd">;
   workspace?: { name: string; slug: string; storage: WorkspaceStorage } | undefined;
   runtime: AgentRuntime;
+  /** The one that answers, which need not be the session's. */
+  modelId: string;
   policy: AgentPresetPolicy;
   initiator: RunInitiator;
   cwd: string;

@@ -44,6 +44,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
   return prompts.forTurn({
     session: record("one"),
     runtime: "pi",
+    modelId: "riziro-small",
     initiator: "user",
     message: "修好测试",
     messageUuid: "now",

@@ -50,6 +50,7 @@ export async function prepareProviderQuery(
     additionalDirectories,
     attachedFiles: files,
     shellPath: executionEnv.shellPath,
+    modelId: request.modelId ?? "",
     subagentModel: subagentModelFor(request.modelId ?? "", channel.models),
     userMessage: writtenMessageOf(request),
     message: withTaskOrigin(promptTextFor(request), context),

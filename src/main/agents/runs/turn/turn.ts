@@ -293,7 +293,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   }
 
   async function work(): Promise<AttemptEnd> {
-    await Promise.race([ports.completeMemory(sessionId).catch(logFailedCheck), stopped]);
+    await Promise.race([ports.completeMemory(sessionId, modelId).catch(logFailedCheck), stopped]);
     binder.catchUp();
     const prepared = await prepare({ ...order, session: sessions.getSession(sessionId) ?? session });
     start();

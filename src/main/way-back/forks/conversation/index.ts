@@ -17,7 +17,7 @@ export interface ConversationWriter {
    * project, another installation may have had some at any time. Then it is taken back to where it is whole, and the next
    * prompt tells the rest. The same is done with a question that was refused for its content.
    */
-  completeMemory(sessionId: string): Promise<void>;
+  completeMemory(sessionId: string, modelId: string): Promise<void>;
   /** The one file of the runtime's that a cut may rewrite. */
   transcriptFileOf(sessionId: string): Promise<string | undefined>;
 }
@@ -33,7 +33,7 @@ const LATELY = 1000;
 /** And among these its last turn. */
 const JUST_NOW = 30;
 
-const isReplyOf = (modelId?: string | null) => (message: SDKMessage) =>
+const isReplyOf = (modelId: string) => (message: SDKMessage) =>
   isMainReply(message) && message._channelModelId === modelId;
 
 /** They speak of a turn that is no longer there. */
@@ -93,7 +93,7 @@ export function createConversationWriter(
   }
 
   /** Its model's service has refused something, and accepted nothing since. */
-  async function holdsRefused({ id, modelId }: StoredAgentSession): Promise<boolean> {
+  async function holdsRefused(id: string, modelId: string): Promise<boolean> {
     let { messages } = await sessions.readPage(id, { tail: JUST_NOW });
     // Another model has answered, perhaps for a long time.
     const last = messages.findLast(isMainReply);
@@ -103,7 +103,7 @@ export function createConversationWriter(
   }
 
   /** As far as the model's service has accepted it. The next prompt tells the rest, without what was refused. */
-  async function acceptedPart({ id, modelId }: StoredAgentSession): Promise<SDKMessage[]> {
+  async function acceptedPart(id: string, modelId: string): Promise<SDKMessage[]> {
     const log = await readLog(sessions, id);
     const told = new Set(withoutRefused(log, modelId));
     const lastReply = log.findLastIndex((message) => told.has(message) && isReplyOf(modelId)(message));
@@ -114,9 +114,11 @@ export function createConversationWriter(
   }
 
   return {
-    async completeMemory(sessionId) {
+    async completeMemory(sessionId, modelId) {
       const session = known(sessionId);
-      if (await holdsRefused(session)) return void (await cutMemory(session, await acceptedPart(session)));
+      if (await holdsRefused(sessionId, modelId)) {
+        return void (await cutMemory(session, await acceptedPart(sessionId, modelId)));
+      }
       if (complete.has(sessionId) && session.storageLayout !== "project") return;
       complete.add(sessionId);
       const file = !session.resumeAtMessageUuid && (await memories.find(session, sessions.foldersOf(sessionId)));
