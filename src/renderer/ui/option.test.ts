@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findOptions } from "./option";
+import { findKnownWords, findOptions } from "./option";
 
 const options = [
   { value: "deep-think", label: "深度思考", keywords: ["推理"] },
@@ -16,6 +16,15 @@ test.each([
   ["写作", []],
 ])("“%s” finds %j", (query, values) => {
   expect(findOptions(options, query).map(({ value }) => value)).toEqual(values);
+});
+
+test.each([
+  ["推理模型", ["deep-think"]],
+  ["APIkey 填哪里", ["key"]],
+  ["写作", []],
+])("“%s” says a known word of %j", (query, values) => {
+  const known = [...options, { value: "key", label: "渠道", keywords: ["API Key"] }];
+  expect(findKnownWords(known, query).map(({ value }) => value)).toEqual(values);
 });
 
 test("a query that names a group too begins with the option that has that name", () => {

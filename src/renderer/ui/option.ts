@@ -41,3 +41,13 @@ export function findOptions<Value extends string>(
     return [...members.filter(isBeginning), ...members.filter((option) => !isBeginning(option))];
   });
 }
+
+/** For a query in a person's own words, which nothing on the screen has: "深色模式" finds what is known as "深色". */
+export function findKnownWords<Value extends string>(
+  options: readonly Option<Value>[],
+  query: string,
+): readonly Option<Value>[] {
+  const close = (text: string) => text.toLowerCase().replaceAll(/\s/g, "");
+  const asked = close(query);
+  return options.filter(({ label, keywords = [] }) => [label, ...keywords].some((word) => asked.includes(close(word))));
+}

@@ -1,6 +1,6 @@
 import { Activity, useEffect, useMemo, useRef, useState } from "react";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
-import { findOptions, hasAllWords } from "../../ui/option";
+import { findKnownWords, findOptions, hasAllWords } from "../../ui/option";
 import { markRevealed, matchesIn } from "../../ui/revealed";
 import { useSettingsTabs, type SettingsTab } from "./settings-tabs";
 
@@ -16,14 +16,13 @@ type TabTexts = Readonly<Partial<Record<SettingsTabId, TabText>>>;
 export function useFoundTabs(query: string) {
   const tabs = useSettingsTabs();
   const [texts, read] = useState<TabTexts>({});
-  const found = useMemo(
-    () =>
-      findOptions(
-        tabs.map((tab) => withText(tab, texts[tab.value], query)),
-        query,
-      ),
-    [tabs, texts, query],
-  );
+  const found = useMemo(() => {
+    const withWords = findOptions(
+      tabs.map((tab) => withText(tab, texts[tab.value], query)),
+      query,
+    );
+    return withWords.length > 0 ? withWords : findKnownWords(tabs, query);
+  }, [tabs, texts, query]);
   return { found, read };
 }
 

@@ -99,6 +99,7 @@ const settingsTabs: readonly SettingsTab[] = [
     keywords: [
       "通知",
       "提示音",
+      "声音",
       "音效",
       "已读",
       "置顶当前提问",
@@ -128,6 +129,8 @@ const settingsTabs: readonly SettingsTab[] = [
       "深色",
       "夜间",
       "暗色",
+      "暗黑",
+      "黑色",
       "跟随系统",
       "颜色",
       "界面风格",
@@ -161,7 +164,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "模型渠道",
     group: "模型与能力",
     icon: <Boxes />,
-    keywords: ["供应商", "服务端点", "API Key", "密钥", "模型", "测试连接", "channel", "provider"],
+    keywords: ["供应商", "服务端点", "API Key", "密钥", "秘钥", "模型", "测试连接", "channel", "provider"],
     Panel: ChannelsTab,
   },
   {
@@ -169,7 +172,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "Agent",
     group: "模型与能力",
     icon: <Bot />,
-    keywords: ["推理", "接收其他程序的任务", "任务服务", "令牌", "effort", "token"],
+    keywords: ["推理", "费用", "接收其他程序的任务", "任务服务", "令牌", "effort", "token"],
     Panel: AgentTab,
   },
   {
