@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { CanUseTool } from "@riziro/agent-core/contract";
 import { expect, test } from "vitest";
+import { readQuestion } from "../../../../../tools/model-provider";
 import { SESSION, startClaude } from "./test-claude";
 
 const queued = { type: "user", message: { content: "换件事" }, uuid: "u", priority: "now" } as const;
@@ -48,6 +49,13 @@ test("each call is decided once, however often the library asks about it", async
   ]);
   expect(person).toEqual(["echo ask one", "echo ask two", "echo ask three"]);
   expect(existsSync(join(cwd, ".claude/settings.json"))).toBe(true);
+});
+
+test("an agent reads why it may not, and nothing else", async () => {
+  const { provider, turn } = await startClaude();
+  provider.play({ steps: [{ call: "Bash", with: { command: "touch a" } }] }, { steps: [{ say: "好" }] });
+  await turn({ canUseTool: async () => ({ behavior: "deny", message: "不可以" }) });
+  expect(readQuestion(provider.requests.at(-1)!.body).results).toEqual(["不可以"]);
 });
 
 test("a call that is broken off before the library waits for the person is not shown to them", async () => {

@@ -85,17 +85,16 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     checks.add(check);
     check.endWith(signal);
     const late = wait(LONGEST_IN_HOOK_MS, undefined, { ref: false });
-    const result = await Promise.race([check.result, check.needsPerson, late]);
-    // Only the other answer can end the turn.
-    const isOpen = !result || stopped.aborted;
+    const settled = check.result.catch(() => undefined);
+    const result = await Promise.race([settled, check.needsPerson, late]);
+    // Only the other answer can end the turn, and the library puts words of its own before a refusal from here.
+    const isAllowed = result?.behavior === "allow" && !stopped.aborted;
     return {
       hookSpecificOutput: {
         hookEventName: "PreToolUse",
-        ...(isOpen
-          ? { permissionDecision: "ask" }
-          : result.behavior === "allow"
-            ? { permissionDecision: "allow", updatedInput: result.updatedInput! }
-            : { permissionDecision: "deny", permissionDecisionReason: result.message }),
+        ...(isAllowed
+          ? { permissionDecision: "allow", updatedInput: result.updatedInput! }
+          : { permissionDecision: "ask" }),
       },
     };
   };
