@@ -29,7 +29,7 @@ export function collectLibraries(): string[] {
 /** What the built program contains: the terms of the libraries that are in no folder of their own. */
 export function licensesWithin(): string {
   const outside = new Set(collectLibraries());
-  const within = installed(() => true).filter((library) => !outside.has(library));
+  const within = installed(() => true).filter((library) => !outside.has(library) && !library.includes("@types"));
   return within.sort().map(licenseOf).join("\n\n");
 }
 
@@ -40,7 +40,8 @@ function licenseOf(library: string): string {
     /^(licen[cs]e|copying|notice)([.-][^.]*)?(\.(md|txt))?$/i.test(file),
   );
   const texts = files.map((file) => readFileSync(path.join(folder, file), "utf8").trim());
-  return [`## ${name} ${version} (${license})`, ...texts].join("\n\n");
+  const title = `## ${name} ${version}${license ? ` (${license})` : ""}`;
+  return [title, ...texts].join("\n\n");
 }
 
 /** Of those that the project names, with all that these need. */
