@@ -1,10 +1,11 @@
 /** The person has written on while the agent works, and closed the main window. Only their plans are still open. */
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { AgentMessage, WaitingMessages } from "@riziro/shared/waiting-messages";
 import { heldPathOf } from "@riziro/shared/waiting-messages";
 import { expect, test } from "vitest";
-import { startAgentHost, until } from "./test-agent-host";
+import { inJson, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -23,7 +24,16 @@ test("what waits for the end of a turn is sent with its files though no page is 
     text,
     attachments,
   });
-  const messages = [message("第二问", [table]), message("第三问")];
+  // A large one stays where it lies.
+  const film = {
+    id: "2",
+    filename: "片.mp4",
+    mediaType: "video/mp4",
+    size: 4,
+    localPath: join(host.layout.agentRunsPath, "../../片.mp4"),
+  };
+  writeFileSync(film.localPath, "film");
+  const messages = [message("第二问", [table]), message("第三问", [film])];
   await page.call("drafts:exchange", "waiting-messages", sessionId, null, { messages } satisfies WaitingMessages);
   provider.play(
     { steps: [{ say: "答" }, { waitMs: 1000 }, { say: "一" }] },
@@ -40,4 +50,5 @@ test("what waits for the end of a turn is sent with its files though no page is 
   expect(host.asked()[2]).toMatch(/第一问.*答.*第二问.*答二.*第三问/);
   const [, path] = /- 表\.csv: ([^\\]+)/.exec(host.asked()[1]!)!;
   expect(readFileSync(path!, "utf8")).toBe("a,1");
+  expect(host.asked()[2]).toContain(`- 片.mp4: ${inJson(film.localPath)}`);
 });

@@ -3,7 +3,7 @@ import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
 
 export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
-  const { shell, desktop, sessions, files } = areas;
+  const { core, shell, desktop, sessions, files } = areas;
   const hear = createWaitingMessages({
     drafts: shell.drafts,
     heldFiles: shell.heldFiles,
@@ -11,12 +11,15 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     hasOwnPage: shell.hasOwnPage,
     getSession: sessions.getSession,
     saveFiles: sessions.saveSessionFiles,
-    async attachFile(sessionId, path) {
-      const real = await files.attachablePath(path, "attachedFiles");
-      const { attachedFiles = [] } = sessions.getSession(sessionId)!;
-      if (attachedFiles.includes(real)) return;
-      sessions.updateSession(sessionId, { attachedFiles: [...attachedFiles, real] }, { touchUpdatedAt: false });
-    },
+    attachFile: core.either(
+      async (sessionId, path) => {
+        const real = await files.attachablePath(path, "attachedFiles");
+        const { attachedFiles = [] } = sessions.getSession(sessionId)!;
+        if (attachedFiles.includes(real)) return;
+        sessions.updateSession(sessionId, { attachedFiles: [...attachedFiles, real] }, { touchUpdatedAt: false });
+      },
+      async (sessionId, filePath) => void (await core.localCore.ask("agent:attach-file", { sessionId, filePath })),
+    ),
     send: shared.person.send,
     tellPerson: ({ id: sessionId, title = "" }, reason) =>
       void shell.tellPerson({
