@@ -327,16 +327,19 @@ test("children that begin share a write, and what one has brought waits for noth
   store.write({ sessions: [session("parent")] });
   const child = (id: string) => session(id, { delegationStatus: "running" });
   for (const id of ["a", "b", "c"]) store.put(child(id));
-  store.put({ ...child("c"), title: "三" }, { isSoon: true });
-  await nextTurn();
   expect([idsIn(store), idsIn(open())]).toEqual([["parent", "a", "b", "c"], ["parent"]]);
   // Somebody else has changed the list meanwhile.
   open().write({ sessions: [session("parent"), session("other")] });
   expect(idsIn(store)).toEqual(["parent", "other", "a", "b", "c"]);
+  await nextTurn();
+  expect(idsIn(open())).toEqual(["parent", "other", "a", "b", "c"]);
+  store.put({ ...child("c"), title: "三" }, { isSoon: true });
+  await nextTurn();
+  expect(open().get("c")?.title).not.toBe("三");
   store.put({ ...child("b"), delegationStatus: "completed" }, { isSoon: true });
   await nextTurn();
   expect(open().get("b")?.delegationStatus).toBe("completed");
   expect(open().get("c")?.title).toBe("三");
-  store.put(child("d"));
-  await expect.poll(() => idsIn(open())).toEqual(["parent", "other", "a", "b", "c", "d"]);
+  store.put({ ...child("a"), title: "一" }, { isSoon: true });
+  await expect.poll(() => open().get("a")?.title).toBe("一");
 });

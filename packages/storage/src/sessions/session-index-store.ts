@@ -19,8 +19,8 @@ export interface SessionIndexStore {
    * In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either.
    *
    * `isSoon`: it is written as soon as the work of this moment is done, together with what others have changed by then.
-   * When the disk refuses that, it is tried again, and the next write brings it along. So are children at work: they come
-   * by the dozen, and theirs waits a little longer. What they have brought does not.
+   * When the disk refuses that, it is tried again, and the next write brings it along. So are new children, which come by the
+   * dozen. What changes while they work waits a little longer, what they have brought does not.
    */
   put(session: StoredAgentSession, options?: { isSoon?: boolean }): void;
   /** Answers the record that is gone. */
@@ -171,10 +171,12 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
 
   function putSoon(session: StoredAgentSession, index: AgentSessionIndex): void {
     assertWritable();
-    if (!cached?.index.sessions.some(({ id }) => id === session.id)) unwritten.add(session.id);
+    const isNew = !cached?.index.sessions.some(({ id }) => id === session.id);
+    if (isNew) unwritten.add(session.id);
     behind.set(session.id, session);
     cached = { index, stamp: cached?.stamp };
-    catchUpSoon(isChildAtWork(session) ? CHILDREN_WAIT_MS : 0);
+    // A host that is killed now leaves tasks in the parent's plan, which nobody would end if their children were unknown.
+    catchUpSoon(isChildAtWork(session) && !isNew ? CHILDREN_WAIT_MS : 0);
   }
 
   return {

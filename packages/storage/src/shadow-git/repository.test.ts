@@ -207,11 +207,16 @@ test("what could not be written for a moment is in the next commit all the same"
   const { paths } = setUp();
   const store = await openObjectStore(git, paths);
   let treeSha = EMPTY_TREE;
-  for (const text of ["1", "2"]) {
+  const folderOf = (text: string) => join(paths.repoDir, "objects", blobIdOf(Buffer.from(text)).slice(0, 2));
+  for (const round of [1, 2]) {
+    // A commit's own id, which the clock decides, may have brought the folder already.
+    const text = Array.from({ length: 9 }, (_, place) => `${round}.${place}`).find(
+      (each) => !existsSync(folderOf(each)),
+    )!;
     const bytes = Buffer.from(text);
     const file = { sha: blobIdOf(bytes), mode: 0o644 };
     await store.addBlob(file.sha, bytes);
-    const inTheWay = join(paths.repoDir, "objects", file.sha.slice(0, 2));
+    const inTheWay = folderOf(text);
     writeFileSync(inTheWay, "");
     await expect(store.flush()).rejects.toThrow();
     rmSync(inTheWay);
