@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/storage/root";
+import { finishSoon } from "@riziro/storage/work";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AgentStreamPayload, type RequestName } from "@riziro/shared/messages";
 import type { RiziroEvent, RunCompletion } from "@riziro/shared/messages";
@@ -79,6 +80,8 @@ async function startHost(root: string, hasKeychain = false) {
     async quit(): Promise<void> {
       desktop.application.quit();
       await ended;
+      // As the program does when it gives up its root. Later it would write over what the next host has written.
+      finishSoon();
       await core?.close();
     },
   };
