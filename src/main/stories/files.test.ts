@@ -15,6 +15,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import iconv from "iconv-lite";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
@@ -256,6 +257,29 @@ test("pages and searches follow what happens on the disk", async () => {
   expect((await page.call("file:search-candidate", request)).candidates).toEqual([
     { path: join(project, "文档/deep/main.md") },
   ]);
+});
+
+test("a commit in a terminal is news, wherever the repository keeps what it knows", async () => {
+  const { page, project, changes } = await openProject((root, out) => {
+    commitFiles(join(out, "lib"), { "lib.txt": "lib\n" });
+    commitFiles(join(out, "main"), { "a.txt": "a\n" });
+    gitIn(join(out, "main"), "worktree", "add", "-b", "feature", root);
+    gitIn(root, "clone", "--quiet", join(out, "lib"), "vendor", `--separate-git-dir=${join(out, "v")}`);
+    writeFiles(root, { ".gitmodules": '[submodule "v"]\npath = vendor\n' });
+    commitFiles(root, {});
+  });
+  const notices = () => page.received("agent:workspace-files-changed").length;
+  for (const repository of [project, join(project, "vendor")]) {
+    writeFiles(repository, { "new.txt": "new\n" });
+    gitIn(repository, "add", "new.txt");
+    await until(async () => (await changes()).some((change) => change.includes("new.txt modified")));
+    // What was written is told by now.
+    await setTimeout(500);
+    const before = notices();
+    gitIn(repository, "commit", "--quiet", "--message", "new");
+    await until(() => notices() > before);
+    expect((await changes()).filter((change) => change.includes("new.txt"))).toEqual([]);
+  }
 });
 
 test("a text keeps its encoding, rights and links, and a save is refused over another's change", async () => {

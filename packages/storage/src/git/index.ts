@@ -3,4 +3,5 @@
  * the programs that a repository names.
  */
 export { createGit, type Git, type GitRunResult, type HermeticOptions } from "./git";
+export { gitFolderOf, sharedGitFolderOf } from "./git-folder";
 export { namesProgram } from "./named-programs";

@@ -53,6 +53,7 @@ export function createFiles(ports: FilesPorts) {
     repositoryReach: reach.repositoryReach,
     ...createLocalFileReader(reach),
     follow,
+    followRepository: watchers.followRepository,
     onChanged: (listener) => void listeners.push(listener),
     worktreeSourcesOf: (slug) => configs.read(reach.knownWorkspace(slug)),
   };

@@ -56,6 +56,8 @@ export interface Files {
 
   /** A page shows the session's files, and those of these real folders: it is told from now on when they change. */
   follow(access: unknown, ...folders: string[]): Promise<void>;
+  /** A page shows what git says of the files in this real folder: it is told when a commit or checkout changes that. */
+  followRepository(workTree: string): void;
   /** Hears at once of every change that is noticed, by its real path, for as long as the host lives. */
   onChanged(listener: (path: string) => void): void;
 

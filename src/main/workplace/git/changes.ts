@@ -27,7 +27,9 @@ function changedFile(
   };
 }
 
-export function createChanges({ run, ask, findGitRoot, findGitRoots, withSubmodules }: Repositories) {
+/** `follow`: whoever asks wants to hear when the answer changes. */
+export function createChanges(repositories: Repositories, follow: (root: string) => void) {
+  const { run, ask, findGitRoot, findGitRoots, withSubmodules } = repositories;
   /** Answers are never kept: whoever asks has heard that something has changed. */
   const underWay = new Map<string, Promise<RootChanges>>();
 
@@ -57,6 +59,7 @@ export function createChanges({ run, ask, findGitRoot, findGitRoots, withSubmodu
     const key = [root, ...paths].join("\0");
     const running = underWay.get(key);
     if (running) return running;
+    follow(root);
     const answer = query(root, paths).finally(() => underWay.get(key) === answer && underWay.delete(key));
     underWay.set(key, answer);
     return answer;

@@ -49,7 +49,10 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
     if (!file || !isRevision(input.baseRef)) return null;
     // Whoever shows them wants to hear when they change.
     await ports.files.follow({ sessionId: input.sessionId }, dirname(join(file.root, file.path)));
-    if (file.isInRepository) return changedFiles.getDiffContents(file, input.baseRef);
+    if (file.isInRepository) {
+      ports.files.followRepository(file.root);
+      return changedFiles.getDiffContents(file, input.baseRef);
+    }
     const { text, omitted } = await presentContent(file);
     return { oldContent: "", newContent: text, ...(omitted && { omitted }) };
   });

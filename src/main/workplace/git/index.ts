@@ -14,7 +14,7 @@ const LOWEST_PRIORITY = 99;
 
 export function createGitChanges(ports: GitPorts) {
   const repositories = createRepositories(ports.git);
-  const changes = createChanges(repositories);
+  const changes = createChanges(repositories, ports.files.followRepository);
   ports.files.onChanged(changes.invalidate);
 
   /** Those in the workspace's attached folders, and those that its configuration lists. */

@@ -2,6 +2,7 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, join, resolve, sep } from "node:path";
 import { isRecord } from "@riziro/shared";
+import { sharedGitFolderOf } from "@riziro/storage/git";
 
 export interface ProjectCandidate {
   rootPath: string;
@@ -94,8 +95,7 @@ async function readManifest(folder: string): Promise<Record<string, unknown>> {
 }
 
 async function readGitOriginUrl(folder: string): Promise<string | undefined> {
-  const elsewhere = /^gitdir:(.+)$/im.exec(await readSmallFile(join(folder, ".git")))?.[1]?.trim();
-  const settings = await readSmallFile(resolve(folder, elsewhere ?? ".git", "config"));
+  const settings = await readSmallFile(join(sharedGitFolderOf(join(folder, ".git")), "config"));
   const origin = settings.split(/^[ \t]*(?=\[)/m).find((section) => section.startsWith('[remote "origin"]'));
   // People keep tokens in such addresses, and this one goes to the model's provider.
   return /^[ \t]*url[ \t]*=(.+)$/m

@@ -179,7 +179,8 @@ test("projects in attached folders are named, without the token in a remote's ad
     "given/.git/config",
     '[remote "up"]\nurl = x\n[remote "origin"]\n\turl = https://me:token@example.com/a.git\n',
   );
-  fileAt("given/inner/.git", "gitdir: ../.git");
+  fileAt("given/.git/worktrees/inner/commondir", "../..\n");
+  fileAt("given/inner/.git", "gitdir: ../.git/worktrees/inner\n");
   fileAt("given/inner/tool/pyproject.toml");
   fileAt("given/empty/package.json", '{"scripts": {}, "workspaces": []}');
   fileAt("given/node_modules/x/package.json", '{"name": "x"}');

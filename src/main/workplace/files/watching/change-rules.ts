@@ -8,17 +8,26 @@ export interface ChangeRules {
   logTag: string;
   skipsFolder(path: string): boolean;
   meaningOf(path: string): Meaning;
+  /** The folder whose files a change here is about, when it lies elsewhere. */
+  standsFor?: string;
 }
 
 const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
-/** A folder that people and agents work in. Of a repository's own files only those that a commit or checkout changes. */
+/** A folder that people and agents work in. */
 export const workRules: ChangeRules = {
   logTag: "[附加目录监听]",
-  skipsFolder: (path) => (SKIPPED_FOLDERS.has(nameOf(path)) && nameOf(path) !== ".git") || /(^|\/)\.git\//.test(path),
-  meaningOf: (path) =>
-    SKIPPED_FILES.has(nameOf(path)) || /(^|\/)\.git\/(?!(index|HEAD)$)/.test(path) ? "nothing" : "files",
+  skipsFolder: (path) => SKIPPED_FOLDERS.has(nameOf(path)),
+  meaningOf: (path) => (SKIPPED_FILES.has(nameOf(path)) ? "nothing" : "files"),
 };
+
+/** Where a repository keeps its own data, which may be far from its files. A commit, checkout or reset changes these. */
+export const repositoryRules = (workTree: string): ChangeRules => ({
+  logTag: "[Git 监听]",
+  skipsFolder: () => true,
+  meaningOf: (path) => (/^((index|HEAD|ORIG_HEAD)$|$)/.test(path) ? "files" : "nothing"),
+  standsFor: workTree,
+});
 
 /** The folder of a session in a project, where its log grows with every message. */
 export const sessionRules: ChangeRules = {

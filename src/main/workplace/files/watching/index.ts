@@ -2,10 +2,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isWithin, watchFile } from "@riziro/storage/files";
+import { gitFolderOf } from "@riziro/storage/git";
 import type { FilesPorts } from "../ports";
 import { holdsSessionState } from "../reach";
 import { canonicalPath, type WorkspaceConfigs } from "../workspace-config";
-import { managedRules, projectRules, sessionRules, workRules, type ChangeRules } from "./change-rules";
+import { managedRules, projectRules, repositoryRules, sessionRules, workRules, type ChangeRules } from "./change-rules";
 import { watchTree, type TreeWatch } from "./watch-tree";
 
 export type Watchers = ReturnType<typeof createWatchers>;
@@ -15,6 +16,7 @@ const QUIET_MS = 150;
 const LONGEST_WAIT_MS = 1000;
 const HEAL_AFTER_MS = 5000;
 const FOLLOWED_FOLDERS = 16;
+const FOLLOWED_REPOSITORIES = 64;
 
 function debounced(work: () => void) {
   let timer: NodeJS.Timeout | undefined;
@@ -40,7 +42,9 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   const { layout, sessions, desktop } = ports;
   const watches = new Map<string, { watch: TreeWatch; rules: ChangeRules }>();
   /** What pages have looked at, latest last. */
-  const followed = new Set<string>();
+  const followed = new Map<string, ChangeRules>();
+  /** The same, by the folders of their own data. */
+  const repositories = new Map<string, ChangeRules>();
   let state: "waiting" | "started" | "stopped" = "waiting";
   let healing: NodeJS.Timeout | undefined;
   let endIndexWatch: (() => void) | undefined;
@@ -56,10 +60,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   };
 
   function wanted(): Map<string, ChangeRules> {
-    const folders = new Map<string, ChangeRules>();
-    for (const folder of followed) {
-      folders.set(folder, holdsSessionState(folder) ? sessionRules : workRules);
-    }
+    const folders = new Map([...repositories, ...followed]);
     if (state !== "started") return folders;
     for (const workspace of sessions.listWorkspaces()) {
       for (const folder of configs.read(workspace).attachedDirectories) folders.set(canonicalPath(folder), workRules);
@@ -76,7 +77,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
         changed(path, isListed) {
           const meaning = rules.meaningOf(path);
           if (meaning === "nothing") return;
-          heard(join(folder, path), isListed && !path.includes(".git/"));
+          heard(rules.standsFor ?? join(folder, path), isListed && !rules.standsFor);
           notices[meaning].request();
         },
         failed(error) {
@@ -109,6 +110,15 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     for (const [folder, rules] of folders) if (!watches.has(folder) && existsSync(folder)) open(folder, rules);
   }
 
+  function followLatest(all: Map<string, ChangeRules>, latest: Map<string, ChangeRules>, most: number): void {
+    for (const [folder, rules] of latest) {
+      all.delete(folder);
+      all.set(folder, rules);
+    }
+    for (const folder of [...all.keys()].slice(0, -most)) all.delete(folder);
+    if ([...latest.keys()].some((folder) => !watches.has(folder))) synchronize();
+  }
+
   function attachedChanged(): void {
     synchronize();
     if (state !== "stopped") notices.files.request();
@@ -123,12 +133,14 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     },
     /** A page shows these real folders, or searches them. */
     follow(folders: readonly string[]): void {
-      for (const folder of folders) {
-        followed.delete(folder);
-        followed.add(folder);
-      }
-      for (const folder of [...followed].slice(0, -FOLLOWED_FOLDERS)) followed.delete(folder);
-      if (folders.some((folder) => !watches.has(folder))) synchronize();
+      const rulesOf = (folder: string) => (holdsSessionState(folder) ? sessionRules : workRules);
+      followLatest(followed, new Map(folders.map((folder) => [folder, rulesOf(folder)])), FOLLOWED_FOLDERS);
+    },
+    /** A page shows what has changed since the last commit in this real folder. */
+    followRepository(workTree: string): void {
+      const folder = gitFolderOf(join(workTree, ".git"));
+      const rules = repositories.get(folder) ?? repositoryRules(workTree);
+      followLatest(repositories, new Map([[folder, rules]]), FOLLOWED_REPOSITORIES);
     },
     /** From when on every change in this folder has been reported; infinite when that is not so. */
     watchedSince(folder: string): number {

@@ -2,6 +2,7 @@
 import { appendFileSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { errorCode } from "@riziro/storage/files";
+import { gitFolderOf } from "@riziro/storage/git";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
 import { completeManifest, LARGEST_SHARED_FILE, whyReadOnly, type ProjectManifest } from "./manifest";
@@ -101,8 +102,7 @@ function ownFolderOf(repository: string | undefined): string | undefined {
   const entry = repository === undefined ? undefined : entryAt(repository);
   if (!entry?.isFile() || entry.size > LARGEST_SHARED_FILE) return entry?.isDirectory() ? repository : undefined;
   try {
-    const named = /^gitdir: (.+)$/m.exec(readFileSync(repository!, "utf8"))?.[1];
-    const linked = realpathSync(resolve(dirname(repository!), named!));
+    const linked = realpathSync(gitFolderOf(repository!));
     const main = dirname(dirname(linked));
     const back = readFileSync(join(linked, "gitdir"), "utf8").trim();
     const isLinked =
