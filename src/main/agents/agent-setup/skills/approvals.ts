@@ -12,9 +12,10 @@ export function createSkillApprovals(
 ) {
   const hashOf = createSkillHashes();
 
+  const claimOf = async (skill: SkillPlace) => claimOn(skill, await hashOf(skill.path));
+
   /** Undefined when it cannot be read whole: nobody could say what they allow. */
-  async function claimOf({ slug, path }: SkillPlace): Promise<ProjectClaim | undefined> {
-    const hash = await hashOf(path);
+  function claimOn({ slug, path }: SkillPlace, hash: string | undefined): ProjectClaim | undefined {
     if (!hash) return undefined;
     const { name, description } = describeSkill(path);
     const about = `${slug}（${name}）：${description.slice(0, 300)}`.replace(/\s+/g, " ");
@@ -30,16 +31,19 @@ export function createSkillApprovals(
     }
   });
 
-  /** For each of them, whether agents may have it. */
-  async function areAllowed(workspaceSlug: string, skills: readonly SkillPlace[]): Promise<boolean[]> {
+  /** Those that agents may have, by path with the hash of what they hold. Undefined outside projects: all of them. */
+  async function allowedAmong(
+    workspaceSlug: string,
+    skills: readonly SkillPlace[],
+  ): Promise<ReadonlyMap<string, string> | undefined> {
     const workspace = workspaceOf(workspaceSlug);
-    if (!workspace.rootPath) return skills.map(() => true);
-    return Promise.all(
-      skills.map(async (skill) => {
-        const claim = await claimOf(skill);
-        return claim !== undefined && approvals.isApproved(workspace, claim);
-      }),
-    );
+    if (!workspace.rootPath) return undefined;
+    const looked = skills.map(async (skill): Promise<[string, string][]> => {
+      const hash = await hashOf(skill.path);
+      const claim = claimOn(skill, hash);
+      return claim && approvals.isApproved(workspace, claim) ? [[skill.path, hash!]] : [];
+    });
+    return new Map((await Promise.all(looked)).flat());
   }
 
   /** For what the person has just put there themselves. */
@@ -50,13 +54,13 @@ export function createSkillApprovals(
   }
 
   return {
-    areAllowed,
+    allowedAmong,
     allow,
 
     /** The rest of the application holds only what the person trusts. */
     async assertAllowed(workspaceSlug: string, skill: SkillPlace): Promise<void> {
-      const [isAllowed] = await areAllowed(workspaceSlug, [skill]);
-      if (isAllowed) return;
+      const allowed = await allowedAmong(workspaceSlug, [skill]);
+      if (!allowed || allowed.has(skill.path)) return;
       throw new Error(`Skill「${skill.slug}」来自项目，内容还没有得到你的确认。请先查看项目的请求`);
     },
 

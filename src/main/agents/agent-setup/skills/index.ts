@@ -83,14 +83,14 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     async skillSetOf(workspaceSlug) {
       await ensureReady();
       const folders = store.foldersOf(workspaceSlug);
-      const allowed = await approvals.areAllowed(workspaceSlug, folders);
+      const allowed = await approvals.allowedAmong(workspaceSlug, folders);
       const set = mergeSkillSets({
         overrides: workspaces.readWorkspaceSkillOverrides(workspaceSlug),
-        local: folders.flatMap(({ isActive, copy }, place) => (isActive && allowed[place] ? copy : [])),
+        local: folders.flatMap(({ isActive, copy, path }) => (isActive && (allowed?.has(path) ?? true) ? copy : [])),
         localAll: folders.map(({ copy }) => copy),
         globals: globals.list(),
       });
-      if (store.workspaceOf(workspaceSlug).rootPath) return set;
+      if (allowed) return { ...set, allowed };
       return { ...set, looks: new Map(folders.flatMap(({ path, look }) => (look ? [[path, look]] : []))) };
     },
 

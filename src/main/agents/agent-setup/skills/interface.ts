@@ -5,6 +5,8 @@ import type { FolderLook } from "@riziro/storage/skills";
 export interface FoundSkillSet extends SkillSet {
   /** By path, what was just found in the folders of the person's own Skills. Those of a project need a look of their own. */
   looks?: ReadonlyMap<string, FolderLook>;
+  /** By path, the hash of what the person has allowed. Missing where all Skills are their own. */
+  allowed?: ReadonlyMap<string, string> | undefined;
 }
 
 /** What turns, and whoever else only reads, need of the Skills. */

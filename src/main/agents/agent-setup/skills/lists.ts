@@ -49,8 +49,8 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
 
   async function describe(workspaceSlug: string, folders: readonly WorkspaceSkillFolder[]): Promise<WorkspaceSkill[]> {
     const dismissed = reminders.dismissed();
-    const allowed = await approvals.areAllowed(workspaceSlug, folders);
-    const described = folders.map(async (folder, position): Promise<WorkspaceSkill> => {
+    const allowed = await approvals.allowedAmong(workspaceSlug, folders);
+    const described = folders.map(async (folder): Promise<WorkspaceSkill> => {
       const { slug, path, isActive, copy, mark } = folder;
       const { scope: _, name: __, path: ___, version: ____, ...place } = copy;
       const { frontmatter, hasManifest } = describeSkill(path);
@@ -68,7 +68,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
         ...(importSource && { importSource, hasUpdate: isOutdated }),
         ...(losesChanges && { losesChanges }),
         ...(!hasManifest && !dismissed.has(reminder) && { needsCardReminder: true }),
-        ...(!allowed[position] && { awaitsApproval: true }),
+        ...(allowed && !allowed.has(path) && { awaitsApproval: true }),
         ...(fault && { fault: faultTexts[fault] }),
       };
     });

@@ -65,30 +65,36 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
   /** Of each session, the files of Skills whose text its conversation holds. */
   const heldIn = new Map<string, ReadonlySet<string>>();
 
-  async function look(place: SkillPlace, found?: FolderLook) {
+  async function look(place: SkillPlace, found?: FolderLook, allowed?: string) {
     const hash = await hashOf(place.path, found);
-    // Its copy would fail, and take the other Skills of the turn with it.
-    if (!hash) return { hash: "", facts: { ...(await readSkillFacts(place)), fault: "unreadable" as const } };
     const before = known.get(place.path);
-    if (before?.hash === hash) return before;
-    const looked = { hash, facts: await readSkillFacts(place) };
-    known.set(place.path, looked);
-    return looked;
+    const isKnown = hash !== undefined && before?.hash === hash;
+    const facts = isKnown ? before.facts : await readSkillFacts(place);
+    // It has changed since the person was asked, or while it was read.
+    const hasChanged =
+      allowed !== undefined && (allowed !== hash || (!isKnown && allowed !== (await hashOf(place.path))));
+    // The copy of one that cannot be read whole would fail, and take the other Skills of the turn with it.
+    if (!hash || hasChanged) return { hash: "", facts: { ...facts, fault: "unreadable" as const } };
+    known.set(place.path, { hash, facts });
+    return { hash, facts };
   }
 
   async function snapshotOf({ workspaceSlug, policy, toolNames }: TurnToEquip) {
     if (!workspaceSlug) return undefined;
-    const { skills: entries, looks } = await skillSetOf(workspaceSlug);
-    const looked = await Promise.all(entries.map((entry) => look(entry, looks?.get(entry.path))));
+    const { skills: entries, looks, allowed } = await skillSetOf(workspaceSlug);
+    const looked = await Promise.all(
+      entries.map(({ slug, path }) => look({ slug, path }, looks?.get(path), allowed?.get(path))),
+    );
     const found = evaluateProjectedSkills(
       looked.map(({ facts }) => facts),
       { policy, toolNames: [...BASIC_TOOLS, ...toolNames], callableServerName },
     );
-    const allowed = found.skills.flatMap((skill, place) =>
-      skill.blocked ? [] : { skill, entry: entries[place]!, hash: looked[place]!.hash },
-    );
-    if (allowed.length === 0) return { snapshot: found };
-    const folder = await projections.ensure(runtimeFolderOf(workspaceSlug), allowed);
+    const usable = found.skills.flatMap((skill, place) => {
+      const entry = entries[place]!;
+      return skill.blocked ? [] : { skill, entry, hash: looked[place]!.hash, isOfProject: allowed?.has(entry.path) };
+    });
+    if (usable.length === 0) return { snapshot: found };
+    const folder = await projections.ensure(runtimeFolderOf(workspaceSlug), usable);
     const rootPath = join(folder, "skills");
     const skills = found.skills.map((skill) => ({
       ...skill,

@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { hashSkillDirectory } from "@riziro/storage/skills";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { expect, test } from "vitest";
 import { knowsLinks } from "../../../../../../tools/testing/wine";
@@ -24,10 +25,11 @@ type Skills = ReturnType<typeof writeSkills>;
 const policyOf = (preset: Partial<AgentPreset>) =>
   buildAgentPresetPolicy({ ...BUILTIN_AGENT_PRESETS[0]!, ...preset }, { presetId: "p", presetScope: "builtin-meta" });
 
-const offer = ({ set, runtimeFolder }: Skills) => {
+const offer = ({ set, runtimeFolder }: Skills, ports: Partial<Parameters<typeof createOfferedSkills>[0]> = {}) => {
   const offered = createOfferedSkills({
     skillSetOf: async () => set(),
     runtimeFolderOf: () => runtimeFolder,
+    ...ports,
     callableServerName: (name) => name,
   });
   const turnWith = (turn: Partial<TurnToEquip> = {}) =>
@@ -155,6 +157,29 @@ test("a turn's copies hold only what the product understands, and stay as they a
   expect([next === path, existsSync(path)]).toEqual([false, true]);
   if (!knowsLinks) return;
   await expect.poll(() => readlinkSync(join(runtimeFolder, "mine"))).toBe(join(next, "skills", "mine"));
+});
+
+test("of a project's Skill, no turn gets what came after the person's consent", async () => {
+  for (const moment of ["before it is looked at", "before it is copied"]) {
+    const skills = writeSkills({ theirs: skillText("写周报", "看过的正文") });
+    const path = skills.folders[0]!;
+    const allowed = new Map([[path, await hashSkillDirectory(path)]]);
+    const rewrite = () => writeFileSync(join(path, "SKILL.md"), skillText("没看过", "没看过的正文"));
+    const turnWith = offer(skills, {
+      async skillSetOf() {
+        if (moment === "before it is looked at") rewrite();
+        return { ...skills.set(), allowed };
+      },
+      runtimeFolderOf() {
+        rewrite();
+        return skills.runtimeFolder;
+      },
+    });
+    const turn = await turnWith();
+    const { prompt, notice } = await say(turn, "", ["theirs"]);
+    expect([moment, turn.catalog + prompt]).toEqual([moment, expect.not.stringContaining("没看过")]);
+    expect(notice).toMatch(/没有加载/);
+  }
 });
 
 test.runIf(process.platform === "linux")("a Skill that cannot be read whole takes no other with it", async () => {

@@ -10,6 +10,7 @@ import { diskReason, replaceFolder, settleReplacements } from "@riziro/storage/f
 import {
   copySkillDirectory,
   GLOBAL_BOOKKEEPING,
+  hashSkillDirectory,
   resolveInsideDirectory,
   SOURCE_MARK_FILE,
 } from "@riziro/storage/skills";
@@ -22,6 +23,8 @@ interface SkillToProject {
   skill: ProjectedSkill;
   /** Of all that lies in its folder. */
   hash: string;
+  /** The person has allowed exactly this content, and others write there. */
+  isOfProject?: boolean | undefined;
 }
 
 /** Conversations of the last days name files in them. */
@@ -74,10 +77,16 @@ export function createSkillProjections() {
 async function fill(folder: string, name: string, skills: readonly SkillToProject[]): Promise<void> {
   await mkdir(join(folder, ".claude-plugin"));
   await mkdir(join(folder, "skills"));
-  for (const { skill } of skills) {
-    const copy = resolveInsideDirectory(join(folder, "skills"), skill.slug, "runtime Skill slug");
+  const rootPath = join(folder, "skills");
+  for (const { skill, hash, isOfProject } of skills) {
+    const copy = resolveInsideDirectory(rootPath, skill.slug, "runtime Skill slug");
+    const text = join(copy, "SKILL.md");
     await copySkillDirectory(dirname(skill.filePath), copy, { exclude: NOT_PROJECTED, isCache: true });
-    await writeFile(join(copy, "SKILL.md"), await projectedText(skill));
+    if (isOfProject && (await hashSkillDirectory(copy)) !== hash) {
+      throw new Error(`项目里的 Skill「${skill.slug}」刚刚被改动，新的内容还没有得到你的确认`);
+    }
+    const body = await readSkillBody(isOfProject ? { rootPath, filePath: text } : skill).catch(() => "");
+    await writeFile(text, projectedText(skill, body));
   }
   const plugin = { name: `riziro-skills-${name}`, version: "1.0.0" };
   await writeFile(join(folder, ".claude-plugin", "plugin.json"), JSON.stringify(plugin));
@@ -89,13 +98,12 @@ async function fill(folder: string, name: string, skills: readonly SkillToProjec
  * Only what the product understands. A runtime would follow the rest of a header, and some keys make it run commands
  * without anybody being asked.
  */
-async function projectedText(skill: ProjectedSkill): Promise<string> {
+function projectedText(skill: ProjectedSkill, body: string): string {
   const header = {
     name: skill.slug,
     description: skill.description,
     ...(skill.disableModelInvocation && { "disable-model-invocation": true }),
   };
-  const body = await readSkillBody(skill).catch(() => "");
   return `---\n${JSON.stringify(header)}\n---\n${body}\n\n${whereItIsKept(dirname(skill.filePath))}\n`;
 }
 
