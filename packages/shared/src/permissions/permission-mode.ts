@@ -1,11 +1,9 @@
-/** "auto" asks before anything that does more than read, "bypassPermissions" never asks, "plan" only reads. */
-export type PermissionMode = "auto" | "bypassPermissions" | "plan";
+/** The strictest first: "plan" only reads, "auto" asks before anything that does more, "bypassPermissions" never asks. */
+export const PERMISSION_MODES = ["plan", "auto", "bypassPermissions"] as const;
+export type PermissionMode = (typeof PERMISSION_MODES)[number];
 
 /** Where neither a person nor a preset has chosen. */
 export const DEFAULT_PERMISSION_MODE: PermissionMode = "bypassPermissions";
-
-/** The strictest first. */
-export const PERMISSION_MODES: readonly PermissionMode[] = ["plan", "auto", "bypassPermissions"];
 
 export const PERMISSION_MODE_LABELS: Readonly<Record<PermissionMode, string>> = {
   plan: "计划",

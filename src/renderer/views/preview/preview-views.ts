@@ -26,4 +26,4 @@ export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewVi
   "xlsx-ooxml": office,
   "pptx-ooxml": office,
   "long-tail": longTail,
-};
+} satisfies Record<Exclude<PreviewViewer, "none">, unknown>;

@@ -1,4 +1,4 @@
-import type { BackupComponent, BackupMode } from "@riziro/shared/messages";
+import type { BackupMode } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Download, Upload } from "lucide-react";
 import { useState } from "react";
@@ -13,9 +13,8 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { ExportProgress } from "./export-progress";
-import { selectionsOf, ShareOptions, shareComponents, type ShareChoice } from "./share-options";
+import { allComponents, selectionsOf, ShareOptions, shareComponents, type ShareChoice } from "./share-options";
 
-const ALL_COMPONENTS: BackupComponent[] = ["sessions", "skills", "mcp", "channels", "chattools"];
 const SHORTEST_PASSPHRASE = 8;
 
 const modes = [
@@ -54,7 +53,7 @@ export function BackupSection() {
     setAsksOpenly(false);
     const isDone = await start({
       mode,
-      components: ALL_COMPONENTS,
+      components: allComponents,
       ...(isEncrypted && { passphrase }),
       ...(!hasProjectFiles && { leavesOutProjectFiles: true }),
     });

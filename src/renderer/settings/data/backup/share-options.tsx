@@ -28,6 +28,7 @@ const componentNames: Record<BackupComponent, string> = {
   channels: "模型渠道（不含密钥）",
   chattools: "Chat 工具（不含密钥）",
 };
+export const allComponents = Object.keys(componentNames) as BackupComponent[];
 export const shareComponents: BackupComponent[] = ["skills", "mcp"];
 
 /** Undefined for all workspaces. */
@@ -67,7 +68,7 @@ export function ShareOptions({ choice, onChange, fault, disabled }: ShareOptions
   return (
     <>
       <div className="flex flex-wrap gap-x-6 gap-y-2 px-4 py-3">
-        {(Object.keys(componentNames) as BackupComponent[]).map((component) => (
+        {allComponents.map((component) => (
           <Checkbox
             key={component}
             label={componentNames[component]}
