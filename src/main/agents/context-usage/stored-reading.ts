@@ -4,6 +4,7 @@ import { readFile, rm } from "node:fs/promises";
 import { assertPlainFile, atomicWriteFileSync } from "@riziro/storage/files";
 import { contextUsagePathOf } from "@riziro/storage/sessions";
 import { createKeyedQueue } from "@riziro/storage/work";
+import type { EveryField } from "@riziro/shared";
 import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { ContextUsageReading as Reading } from "@riziro/shared/messages";
 import * as z from "zod";
@@ -26,7 +27,7 @@ const snapshotFile = z.object({
     model: z.string().optional(),
     contextWindow: count.positive().optional(),
     usageUpdatedAt: count.optional(),
-  }),
+  } satisfies EveryField<Reading>),
 });
 
 /** In a project it lies among what a clone brings. */

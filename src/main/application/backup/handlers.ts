@@ -2,6 +2,7 @@ import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { isSealed } from "@riziro/storage/archives";
 import { isAway } from "@riziro/storage/files";
+import type { EveryField } from "@riziro/shared";
 import type { BackupExportOptions, BackupImportOptions, BackupMode } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Backup } from ".";
@@ -27,10 +28,10 @@ const exportSchema = z.object({
         skillSlugs: list.optional(),
         mcpServerNames: list.optional(),
         leavesOutSessions: z.boolean().optional(),
-      }),
+      } satisfies EveryField<NonNullable<BackupExportOptions["workspaceSelections"]>[number]>),
     )
     .optional(),
-});
+} satisfies EveryField<BackupExportOptions>);
 const importSchema = z.object({
   tempDir: z.string(),
   pathMappings: z.record(z.string(), z.string().nullable()).default({}),
@@ -48,7 +49,7 @@ const importSchema = z.object({
   targetWorkspaceId: z.string().optional(),
   createNewWorkspace: z.boolean().optional(),
   newWorkspaceName: z.string().optional(),
-});
+} satisfies EveryField<BackupImportOptions, "manifest">);
 
 /** A page says what is wanted. The paths are those that the person has chosen in a dialog of the host's, or opened. */
 export function registerBackupHandlers(messages: PageMessages, ports: BackupPorts, backup: Backup): void {

@@ -1,3 +1,4 @@
+import type { EveryField } from "@riziro/shared";
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import * as z from "zod/mini";
 import { conversationOf, unsafePath, type AttachmentFiles } from "./attachment-files";
@@ -12,7 +13,7 @@ const records = z.array(
     localPath: z.string(),
     size: z.number(),
     problem: z.optional(z.string().check(z.maxLength(1024))),
-  }),
+  } satisfies EveryField<ChatAttachment>),
 );
 const upload = z.object({ conversationId: z.string(), filename, mediaType: shortText, data: z.string() });
 

@@ -7,7 +7,9 @@ import {
   GOAL_STATUS_LABELS,
   isValidGoalLimits,
   type AgentGoal,
+  type GoalContract,
   type GoalLifecycleEntry,
+  type GoalLimits,
   type GoalStatus,
   type GoalTurnRecord,
 } from "@riziro/shared/goals";
@@ -69,10 +71,14 @@ const storedGoal = z.object({
       maxDurationMs: z.number().optional(),
       maxTokens: z.number().optional(),
       maxConsecutiveFailures: z.number().optional(),
-    })
+    } satisfies EveryField<GoalLimits>)
     .refine(isValidGoalLimits),
   contract: z
-    .object({ verification: text.optional(), constraints: text.optional(), stopWhen: text.optional() })
+    .object({
+      verification: text.optional(),
+      constraints: text.optional(),
+      stopWhen: text.optional(),
+    } satisfies EveryField<GoalContract>)
     .optional(),
   revision: count.default(1),
   lifecycle: z.array(lifecycleEntry).default([]),

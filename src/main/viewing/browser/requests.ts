@@ -1,4 +1,12 @@
 /** What windows ask is read through these forms. */
+import type { EveryField } from "@riziro/shared";
+import type {
+  BrowserDialogAnswer,
+  BrowserFileRequest,
+  BrowserFindRequest,
+  BrowserPreviewTheme,
+  BrowserTabRef,
+} from "@riziro/shared/messages";
 import * as z from "zod";
 
 const id = z.string().min(1).max(200);
@@ -16,24 +24,24 @@ export const dialogAnswer = page.extend({
   accept: z.boolean(),
   promptText: z.string().exactOptional(),
   login: z.object({ username: z.string().max(1000), password: z.string().max(1000) }).exactOptional(),
-});
+} satisfies EveryField<BrowserDialogAnswer, keyof BrowserTabRef>);
 export const search = page.extend({
   query: z.string(),
   next: z.boolean().exactOptional(),
   forward: z.boolean().exactOptional(),
   matchCase: z.boolean().exactOptional(),
-});
+} satisfies EveryField<BrowserFindRequest, keyof BrowserTabRef>);
 export const zoom = page.extend({ zoomFactor: z.number() });
 export const file = ofSession.extend({
   filePath: z.string().min(1),
   baseDir: z.string().exactOptional(),
   tabId: id.exactOptional(),
-});
+} satisfies EveryField<BrowserFileRequest, "sessionId">);
 export const downloadUse = z.object({ id, action: z.enum(["cancel", "open", "show"]) });
 export const previewTheme = z.object({
   mode: z.enum(["light", "dark"]),
   tokens: z.record(z.string(), z.string()).exactOptional(),
-});
+} satisfies EveryField<BrowserPreviewTheme>);
 export const seenPages = z.array(page.extend({ ticket: z.string(), visible: z.boolean() }));
 
 export function read<Value>(form: z.ZodType<Value>, sent: unknown): Value {

@@ -1,4 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
+import type { EveryField } from "@riziro/shared";
+import type { TerminalRequest } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Terminals } from ".";
 
@@ -9,7 +11,7 @@ const terminalRequest = z.object({
   sessionId: z.string().optional(),
   cwd: z.string().optional(),
   ...size,
-});
+} satisfies EveryField<TerminalRequest>);
 const inputRequest = z.object({ terminalId: id, data: z.string().max(65_536) });
 const resizeRequest = z.object({ terminalId: id, ...size });
 const drawnNotice = z.object({ terminalId: id, sequence: z.int().nullable() });

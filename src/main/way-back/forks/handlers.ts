@@ -1,4 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
+import type { EveryField } from "@riziro/shared";
+import type { AgentForkRequest } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
 import * as z from "zod";
 import type { StoredAgentSession } from "../../workplace/sessions";
@@ -19,7 +21,7 @@ const forkRequest = ofSession.extend({
   upToMessageUuid: optionalText,
   modelId: optionalText,
   explorationSourceLabel: optionalText.transform((label) => label?.slice(0, LONGEST_LABEL).toWellFormed()),
-});
+} satisfies EveryField<AgentForkRequest, "sessionId">);
 
 function checked<Value>(schema: z.ZodType<Value>, given: unknown): Value {
   const { success, data } = schema.safeParse(given);

@@ -1,4 +1,11 @@
 /** What callers send is read through these lists. */
+import type { EveryField } from "@riziro/shared";
+import type {
+  RewindExecuteRequest,
+  RewindRefineRequest,
+  RewindRequest,
+  RewindUndoRequest,
+} from "@riziro/shared/messages";
 import * as z from "zod";
 
 const id = (error: string) => z.string({ error }).regex(/^[\w-]{1,160}$/, { error });
@@ -30,11 +37,29 @@ const itemIds = z.array(z.string());
 const mode = z.enum(["conversation", "files", "both"], { error: "无效回退模式" });
 
 export const readSessionId = readerOf(sessionId);
-export const readPrepare = readerOf(z.object({ sessionId, mode, target, expectedRevision: revision.optional() }));
-export const readRefine = readerOf(
-  z.object({ sessionId, previousPlanId: planId, excludedItemIds: itemIds, includedItemIds: itemIds.optional() }),
+export const readPrepare = readerOf(
+  z.object({
+    sessionId,
+    mode,
+    target,
+    expectedRevision: revision.optional(),
+  } satisfies EveryField<RewindRequest>),
 );
-export const readExecute = readerOf(z.object({ sessionId, planId, expectedRevision: revision }));
+export const readRefine = readerOf(
+  z.object({
+    sessionId,
+    previousPlanId: planId,
+    excludedItemIds: itemIds,
+    includedItemIds: itemIds.optional(),
+  } satisfies EveryField<RewindRefineRequest>),
+);
+export const readExecute = readerOf(
+  z.object({ sessionId, planId, expectedRevision: revision } satisfies EveryField<RewindExecuteRequest>),
+);
 export const readUndo = readerOf(
-  z.object({ sessionId, recoveryId: id("无效 recoveryId"), expectedRevision: revision }),
+  z.object({
+    sessionId,
+    recoveryId: id("无效 recoveryId"),
+    expectedRevision: revision,
+  } satisfies EveryField<RewindUndoRequest>),
 );

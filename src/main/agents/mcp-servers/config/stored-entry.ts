@@ -1,5 +1,5 @@
 /** Servers as they lie in a file, where people and other agent tools write them too. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, withoutAbsent, type EveryField } from "@riziro/shared";
 import type { McpServerEntry, McpServerTestResult } from "@riziro/shared/messages";
 import * as z from "zod";
 
@@ -44,35 +44,36 @@ function typeOf({ type, command, url }: StoredEntry): string | undefined {
   return typeof command === "string" ? "stdio" : typeof url === "string" ? "http" : undefined;
 }
 
+const unlessEmpty = <Values extends object>(values: Values) => (Object.keys(values).length > 0 ? values : undefined);
+
+type Program = Extract<McpServerEntry, { type: "stdio" }>;
+type Address = Exclude<McpServerEntry, Program>;
+
 /** Undefined for what is no server that we could reach. Fields that we do not know are left out. */
 export function entryFrom(stored: StoredEntry): McpServerEntry | undefined {
   const type = typeOf(stored);
-  const statePaths = texts(stored.externalStatePaths);
-  const result = resultSchema.safeParse(stored.lastTestResult).data;
   const common = {
     enabled: stored.enabled !== false,
-    ...(stored.isBuiltin === true && { isBuiltin: true }),
-    ...(statePaths.length > 0 && { externalStatePaths: statePaths }),
-    ...(result && { lastTestResult: result as McpServerTestResult }),
+    isBuiltin: stored.isBuiltin === true || undefined,
+    externalStatePaths: unlessEmpty(texts(stored.externalStatePaths)),
+    lastTestResult: resultSchema.safeParse(stored.lastTestResult).data as McpServerTestResult | undefined,
   };
   if (type === "stdio") {
-    const [args, env] = [texts(stored.args), textMap(stored.env)];
     const { command, timeout } = stored;
-    return {
+    return withoutAbsent({
       type,
       ...common,
       command: typeof command === "string" ? command.trim() : "",
-      ...(args.length > 0 && { args }),
-      ...(Object.keys(env).length > 0 && { env }),
-      ...(typeof timeout === "number" && timeout > 0 && { timeout }),
-    };
+      args: unlessEmpty(texts(stored.args)),
+      env: unlessEmpty(textMap(stored.env)),
+      timeout: typeof timeout === "number" && timeout > 0 ? timeout : undefined,
+    } satisfies EveryField<Program>);
   }
   if (type !== "http" && type !== "sse") return undefined;
-  const headers = textMap(stored.headers);
-  return {
+  return withoutAbsent({
     type,
     ...common,
     url: typeof stored.url === "string" ? stored.url.trim() : "",
-    ...(Object.keys(headers).length > 0 && { headers }),
-  };
+    headers: unlessEmpty(textMap(stored.headers)),
+  } satisfies EveryField<Address>);
 }

@@ -1,5 +1,6 @@
 import { basename, join } from "node:path";
 import { createLineLog, ensureFolder, errorCode, resolveInside } from "@riziro/storage/files";
+import type { EveryField } from "@riziro/shared";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
 import * as z from "zod";
 
@@ -34,7 +35,7 @@ const record = z.object({
   updatedAt: moment,
   completedAt: moment.optional().catch(undefined),
   retryOf: shortText.optional().catch(undefined),
-}) satisfies z.ZodType<ImageGenerationRecord>;
+} satisfies EveryField<ImageGenerationRecord>) satisfies z.ZodType<ImageGenerationRecord>;
 
 /** One line for each change of a record. The log lies among the session's files, where agents write too. */
 export function createPictureRecords(storageDirOf: (sessionId: string) => string) {
