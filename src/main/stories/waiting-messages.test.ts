@@ -52,3 +52,25 @@ test("what waits for the end of a turn is sent with its files though no page is 
   expect(readFileSync(path!, "utf8")).toBe("a,1");
   expect(host.asked()[2]).toContain(`- 片.mp4: ${inJson(film.localPath)}`);
 });
+
+test("a goal that the person lets go on from their plans ends the rest that a stop has brought to what waits", async ({
+  onTestFinished,
+}) => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { page, sessionId, provider, desktop } = host;
+  provider.play({ steps: ["silence"] }, { steps: [{ say: "还在做" }] }, { steps: ["silence"] });
+  await page.call("agent:goal-start", sessionId, "整理资料");
+  await until(() => host.asked().length === 1);
+  const messages = [{ id: randomUUID(), text: "顺便看看这个", attachments: [] }];
+  await page.call("drafts:exchange", "waiting-messages", sessionId, null, { messages } satisfies WaitingMessages);
+  await page.call("planning:open-window");
+  const [main] = desktop.windows.all();
+  await main!.userCloses();
+  const plans = desktop.windows.all().at(-1)!.page;
+  await plans.call("agent:stop", sessionId);
+  await until(async () => (await plans.call("agent:goal-get", sessionId))?.status === "paused");
+  await plans.call("agent:goal-resume", sessionId);
+  await until(() => host.asked().length === 3);
+  expect(host.asked()[2]!.includes("顺便看看这个")).toBe(true);
+});

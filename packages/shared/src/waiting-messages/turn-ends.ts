@@ -6,13 +6,15 @@ import { resolveMessageAuthorForDisplay } from "../provenance";
 const hasEndedWell = ({ stoppedByUser, outcomeStatus = "completed" }: RunCompletion) =>
   !stoppedByUser && outcomeStatus === "completed";
 
-const isByPerson = ({ _provenance }: SDKMessage) => resolveMessageAuthorForDisplay(_provenance).type === "user";
+/** A goal that was stopped begins another round only when they let it go on. */
+const tellsOfPerson = ({ _provenance, _goalIteration }: SDKMessage) =>
+  resolveMessageAuthorForDisplay(_provenance).type === "user" || _goalIteration !== undefined;
 
 /**
  * Hears what runs tell, and calls back when a message may go. Only the end of a turn lets one go, never idleness: so nothing
  * runs by itself after a restart. To the person it ends with the agent's answer, whatever goes on in the background.
  *
- * `stoppedSessions` are those in which the person has asked for a stop and sent nothing since.
+ * `stoppedSessions` are those in which the person has asked for a stop, and has neither sent anything since nor let a goal go on.
  */
 export function createTurnEnds(
   stoppedSessions: Set<string>,
@@ -23,7 +25,7 @@ export function createTurnEnds(
     const letGo = (turn: string) => void (stoppedSessions.has(sessionId) || mayGo(sessionId, turn));
     // The person may stop and go on elsewhere, such as on a phone.
     if (payload.kind === "run_complete" && payload.completion.stoppedByUser) stoppedSessions.add(sessionId);
-    else if (payload.kind === "sdk_message" && isByPerson(payload.message)) stoppedSessions.delete(sessionId);
+    else if (payload.kind === "sdk_message" && tellsOfPerson(payload.message)) stoppedSessions.delete(sessionId);
 
     if (payload.kind === "run_complete" && hasEndedWell(payload.completion)) {
       const { runId, startedAt, backgroundTasksPending } = payload.completion;

@@ -5,7 +5,6 @@ import { useEffect } from "react";
 import { forgetDraftAttachments, forgetHeldFiles } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
-import { goalsAtom } from "../../../state/goals/goals";
 import { stoppedSessions } from "../sending/send-turn";
 import { followQueues, forgetQueue } from "./message-queue";
 import { sendNextQueued } from "./send-queued";
@@ -15,20 +14,7 @@ export function AgentQueues() {
   const store = useStore();
   useEffect(() => followQueues(store), [store]);
   useEffect(() => desktopAPI.onAgentStreamEvent(createQueueListener(store)), [store]);
-  useEffect(() => forgetStopsOfGoals(store), [store]);
   return null;
-}
-
-/** Whoever lets a goal go on has taken back the stop that had interrupted it. */
-function forgetStopsOfGoals(store: Store): () => void {
-  let before = store.get(goalsAtom);
-  return store.sub(goalsAtom, () => {
-    const goals = store.get(goalsAtom);
-    for (const [sessionId, { status }] of goals) {
-      if (status === "active" && before.get(sessionId)?.status !== "active") stoppedSessions.delete(sessionId);
-    }
-    before = goals;
-  });
 }
 
 function createQueueListener(store: Store) {
