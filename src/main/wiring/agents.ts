@@ -90,13 +90,12 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     },
     windows: windowsOfTarget("local", areas),
     isOnCore: core.runs,
-    async runOnCore(request, ...asked) {
-      const coreId = parseCoreSessionId(request.sessionId)?.coreId;
+    coreOf(sessionId) {
+      const coreId = parseCoreSessionId(sessionId)?.coreId;
       const at = coreId === undefined ? core.localCore : core.elsewhere.find(coreId);
       if (!at) throw new Error("会话所在的内核已经从 Riziro 中移除");
-      await at.runTurn(request, ...asked);
+      return at;
     },
-    stopOnCore: (sessionId) => core.localCore.ask("agent:stop", sessionId),
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);

@@ -34,12 +34,12 @@ const THROWN_REFUSALS = ["AGENT_SESSION_BUSY", "AGENT_SESSION_RUNTIME_MISMATCH"]
 
 export function createRunEntries(
   turns: Turns,
-  ports: Pick<RunsPorts, "locks" | "isOnCore" | "runOnCore"> & { closeInterruptedRuns(): void },
+  ports: Pick<RunsPorts, "locks" | "isOnCore" | "coreOf"> & { closeInterruptedRuns(): void },
 ): RunEntries {
   /** A caller without a window hears of every other failure through its callbacks. */
   async function enter(request: RunRequest, asker: Asker): Promise<void> {
     if (ports.isOnCore(request.sessionId)) {
-      return ports.runOnCore(request, buildTaskContext(request), asker);
+      return ports.coreOf(request.sessionId).runTurn(request, buildTaskContext(request), asker);
     }
     ports.closeInterruptedRuns();
     try {

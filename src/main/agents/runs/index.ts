@@ -82,7 +82,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
-  const { layout, sessions, locks, approvals, windows, isOnCore, runOnCore, stopOnCore } = ports;
+  const { layout, sessions, locks, approvals, windows, isOnCore, coreOf } = ports;
   const { isRunning } = locks;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
@@ -110,12 +110,12 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const entries = createRunEntries(turns, {
     locks,
     isOnCore,
-    runOnCore,
+    coreOf,
     closeInterruptedRuns: initializeAgentRunLedger,
   });
   const person = createPersonActions({ ...ports, entries, turns });
   const stop: Runs["stop"] = async (sessionId, reason) =>
-    isOnCore(sessionId) ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
+    isOnCore(sessionId) ? coreOf(sessionId).stop(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
 
   return {
     ...entries,
@@ -135,7 +135,10 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
       findByTrigger: ledger.findByTrigger,
       stop: (sessionId) => stop(sessionId, "user"),
       isWaiting: (sessionId) => turns.ownerOf(sessionId)?.isWaiting === true,
-      waitsForPerson: (sessionId) => waitingSessions(approvals.pendingRequests()).has(sessionId),
+      waitsForPerson: (sessionId) =>
+        isOnCore(sessionId)
+          ? coreOf(sessionId).waitsForPerson(sessionId)
+          : waitingSessions(approvals.pendingRequests()).has(sessionId),
     }),
     stop,
     ownerOf: turns.ownerOf,

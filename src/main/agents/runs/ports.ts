@@ -92,7 +92,11 @@ export interface RunsPorts {
 
   /** One on this machine that has the data, or another machine's whose session it is. */
   isOnCore(sessionId: string): boolean;
-  /** Has the Core do it that executes the session's turns. Resolves when the turn has ended. */
-  runOnCore(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
-  stopOnCore(sessionId: string): Promise<unknown>;
+  /** The Core that executes the session's turns. */
+  coreOf(sessionId: string): {
+    /** Resolves when the turn has ended. */
+    runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
+    stop(sessionId: string): Promise<unknown>;
+    waitsForPerson(sessionId: string): boolean;
+  };
 }

@@ -45,6 +45,21 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   ],
   ["was lost before it began", ({ giveUpUnknown }) => giveUpUnknown(), unheard],
   [
+    "asks something in the evening",
+    ({ onRunEvent }) => {
+      const about = { requestId: "q", sessionId: "s" };
+      onRunEvent("s", started);
+      onRunEvent("s", {
+        kind: "riziro_event",
+        event: { type: "ask_user_request", request: about },
+      } as AgentStreamPayload);
+      vi.advanceTimersByTime(10 * 3_600_000);
+      onRunEvent("s", { kind: "riziro_event", event: { type: "ask_user_resolved", ...about } } as AgentStreamPayload);
+      onRunEvent("s", ended("r"));
+    },
+    { runId: "r" },
+  ],
+  [
     "is never heard of again",
     ({ onRunEvent, giveUpUnknown }) => {
       onRunEvent("s", started);

@@ -3,6 +3,7 @@
  * the one that has this desktop's data, or another machine's whose work a chat shows. Sessions have the names of pages.
  */
 import { setTimeout as wait } from "node:timers/promises";
+import { createWorkTime } from "@riziro/agent-core/run-limits";
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
 import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
@@ -11,6 +12,7 @@ import type { Asker, PersonActions, RunRequest, TaskContext } from "../../agents
 import { askCore } from "./ask-core";
 import { withOwnNames } from "./names";
 import type { CoreTargets } from "./selection";
+import { followApprovals } from "./work-on-core";
 
 type ReplyFollower = Parameters<Chat["followReplies"]>[0];
 type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
@@ -27,6 +29,8 @@ export interface AskedCore {
   /** Of a turn that has answered or is stopped: it waits for work in the background, or is about to let go of its session. */
   restOf(sessionId: string): "waiting" | "stopping" | undefined;
   untilIdle(sessionId: string): Promise<void>;
+  /** Its agent has asked something. */
+  waitsForPerson(sessionId: string): boolean;
   /** Resolves when the turn has ended, with what it has left running. */
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }
@@ -39,6 +43,7 @@ interface AskedCorePorts {
 
 /** For who does not say how long they wait. */
 const LONGEST_TURN_MS = 3_600_000;
+const LOOK_MS = 60_000;
 /** A turn has ended on its Core, and that is about to be told. */
 const NEWS_BEHIND_MS = 2000;
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
@@ -58,6 +63,12 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
   const tell: RunListener = (...told) => listeners.forEach((listener) => listener(...told));
   /** By session, what its turn has answered. */
   const answers = new Map<string, RunCompletion>();
+  /** What agents have asked, by its id with the session. */
+  const questions = new Map<string, string>();
+  followApprovals(follow)((sessionId, event) => {
+    if ("request" in event) questions.set(event.request.requestId, sessionId);
+    else if ("requestId" in event) questions.delete(event.requestId);
+  });
   /** Sessions whose turn somebody here has stopped. */
   const stopping = new Set<string>();
   const onRunEvent: RunListener = (sessionId, payload) => {
@@ -66,7 +77,10 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     const isFree = type === "run_idle" || type === "external_run_started";
     if (payload.kind === "run_complete") answers.set(sessionId, payload.completion);
     else if (isFree || type === "run_resumed") answers.delete(sessionId);
-    if (isFree) stopping.delete(sessionId);
+    if (isFree) {
+      stopping.delete(sessionId);
+      for (const [id, askedIn] of questions) if (askedIn === sessionId) questions.delete(id);
+    }
     // It has made way for another turn while it waited, and the Core says no more of it.
     if (isFree && answer?.backgroundTasksPending) {
       tell(sessionId, { kind: "run_complete", completion: { ...answer, backgroundTasksPending: false } });
@@ -111,6 +125,7 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
           resolve();
         });
       }),
+    waitsForPerson: (id) => [...questions.values()].includes(id),
     ask: (name, ...args) =>
       askCore(targets, { name, service: messageCatalog[name].core!, args }) as Promise<AnswerOf<typeof name>>,
 
@@ -119,7 +134,7 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
       const ended = Promise.withResolvers<void>();
       let runId: string | undefined;
       function stopWaiting(): void {
-        clearTimeout(deadline);
+        clearInterval(looks);
         unknown.delete(giveUp);
       }
       function end(completion: RunCompletion): void {
@@ -138,7 +153,9 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
           outcomeStatus: "failed",
           resultErrors: [NO_END],
         });
-      const deadline = setTimeout(giveUp, limitMs).unref();
+      // The person may take the whole night to answer.
+      const time = createWorkTime(limitMs, () => true);
+      const looks = setInterval(() => time.whyOver(core.waitsForPerson(id)) && giveUp(), LOOK_MS).unref();
       unknown.add(giveUp);
       const release = follow((sessionId, payload) => {
         if (sessionId !== id) return;

@@ -64,13 +64,26 @@ function parse(stored: unknown): AutomationIndex {
 /** Those in a file of another computer. */
 export const automationsIn = (stored: unknown): Automation[] => parse(stored).automations;
 
-/** What runs in a session now, for who does not run it: a Core that has this desktop's data writes the file. */
-export function automationAtWork(path: string, sessionId: string): Automation | undefined {
-  const initial = (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] });
-  const { automations, triggers } = createJsonDocument({ path, parse, initial, isReadOnly: true }).read().value;
+/** For who does not run them: a Core that has this desktop's data writes the file. */
+export const readAutomationIndex = (path: string): AutomationIndex =>
+  createJsonDocument({
+    path,
+    parse,
+    initial: (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] }),
+    isReadOnly: true,
+  }).read().value;
+
+/** What runs in a session now. */
+export function automationAtWork({ automations, triggers }: AutomationIndex, sessionId: string) {
   const trigger = triggers.find(({ status, targetSessionId }) => status === "running" && targetSessionId === sessionId);
   return automations.find(({ id }) => id === trigger?.automationId);
 }
+
+/** When the automation is due again whose last run has failed in this session. */
+export const triesAgainAt = ({ automations }: AutomationIndex, sessionId: string): number | undefined =>
+  automations.find(
+    ({ active, runHistory: [last] }) => active && last?.status === "error" && last.sessionId === sessionId,
+  )?.nextRunAt;
 
 /** A record that has not changed stays the same object. */
 const listOf = (records: readonly object[]) => separated(records.map(textOfRecord), ",\n");

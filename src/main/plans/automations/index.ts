@@ -23,7 +23,7 @@ import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
 import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
 import { whyNotBound } from "./binding";
 import { registerAutomationHandlers } from "./handlers";
-import { automationAtWork, automationsIn, openAutomationIndex } from "./index-file";
+import { automationAtWork, automationsIn, openAutomationIndex, readAutomationIndex, triesAgainAt } from "./index-file";
 import { createProjectMirrors } from "./project-mirrors";
 import { createRecommendations } from "./recommendations";
 import { createAutomationRunner } from "./run";
@@ -246,13 +246,14 @@ export function createAutomations(ports: AutomationsPorts) {
       (opened?.service.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
         active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
       ),
-    triesAgainAt: runner.triesAgainAt,
+    triesAgainAt: (sessionId: string) =>
+      triesAgainAt(opened?.file.read() ?? readAutomationIndex(paths.automations), sessionId),
     connectMessenger: messenger.connect,
     /** The chats in which the automation reports that runs in this session now. */
     chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {
       const automation = opened
         ? opened.service.getAutomation(runner.runningIn(sessionId) ?? "")
-        : automationAtWork(paths.automations, sessionId);
+        : automationAtWork(readAutomationIndex(paths.automations), sessionId);
       return (automation?.notificationTargets ?? []).filter(({ enabled, type }) => enabled && type === "feishu");
     },
     registerHandlers(messages: PageMessages): void {

@@ -34,7 +34,7 @@ export function createAutomationRunner(parts: RunnerParts) {
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
   /** By automation whose service did not answer: how often it was tried again, when it will be, and for when it was due. */
-  const attempts = new Map<string, { sessionId: string; count: number; againAt: number; dueAt: number }>();
+  const attempts = new Map<string, { count: number; againAt: number; dueAt: number }>();
   /** By automation, why it could not even be noted that it is due. */
   const unnoted = new Map<string, string>();
 
@@ -109,17 +109,13 @@ export function createAutomationRunner(parts: RunnerParts) {
   }
 
   /** Undefined when it was no passing trouble of the network or the service. */
-  function outageOf(
-    occurrence: AutomationTrigger,
-    sessionId: string,
-    { status, completion }: UnattendedOutcome,
-  ): Outage | undefined {
+  function outageOf(occurrence: AutomationTrigger, { status, completion }: UnattendedOutcome): Outage | undefined {
     const { automationId: id, kind } = occurrence;
     const hasFailed = status === "failed" && completion !== undefined && hasFailedForNow(completion);
     const count = (attempts.get(id)?.count ?? 0) + 1;
     const rest = hasFailed && kind !== "manual" ? restBefore(count) : undefined;
     const againAt = rest && Date.now() + rest;
-    if (againAt) attempts.set(id, { sessionId, count, againAt, dueAt: dueTimeOf(occurrence) });
+    if (againAt) attempts.set(id, { count, againAt, dueAt: dueTimeOf(occurrence) });
     else attempts.delete(id);
     return hasFailed ? { againAt } : undefined;
   }
@@ -179,7 +175,7 @@ export function createAutomationRunner(parts: RunnerParts) {
         return settle(automation, triggerId, begunAt, { ...outcome, error, sessionId, isCalledOff: true });
       }
       if (outcome.status !== "unproven") {
-        const outage = outageOf(occurrence, sessionId, outcome);
+        const outage = outageOf(occurrence, outcome);
         await parts.childrenEnded(sessionId, time);
         return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
       }
@@ -198,10 +194,6 @@ export function createAutomationRunner(parts: RunnerParts) {
 
   return {
     sessionOf: (automationId: string): string | undefined => running.get(automationId),
-
-    /** The run in this session has failed of something that passes. */
-    triesAgainAt: (sessionId: string): number | undefined =>
-      [...attempts.values()].find((attempt) => attempt.sessionId === sessionId)?.againAt,
 
     /** The automation that runs in this session now. */
     runningIn: (sessionId: string): string | undefined =>

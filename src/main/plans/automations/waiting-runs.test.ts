@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import type { AutomationsPorts } from ".";
 import type { UnattendedOutcome } from "../../agents/runs";
-import { openAutomationIndex } from "./index-file";
+import { openAutomationIndex, readAutomationIndex, triesAgainAt } from "./index-file";
 import { createAutomationRunner } from "./run";
 import { createAutomationScheduler } from "./scheduler";
 import { createAutomationService } from "./service";
@@ -242,6 +242,9 @@ test("what is to be done once is tried again by the next host too, when the serv
   host.runUnattended.mockResolvedValueOnce({ status: "failed", error: "断了", completion });
   await vi.advanceTimersByTimeAsync(90_000);
   expect(host.history()).toMatchObject([{ status: "error" }]);
+  // As a desktop reads it whose data a Core has: it stays awake until then.
+  const again = triesAgainAt(readAutomationIndex(join(folder, "automations.json")), "s")!;
+  expect(again - Date.now()).toBeLessThan(5 * 60_000);
   host.scheduler.stop();
   const next = open(once(start + 365 * 24 * 3_600_000));
   await vi.advanceTimersByTimeAsync(10 * 60_000);
