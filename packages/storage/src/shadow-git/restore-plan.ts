@@ -121,7 +121,8 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     const certain = await decide(changes.filter(isConfirmed));
     const hasDoubt = changes.some(({ stepsWithDoubtful }) => stepsWithDoubtful);
     const whole = hasDoubt ? await decide(changes.map(withDoubtful).filter(isConfirmed)) : certain;
-    const { outcome, work, choice } = choose(certain, whole, included?.has(path) ?? changes.every(isLikely));
+    const isTheirs = changes.every(isLikely);
+    const { outcome, work, choice } = choose(certain, whole, { isTheirs, isIncluded: included?.has(path) ?? isTheirs });
     const found = (work || choice) && { currentRevision: revisionOf(target as Target) };
     planned.push({ entry: { ...place, ...outcome, ...found, ...(choice && { choice }) }, ...(work && { work }) });
   }
@@ -144,9 +145,13 @@ const withDoubtful = (change: TurnFileChange): TurnFileChange =>
 function choose(
   certain: Decision,
   whole: Decision,
-  isIncluded: boolean,
+  { isTheirs, isIncluded }: { isTheirs: boolean; isIncluded: boolean },
 ): Decision & Pick<ShadowRestoreEntry, "choice"> {
-  if (!whole.work) return !certain.work && whole.outcome.reason === "already-restored" ? whole : certain;
+  if (!whole.work) {
+    // What holds up a change that is most likely the agent's says more than the doubt about it.
+    const tellsMore = isTheirs || whole.outcome.reason === "already-restored";
+    return !certain.work && tellsMore ? whole : certain;
+  }
   if (isDeepStrictEqual(certain.work?.wanted, whole.work.wanted)) return certain;
   const [chosen, other] = isIncluded ? [whole, certain] : [certain, whole];
   return { ...chosen, choice: { isIncluded, otherwise: other.outcome } };

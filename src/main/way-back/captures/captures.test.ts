@@ -413,6 +413,9 @@ test("a document that nobody has open is likely to be the work of the command th
   );
   const [record] = await bench.captures().attributionsOf("s");
   expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "a.docx" }]);
+  // What the person has done to it since is why it stays.
+  bench.write("a.docx", "mine\0");
+  expect(await bench.takeBack()).toMatchObject({ "a.docx": "keep-current merge-unavailable" });
 });
 
 const GIT = "git -c user.name=a -c user.email=a@b -c protocol.file.allow=always";
