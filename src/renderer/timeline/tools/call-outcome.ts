@@ -28,7 +28,7 @@ export function shownResultOf(call: ToolCall): string {
 /** What the person has decided about the call. The model is told of a "no" by an error, but nothing has failed. */
 export function decisionOn(call: ToolCall): string | undefined {
   const { toolName, isDone, isError, result } = call;
-  if (wasStopped(call)) return "已取消";
+  if (wasStopped(call)) return toolName === "AskUserQuestion" ? "未回答" : "已取消";
   if (isError && result === HELD_FOR_INSTRUCTIONS) return "先读取该目录的项目指令";
   if (toolName === "ExitPlanMode" && isDone) return isError ? "未批准" : "已批准";
   return isError && result === REFUSED_BY_PERSON ? "已拒绝" : undefined;

@@ -14,7 +14,7 @@ export function FilePreviewChip({ call: { toolName, input, isError } }: { call: 
       sessionId={sessionId}
       path={path}
       isEdited={isEdited}
-      className="px-1 text-caption opacity-0 transition-opacity group-hover/row:opacity-100 focus-visible:opacity-100"
+      className="shrink-0 px-1 text-caption opacity-0 transition-opacity group-hover/row:opacity-100 focus-visible:opacity-100"
     >
       预览
     </FileLink>

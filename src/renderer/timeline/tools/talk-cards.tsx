@@ -5,7 +5,8 @@ import { MessageMarkdown } from "../markdown/message-markdown";
 import { cardPadding } from "./plain-output";
 import { recordsField, textField, type ToolCall } from "./tool-call";
 
-export function QuestionsView({ call: { input, details, result } }: { call: ToolCall }) {
+/** Without answers its choices stay in sight: whoever comes back after the turn has ended can still answer in words. */
+export function QuestionsView({ call: { input, details }, result }: { call: ToolCall; result: string }) {
   const answers = isRecord(details) ? details.answers : undefined;
   return (
     <dl className={`${cardPadding} flex flex-col gap-2 text-control wrap-anywhere`}>
@@ -14,7 +15,16 @@ export function QuestionsView({ call: { input, details, result } }: { call: Tool
         return (
           <div key={index}>
             <dt className="text-muted-foreground">{plainTextOf(question)}</dt>
-            <dd className="whitespace-pre-wrap">{textField(answers, question)}</dd>
+            {answers ? (
+              <dd className="whitespace-pre-wrap">{textField(answers, question)}</dd>
+            ) : (
+              recordsField(asked, "options").map((option, place) => (
+                <dd key={place}>
+                  {textField(option, "label")}
+                  <span className="ml-2 text-caption text-muted-foreground">{textField(option, "description")}</span>
+                </dd>
+              ))
+            )}
           </div>
         );
       })}

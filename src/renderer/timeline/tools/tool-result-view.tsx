@@ -31,6 +31,7 @@ export function ToolResultView({ call }: { call: ToolCall }) {
   if (isShell(toolName)) return <BashOutputView id={call.id} command={textField(input, "command")} result={result} />;
   const plan = toolName === "ExitPlanMode" && (textField(input, "plan") || textField(call.details, "plan"));
   if (plan) return <PlanView plan={plan} objection={isError ? result : undefined} />;
+  if (toolName === "AskUserQuestion") return <QuestionsView call={call} result={result} />;
   if (isError) return <PlainOutput text={result} isError={!decisionOn(call)} />;
   if (changesFiles(toolName)) return <FileChangeView call={call} />;
   if (call.images?.length || call.inlineImages?.length) return <GenericToolResultView call={call} />;
@@ -49,8 +50,6 @@ export function ToolResultView({ call }: { call: ToolCall }) {
     case "Agent":
     case "Task":
       return <SubAgentView call={call} />;
-    case "AskUserQuestion":
-      return <QuestionsView call={call} />;
     case "TaskGet": {
       const task = parseTaskDetailText(result);
       return task ? <TaskDetailView task={task} /> : <GenericToolResultView call={call} />;

@@ -15,8 +15,16 @@ export function formatRunDuration(milliseconds: number): string {
   return minutes < 60 ? `${minutes} 分 ${seconds % 60} 秒` : `${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分`;
 }
 
+const formatCost = (usd: number): string => (usd < 0.01 ? "不到 $0.01" : `约 $${usd.toFixed(2)}`);
+
+interface RunFigures {
+  /** What is seen without asking. */
+  gist: string;
+  lines: string[];
+}
+
 /** What a turn took, a line for each figure; nothing where the runtime has not said. */
-export function runFiguresOf(turnMessages: readonly SDKMessage[]): { duration: string; lines: string[] } | undefined {
+export function runFiguresOf(turnMessages: readonly SDKMessage[]): RunFigures | undefined {
   const result = turnMessages.findLast((message): message is SDKResultMessage => message.type === "result");
   if (typeof result?._durationMs !== "number") return undefined;
   const duration = formatRunDuration(result._durationMs);
@@ -28,5 +36,10 @@ export function runFiguresOf(turnMessages: readonly SDKMessage[]): { duration: s
     缓存读取: result.usage?.cache_read_input_tokens,
   };
   const lines = Object.entries(counts).flatMap(([name, count]) => (count ? `${name}: ${count.toLocaleString()}` : []));
-  return { duration, lines: [`耗时: ${duration}`, ...lines] };
+  // Models that run here are free.
+  const cost = result.total_cost_usd ? formatCost(result.total_cost_usd) : undefined;
+  return {
+    gist: cost ? `${duration} · ${cost}` : duration,
+    lines: [`耗时: ${duration}`, ...lines, ...(cost ? [`费用: ${cost}，按模型的公开价格估算`] : [])],
+  };
 }

@@ -2,7 +2,7 @@ import type { SDKAssistantMessage, SDKContentBlock, SDKMessage } from "@riziro/s
 import { expect, test } from "vitest";
 import { parseUserPromptParts } from "./prompt-parts";
 import { recoveryActionsOf } from "./recovery-actions";
-import { formatRunDuration, formatStopwatch } from "./run-figures";
+import { formatRunDuration, formatStopwatch, runFiguresOf } from "./run-figures";
 import { collectTaskHistory } from "./task-list";
 import { createItemBuilder, type TurnItem } from "./timeline-items";
 import { layoutTurn } from "./turn-layout";
@@ -103,6 +103,17 @@ test.each([
 test("times", () => {
   expect([12_340, 60_000, 125_000].map(formatStopwatch)).toEqual(["12.3s", "1m 0.0s", "2m 5.0s"]);
   expect([800, 59_600, 3_720_000].map(formatRunDuration)).toEqual(["0.8 秒", "1 分 0 秒", "1 小时 2 分"]);
+});
+
+test.each([
+  [0.004, "2.0 秒 · 不到 $0.01"],
+  [0.352, "2.0 秒 · 约 $0.35"],
+  // A model on this machine; one whose price nobody knows.
+  [0, "2.0 秒"],
+  [undefined, "2.0 秒"],
+])("what a turn has cost: %s dollars", (cost, gist) => {
+  const end = { type: "result", subtype: "success", _durationMs: 2_000, total_cost_usd: cost } as SDKMessage;
+  expect(runFiguresOf([end])?.gist).toBe(gist);
 });
 
 test("work that a compaction has parted goes on, and an answer before one does not", () => {

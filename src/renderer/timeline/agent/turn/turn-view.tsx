@@ -198,7 +198,7 @@ function TurnFooter({ turn, messageUuid, answerUuid, copied, hasFailed, isLatest
         )}
         {figures && (
           <Tooltip text={figures.lines.join("\n")}>
-            <span className="px-1 tabular-nums">{figures.duration}</span>
+            <span className="px-1 tabular-nums">{figures.gist}</span>
           </Tooltip>
         )}
       </div>
