@@ -176,7 +176,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
               onChange={(name) => change({ name })}
             />
           </SavedAsTyped>
-          <Field label="任务描述" description="写给 Agent：做什么，结果放在哪里。">
+          <Field label="任务描述" description="写给 Agent：做什么，结果放在哪里。法定节假日要跳过，也写在这里。">
             {() => (
               <div className="h-60 overflow-hidden rounded-md border border-line">
                 <MarkdownRichEditor
@@ -199,7 +199,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           </div>
           <ExecutionFields draft={draft} onChange={change} />
           <p className="text-caption text-muted-foreground">
-            任务运行时没有人在旁边，所以 Agent 拥有全部权限，不会停下来询问。
+            任务运行时没有人在旁边，所以 Agent 拥有全部权限，做事之前不请你批准。
           </p>
           {automation && (
             <>
