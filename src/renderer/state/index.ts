@@ -30,6 +30,7 @@ export { previewAround } from "./previews/preview-around";
 export {
   detachedPreviewsAtom,
   filePreviewStatesAtom,
+  previewedFoldersAtom,
   sessionFileRefreshCountersAtom,
   type FilePreviewState,
   lastPreviewsAtom,

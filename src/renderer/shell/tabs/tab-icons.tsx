@@ -1,10 +1,12 @@
 import { useAtomValue } from "jotai";
 import { CalendarClock, CircleAlert, Compass, Globe, Puzzle, Users, Volume2 } from "lucide-react";
 import { PluginPageIcon } from "../../controls/plugins/plugin-page-icon";
-import { browserSessionStatesAtom, type TabRecord } from "../../state";
+import { browserSessionStatesAtom, filePreviewStatesAtom, previewedFoldersAtom, type TabRecord } from "../../state";
 import { agentStateOf } from "../../state/agents";
 import { pluginsAtom } from "../../state/plugins/plugins";
+import { FileTypeIcon } from "../../ui/file-type-icon";
 import { Spinner } from "../../ui/spinner";
+import { getPreviewFilePath } from "../../views/preview/frame/preview-paths";
 import { sessionKinds } from "../session-kinds";
 
 export const tabIconLook = "size-4 shrink-0 text-muted-foreground";
@@ -40,6 +42,12 @@ export function PageIcon({ tab: { sessionId, browserTabId } }: { tab: TabRecord 
     return <AgentMark aria-label="Agent 的页面" className={tabIconLook} />;
   }
   return <Globe aria-hidden className={tabIconLook} />;
+}
+
+export function PreviewIcon({ tab: { id, filePath, title } }: { tab: TabRecord }) {
+  const preview = useAtomValue(filePreviewStatesAtom).get(id);
+  const isFolder = useAtomValue(previewedFoldersAtom).has(preview ? getPreviewFilePath(preview) : "");
+  return <FileTypeIcon name={filePath ?? title} {...(isFolder && { isDirectory: true })} />;
 }
 
 export function PluginIcon({ tab: { pluginId, pluginPageId } }: { tab: TabRecord }) {

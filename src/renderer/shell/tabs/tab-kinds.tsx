@@ -2,12 +2,11 @@ import { BookOpen, NotebookPen, SquareTerminal, type LucideIcon } from "lucide-r
 import { lazy, Suspense, type ComponentType } from "react";
 import { ChatView } from "../../conversation/chat";
 import { isWorkTab, type TabRecord, type TabType } from "../../state";
-import { FileTypeIcon } from "../../ui/file-type-icon";
 import { OpeningNotice } from "../../ui/opening-notice";
 import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
 import { sessionKinds } from "../session-kinds";
 import { AgentTab } from "./content/agent-tab";
-import { AgentIcon, PageIcon, PluginIcon, tabIconLook } from "./tab-icons";
+import { AgentIcon, PageIcon, PluginIcon, PreviewIcon, tabIconLook } from "./tab-icons";
 import { RightsNotice } from "../../views/plugins/rights-notice";
 
 const PreviewTab = lazy(async () => ({ default: (await import("../../views/preview/preview-tab")).PreviewTab }));
@@ -33,7 +32,7 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
   },
   chat: { Icon: always(sessionKinds.chat.icon), View: ({ tab }) => <ChatView conversationId={tab.sessionId} /> },
   preview: {
-    Icon: ({ tab }) => <FileTypeIcon name={tab.filePath ?? tab.title} />,
+    Icon: PreviewIcon,
     View: ({ tab }) => (
       // A click into a text gives the keyboard to it. Who listens hears which file has opened.
       <div

@@ -31,6 +31,9 @@ export function withoutRequest({ previewRequestId: _, previewRevision: __, ...pr
 /** By the id of the preview's tab. */
 export const filePreviewStatesAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
 
+/** Of what previews were asked for, the paths that turned out to be folders. */
+export const previewedFoldersAtom = atom<ReadonlySet<string>>(new Set<string>());
+
 /** The deck that an agent has opened last, anew each time. It is drawn also where nobody sees it: the agent looks at it. */
 export const awaitedPreviewAtom = atom<{ readonly tabId: string } | null>(null);
 

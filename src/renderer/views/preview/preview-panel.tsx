@@ -1,9 +1,9 @@
 import { getPreviewCapability } from "@riziro/shared/preview";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
-import { sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
+import { previewedFoldersAtom, sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
 import { useFilesVersion } from "../../state/files/files-version";
 import { OpeningNotice } from "../../ui/opening-notice";
 import { SegmentedChoice } from "../../ui/segmented-choice";
@@ -85,11 +85,17 @@ type FileContentProps = Omit<PreviewViewProps, "revision" | "size"> & { version:
 function FileContent({ version, ...props }: FileContentProps) {
   const { filePath, access } = props;
   const key = cacheKeyOf("路径", { filePath, access });
+  const setFolders = useSetAtom(previewedFoldersAtom);
   const load = useCallback(async () => {
     const found = await desktopAPI.describePath(filePath, access);
     keepContent(key, { revision: "", value: found });
+    const isFolder = found.kind === "directory";
+    setFolders((folders) => {
+      if (folders.has(filePath) === isFolder) return folders;
+      return new Set(isFolder ? [...folders, filePath] : [...folders].filter((path) => path !== filePath));
+    });
     return found;
-  }, [key, filePath, access]);
+  }, [key, filePath, access, setFolders]);
   const { value, failure, isLoading, reload } = useHostData("文件预览", load);
   const shown = useRef(version);
   useEffect(() => {

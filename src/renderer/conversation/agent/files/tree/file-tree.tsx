@@ -112,7 +112,7 @@ function FolderRows({ path, depth, emptyHint, onDelete }: FolderRowsProps) {
   const load = useCallback(async (): Promise<DirectoryEntry[]> => {
     try {
       const entries = await desktopAPI.listDirectory(path, access);
-      for (const entry of entries) if (entry.isDirectory) folders.add(entry.path);
+      for (const entry of entries) folders[entry.isDirectory ? "add" : "delete"](entry.path);
       return isOwnFolder ? entries.filter(({ name }) => name !== ".claude") : entries;
     } catch (error) {
       // A session gets its folder with its first turn.
