@@ -26,6 +26,7 @@ export const PROGRAM_KILLED = /process terminated by signal/;
 export const PLAN_USED_UP = /hit your ChatGPT usage limit(?:.*~(\d+) min)?/;
 
 /** What a service that is too busy for longer than anybody waits is said to have answered. */
+export const askingForRest = (ms: number) => `模型服务要求 ${Math.ceil(ms / 1000)} 秒后再试`;
 export const REST_ASKED = /要求 (\d+) 秒后再试/;
 
 /** The first that fits decides, so the telling signs stand before the vague ones. */

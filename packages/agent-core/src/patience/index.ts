@@ -8,7 +8,7 @@ import { formAnswer, HttpFailure, type HttpAnswer, type HttpClient, type HttpReq
 import { startWatch } from "@riziro/shared";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { loadingTimeMs } from "@riziro/shared/providers";
-import { firstRetryMs, isRetryableProviderError } from "../errors";
+import { askingForRest, firstRetryMs, isRetryableProviderError } from "../errors";
 
 /** Told before the wait and not after it: the person reads why there is one, and how long it takes. */
 export function announceRetry(
@@ -84,8 +84,8 @@ function longestWaitAfter(error: unknown): number {
 
 /** In a form that no library repeats. */
 function refuseUntil({ restMs }: Overload): HttpAnswer {
-  const message = `模型服务要求 ${Math.ceil(restMs / 1000)} 秒后再试`;
-  const body = Buffer.from(JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
+  const error = { type: "invalid_request_error", message: askingForRest(restMs) };
+  const body = Buffer.from(JSON.stringify({ type: "error", error }));
   const headers = { "content-type": "application/json", "x-should-retry": "false" };
   return formAnswer({ status: 425, headers }, Readable.from([body]));
 }

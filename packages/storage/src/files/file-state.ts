@@ -1,4 +1,4 @@
-import { lstatSync, statSync } from "node:fs";
+import { lstatSync, statSync, type BigIntStats } from "node:fs";
 
 /**
  * Tells versions of a file apart without reading it: as long as the stamp is the same, what was read of the file
@@ -6,8 +6,10 @@ import { lstatSync, statSync } from "node:fs";
  */
 export function fileStamp(path: string): string | undefined {
   const file = statSync(path, { bigint: true, throwIfNoEntry: false });
-  return file && `${file.ino}-${file.size}-${file.mtimeNs}`;
+  return file && stampOf(file);
 }
+
+export const stampOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino}-${size}-${mtimeNs}`;
 
 /** An empty file, or a folder of its name, holds nothing that anybody could miss. */
 export function hasContent(path: string): boolean {

@@ -18,7 +18,7 @@ export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked } from "./file-lock";
 export { filesAt, measure, roomOf, statsOf, type Room } from "./files-at";
 export { fittingName, isLeftByDesktop } from "./file-names";
-export { assertPlainFile, fileStamp, hasContent } from "./file-state";
+export { assertPlainFile, fileStamp, hasContent, stampOf } from "./file-state";
 export { hashFile } from "./hash-file";
 export { createJsonDocument, DocumentRefusal, type JsonDocument } from "./json-document";
 export { createLineLog, type LineLog } from "./line-log";

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { join, sep } from "node:path";
-import { fileStamp, folded } from "../files";
+import { fileStamp, folded, stampOf } from "../files";
 
 /**
  * What lies directly in a Skill's folder. One look serves all that a turn asks of it: people have hundreds of Skills, and
@@ -21,8 +21,8 @@ export function lookInto(folder: string): FolderLook {
     const { name } = entry;
     if (!entry.isFile()) (entry.isDirectory() ? folders : others)!.push(name);
     else {
-      const { ino, size, mtimeNs, ctimeNs } = lstatSync(folder + sep + name, { bigint: true });
-      files.push({ name, stamp: `${ino}-${size}-${mtimeNs}`, changedAt: ctimeNs });
+      const stats = lstatSync(folder + sep + name, { bigint: true });
+      files.push({ name, stamp: stampOf(stats), changedAt: stats.ctimeNs });
     }
   }
   return { files, folders: folders!, others: others! };
