@@ -11,6 +11,18 @@ export const asText = (value: unknown): string => (typeof value === "string" ? v
 /** Where some send an id, a code or an amount as a number, and others as a text. */
 export const asTextOrNumber = (value: unknown): string => (typeof value === "number" ? String(value) : asText(value));
 
+/** Of zod's, or like them. */
+interface Schema<Value> {
+  safeParse(given: unknown): { success: true; data: Value } | { success: false };
+}
+
+/** What the schema makes of it. Throws the refusal for what it does not take. */
+export function readThrough<Value>(schema: Schema<Value>, given: unknown, refusal: string): Value {
+  const reading = schema.safeParse(given);
+  if (!reading.success) throw new Error(refusal);
+  return reading.data;
+}
+
 /** Undefined when the text is no JSON. */
 export function parseJson(text: string): unknown {
   try {

@@ -3,7 +3,7 @@ export * from "./messages";
 export { columnName } from "./column-name";
 export { diskReason, messageOf } from "./error-texts";
 export { withoutAbsent, type EveryField } from "./fields";
-export { asText, asTextOrNumber, foreignName, isRecord, isTime, parseJson } from "./foreign-input";
+export { asText, asTextOrNumber, foreignName, isRecord, isTime, parseJson, readThrough } from "./foreign-input";
 export { nameSome } from "./name-some";
 export { shellText } from "./shell-text";
 export { shortened } from "./shortened";

@@ -1,5 +1,6 @@
 import { isSameProcess, sweep } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";
+import { readThrough } from "@riziro/shared";
 import * as z from "zod";
 import { noSuchTask, type SessionRegistry } from "./session-registry";
 import { describeStop, TIDY_UP_MS } from "./task";
@@ -11,11 +12,7 @@ const outputRequest = ofTask.extend({ tail: z.int().positive().optional() });
 const stopRequest = ofTask.extend({ type: z.string().optional() });
 const killRequest = ofSession.extend({ pid: z.int(), startTime: z.number() });
 
-function read<Value>(schema: z.ZodType<Value>, sent: unknown): Value {
-  const { success, data } = schema.safeParse(sent);
-  if (!success) throw new Error("无效的后台任务请求");
-  return data;
-}
+const read = <Value>(schema: z.ZodType<Value>, sent: unknown): Value => readThrough(schema, sent, "无效的后台任务请求");
 
 export function registerProcessHandlers(messages: PageMessages, registries: ReadonlyMap<string, SessionRegistry>) {
   function taskOf({ sessionId, taskId }: z.output<typeof ofTask>) {

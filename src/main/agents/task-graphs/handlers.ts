@@ -1,5 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
 import { summarizeTaskGraph } from "@riziro/project-core";
+import { readThrough } from "@riziro/shared";
 import * as z from "zod";
 import type { TaskGraphs } from ".";
 
@@ -26,10 +27,9 @@ export function registerTaskGraphHandlers(
     return graph && summarizeTaskGraph(graph);
   });
   messages.handle("agent:append-graph-event", (_, sessionId, sent) => {
-    const { success, data } = event.safeParse(sent);
-    if (!success) throw new Error("任务的改动不完整");
+    const change = readThrough(event, sent, "任务的改动不完整");
     if (!isKnown(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);
-    append(sessionId, { ...data, timestamp: Date.now() });
+    append(sessionId, { ...change, timestamp: Date.now() });
     changedByHand(sessionId);
   });
 }

@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { isSealed } from "@riziro/storage/archives";
 import { isAway } from "@riziro/storage/files";
-import type { EveryField } from "@riziro/shared";
+import { readThrough, type EveryField } from "@riziro/shared";
 import type { BackupExportOptions, BackupImportOptions, BackupMode } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Backup } from ".";
@@ -59,11 +59,8 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     if (isAway(layout.agentSessionsIndexPath))
       throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再备份或导入");
   }
-  function checked<Value>(schema: z.ZodType<Value>, value: unknown): Value {
-    const { data, success } = schema.safeParse(value);
-    if (!success) throw new Error("请求的参数无效");
-    return data;
-  }
+  const checked = <Value>(schema: z.ZodType<Value>, value: unknown): Value =>
+    readThrough(schema, value, "请求的参数无效");
 
   messages.handle("migration:getShareExportPreview", () => {
     assertOwn();

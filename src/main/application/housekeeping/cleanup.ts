@@ -5,6 +5,7 @@ import { removePatiently } from "@riziro/desktop/files";
 import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import { sideBySide } from "@riziro/storage/work";
+import { readThrough } from "@riziro/shared";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Archived } from "./archived";
@@ -167,8 +168,5 @@ const cleanupOptions = z.object({
   archivedBeforeDays: z.number().default(0),
 });
 
-export function readCleanupOptions(value: unknown): Required<StorageCleanupOptions> {
-  const { success, data } = cleanupOptions.safeParse(value);
-  if (!success) throw new Error("清理选项无效");
-  return data;
-}
+export const readCleanupOptions = (value: unknown): Required<StorageCleanupOptions> =>
+  readThrough(cleanupOptions, value, "清理选项无效");

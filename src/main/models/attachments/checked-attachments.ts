@@ -1,4 +1,4 @@
-import type { EveryField } from "@riziro/shared";
+import { readThrough, type EveryField } from "@riziro/shared";
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import * as z from "zod/mini";
 import { conversationOf, unsafePath, type AttachmentFiles } from "./attachment-files";
@@ -17,11 +17,8 @@ const records = z.array(
 );
 const upload = z.object({ conversationId: z.string(), filename, mediaType: shortText, data: z.string() });
 
-function parsed<Value>(schema: z.ZodMiniType<Value>, input: unknown): Value {
-  const { success, data } = schema.safeParse(input);
-  if (!success) throw new Error("附件信息不完整，请重新添加");
-  return data;
-}
+const parsed = <Value>(schema: z.ZodMiniType<Value>, input: unknown): Value =>
+  readThrough(schema, input, "附件信息不完整，请重新添加");
 
 export const checkedUpload = (input: unknown) => parsed(upload, input);
 

@@ -1,5 +1,6 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { PlanningStore } from "@riziro/storage/planning";
+import { readThrough } from "@riziro/shared";
 import type { TodoActivation } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type * as z from "zod";
@@ -12,11 +13,8 @@ interface HandlerParts extends Pick<PlanningPorts, "sessions" | "planningWindow"
   showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void>;
 }
 
-function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
-  const result = schema.safeParse(value);
-  if (!result.success) throw new Error("任务/日程的参数无效");
-  return result.data;
-}
+const read = <Value>(schema: z.ZodType<Value>, value: unknown): Value =>
+  readThrough(schema, value, "任务/日程的参数无效");
 
 export function registerPlanningHandlers(messages: PageMessages, parts: HandlerParts): void {
   const { store, showActivation, sessions, planningWindow, showWindowBeside } = parts;

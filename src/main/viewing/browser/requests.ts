@@ -1,5 +1,5 @@
 /** What windows ask is read through these forms. */
-import type { EveryField } from "@riziro/shared";
+import { readThrough, type EveryField } from "@riziro/shared";
 import type {
   BrowserDialogAnswer,
   BrowserFileRequest,
@@ -44,8 +44,5 @@ export const previewTheme = z.object({
 } satisfies EveryField<BrowserPreviewTheme>);
 export const seenPages = z.array(page.extend({ ticket: z.string(), visible: z.boolean() }));
 
-export function read<Value>(form: z.ZodType<Value>, sent: unknown): Value {
-  const { success, data } = form.safeParse(sent);
-  if (!success) throw new Error("无效的浏览器请求");
-  return data;
-}
+export const read = <Value>(form: z.ZodType<Value>, sent: unknown): Value =>
+  readThrough(form, sent, "无效的浏览器请求");

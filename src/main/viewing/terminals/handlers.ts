@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import type { EveryField } from "@riziro/shared";
+import { readThrough, type EveryField } from "@riziro/shared";
 import type { TerminalRequest } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Terminals } from ".";
@@ -17,15 +17,12 @@ const resizeRequest = z.object({ terminalId: id, ...size });
 const drawnNotice = z.object({ terminalId: id, sequence: z.int().nullable() });
 
 export function registerTerminalHandlers(messages: PageMessages, terminals: Terminals): void {
-  messages.handle("terminal:create", ({ window }, sent) => {
-    const { success, data } = terminalRequest.safeParse(sent);
-    if (!success) throw new Error("终端 ID 无效");
-    return terminals.create(window, data as typeof sent);
-  });
+  messages.handle("terminal:create", ({ window }, sent) =>
+    terminals.create(window, readThrough(terminalRequest, sent, "终端 ID 无效") as typeof sent),
+  );
   messages.handle("terminal:input", ({ window }, sent) => {
-    const { success, data } = inputRequest.safeParse(sent);
-    if (!success) throw new Error("终端输入无效或过长");
-    terminals.write(window, data.terminalId, data.data);
+    const { terminalId, data } = readThrough(inputRequest, sent, "终端输入无效或过长");
+    terminals.write(window, terminalId, data);
   });
   messages.handle("terminal:resize", ({ window }, sent) => {
     const { success, data } = resizeRequest.safeParse(sent);

@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import type { EveryField } from "@riziro/shared";
+import { readThrough, type EveryField } from "@riziro/shared";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
 import * as z from "zod";
@@ -23,11 +23,7 @@ const forkRequest = ofSession.extend({
   explorationSourceLabel: optionalText.transform((label) => label?.slice(0, LONGEST_LABEL).toWellFormed()),
 } satisfies EveryField<AgentForkRequest, "sessionId">);
 
-function checked<Value>(schema: z.ZodType<Value>, given: unknown): Value {
-  const { success, data } = schema.safeParse(given);
-  if (!success) throw new Error("请求格式无效");
-  return data;
-}
+const checked = <Value>(schema: z.ZodType<Value>, given: unknown): Value => readThrough(schema, given, "请求格式无效");
 
 export function registerForkHandlers(messages: PageMessages, parts: HandlerParts): void {
   messages.handle("agent:fork-session", async (_, input) =>

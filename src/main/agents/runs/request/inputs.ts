@@ -1,6 +1,6 @@
 /** What pages send is read through these lists: a field that is not named here never reaches a run. */
 import { isAbsolute } from "node:path";
-import type { EveryField } from "@riziro/shared";
+import { readThrough, type EveryField } from "@riziro/shared";
 import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
 import { EFFORT_LEVELS } from "@riziro/shared/reasoning";
 import { optional } from "@riziro/shared/schemas";
@@ -37,13 +37,10 @@ const queueRequest = z.object({
   steers: optional(z.boolean()),
 } satisfies EveryField<AgentQueueRequest>);
 
-function reader<Value>(schema: z.ZodType<Value>, refusal: string): (sent: unknown) => Value {
-  return (sent) => {
-    const { success, data } = schema.safeParse(sent);
-    if (!success) throw new Error(refusal);
-    return data;
-  };
-}
+const reader =
+  <Value>(schema: z.ZodType<Value>, refusal: string) =>
+  (sent: unknown): Value =>
+    readThrough(schema, sent, refusal);
 
 function messageReader<Value extends { userMessage: string }>(schema: z.ZodType<Value>): (sent: unknown) => Value {
   const read = reader(schema, "要发送的消息不完整，请重试");
