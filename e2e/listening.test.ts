@@ -62,11 +62,17 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   await expect.poll(() => savedSettings(riziro)).toMatchObject({ terminalScreenReaderEnabled: true });
 });
 
-test("a short reply is read when it is whole", async ({ startChat }) => {
+test("a short reply is read when it is whole, also when what draws it is loaded only then", async ({ startChat }) => {
   const { page, provider } = await startChat();
+  const drawing = Promise.withResolvers<void>();
+  await page.route(/chat-timeline/, async (route) => drawing.promise.then(() => route.continue()));
+  await page.reload();
   const { told } = await startScreenReader(page);
   provider.play({ steps: [{ say: "第一句。第二句。" }] });
   await send(page, "你好");
+  await page.getByRole("button", { name: "停止" }).waitFor();
+  await page.getByRole("button", { name: "停止" }).waitFor({ state: "detached" });
+  drawing.resolve();
   await expect.poll(told).toContain("第一句。第二句。");
 });
 

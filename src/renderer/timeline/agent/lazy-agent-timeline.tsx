@@ -1,13 +1,18 @@
-import { lazy, Suspense } from "react";
+import { atom, useAtomValue } from "jotai";
+import { lazy, useMemo } from "react";
+import { agentStateOf } from "../../state/agents";
+import { TimelinePlace } from "../timeline-place";
 import type { AgentTimelineProps } from "./agent-timeline-props";
 
 const LoadedAgentTimeline = lazy(() => import("./agent-timeline"));
 
-/** An agent's session: prompts, turns, notices and the state of its run. Loaded with the first session that is shown. */
+/** An agent's session: prompts, turns, notices and the state of its run. */
 export function AgentTimeline(props: AgentTimelineProps) {
+  const { sessionId } = props;
+  const isRunning = useMemo(() => atom((get) => get(agentStateOf(sessionId).stream).running), [sessionId]);
   return (
-    <Suspense fallback={<div className="min-h-0 flex-1" />}>
-      <LoadedAgentTimeline key={props.sessionId} {...props} />
-    </Suspense>
+    <TimelinePlace key={sessionId} isGrowing={useAtomValue(isRunning)}>
+      <LoadedAgentTimeline {...props} />
+    </TimelinePlace>
   );
 }

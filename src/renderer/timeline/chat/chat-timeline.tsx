@@ -17,12 +17,15 @@ export interface ChatTimelineProps extends Omit<MessageRowsProps, "side"> {
   children?: ReactNode;
 }
 
-export default function LoadedChatTimeline(props: ChatTimelineProps) {
-  // Another conversation begins anew, with its own place and state.
-  return <Timeline key={props.conversationId} {...props} />;
-}
-
-function Timeline({ isLoaded, hasMore, onLoadMore, emptyState, navigation, children, ...rows }: ChatTimelineProps) {
+export default function LoadedChatTimeline({
+  isLoaded,
+  hasMore,
+  onLoadMore,
+  emptyState,
+  navigation,
+  children,
+  ...rows
+}: ChatTimelineProps) {
   const { conversationId, messages, actions, editingId } = rows;
   const hasReply = useHasLiveReply(rows.replyAtom);
   const isAtRest = isLoaded && !hasReply;

@@ -13,16 +13,16 @@ const MOST_READ = 400;
 const read = new WeakMap<Element, string>();
 
 /**
- * Who listens hears a reply once, when it is whole. For the element of the reply; and for one at the end of the
- * conversation, as a reply can be whole before it is first drawn.
+ * Who listens hears a reply once, when it is whole. For the element of the reply; and for one around the conversation, as
+ * a reply can be whole before it is first drawn.
  */
 export function useReadWhenWhole<Place extends HTMLElement>(isWritten = false): RefObject<Place | null> {
   const element = useRef<Place>(null);
   useEffect(() => {
-    const conversation = element.current?.closest("[role=feed]");
-    if (!isWritten || !conversation) return;
-    read.delete(element.current!);
-    const place = messagesIn(conversation).indexOf(element.current!);
+    if (!isWritten || !element.current) return;
+    const conversation = element.current.closest("[role=feed]") ?? element.current;
+    read.delete(element.current);
+    const place = messagesIn(conversation).indexOf(element.current);
     return () => readWhenDrawn(conversation, place);
   }, [isWritten]);
   return element;
@@ -33,9 +33,9 @@ const messagesIn = (conversation: Element) => [...conversation.querySelectorAll(
 /** The place is -1 for the last one. */
 function readWhenDrawn(conversation: Element, place: number, looks = 0): void {
   setTimeout(() => {
-    if (!conversation.checkVisibility()) return;
+    if (!conversation.isConnected) return;
     const reply = messagesIn(conversation).at(place);
-    const isWhole = reply?.matches("[data-message-role=assistant]:not([aria-busy=true])");
+    const isWhole = reply?.matches("[data-message-role=assistant]:not([aria-busy=true])") && reply.checkVisibility();
     const written = isWhole && [...reply!.querySelectorAll(".riziro-reading")].at(-1);
     const text = written && !written.querySelector("[data-formula-comes]") ? spokenTextOf(written) : "";
     if (!text && looks < MOST_LOOKS) return readWhenDrawn(conversation, place, looks + 1);

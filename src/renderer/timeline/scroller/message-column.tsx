@@ -2,7 +2,6 @@ import type { ReactNode } from "react";
 import { StatusNotice } from "../../ui/status-notice";
 import { copySelection } from "../copying/copied-selection";
 import { EarlierMessagesLoader } from "../earlier-messages-loader";
-import { useReadWhenWhole } from "../message/read-when-whole";
 import { useEarlierMessages } from "../use-earlier-messages";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "./conversation";
 import { FollowIntentWatcher } from "./follow-requests";
@@ -35,7 +34,6 @@ export function MessageColumn({
   children,
 }: MessageColumnProps) {
   const earlier = useEarlierMessages(hasMore, onLoadMore);
-  const end = useReadWhenWhole<HTMLDivElement>(isGrowing);
   return (
     <Conversation
       aria-label="消息"
@@ -51,7 +49,7 @@ export function MessageColumn({
           <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
         )}
         {children}
-        <div ref={end} aria-hidden className="-mt-4 h-(--covered-bottom) shrink-0" />
+        <div aria-hidden className="-mt-4 h-(--covered-bottom) shrink-0" />
       </ConversationScrollRegion>
       <div className="pointer-events-none absolute inset-x-(--scrollbar-size) bottom-0 h-5 bg-linear-to-t from-card" />
       {navigation}
