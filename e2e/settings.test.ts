@@ -17,6 +17,12 @@ test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
   await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
+  // Who changes their mind at once is heard, though the first choice is still being saved.
+  await page.evaluate(() => {
+    const dark = document.activeElement as HTMLElement;
+    (dark.previousElementSibling as HTMLElement).click();
+    dark.click();
+  });
 
   // Escape empties the search first, and gives the focus back when it closes the settings.
   await page.getByRole("searchbox").focus();

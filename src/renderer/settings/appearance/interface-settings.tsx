@@ -1,6 +1,5 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { isMac } from "../../lib/platform";
-import { useAction } from "../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { chooseTheme } from "../../state/theme/theme-settings";
 import { interfaceVariantAtom } from "../../state/theme/theme-state";
@@ -21,15 +20,16 @@ const positions = [
 export function InterfaceSettings() {
   const store = useStore();
   const variant = useAtomValue(interfaceVariantAtom);
-  const choose = useAction("界面风格没能保存", (interfaceVariant: "classic" | "modern") =>
-    chooseTheme(store, { interfaceVariant }),
-  );
   const position = useAppSetting("userMessagePosition");
   const update = useSetAtom(updateAppSettingsAtom);
   return (
     <SettingGroup title="界面">
       <SettingRow label="界面风格" description="经典：各区域相接，用细线分开；现代：内容区是浮在窗口上的圆角面板">
-        <SegmentedChoice options={variants} value={variant} onChange={choose.run} isBusy={choose.isBusy} />
+        <SegmentedChoice
+          options={variants}
+          value={variant}
+          onChange={(interfaceVariant) => void chooseTheme(store, { interfaceVariant }, "界面风格没能保存")}
+        />
       </SettingRow>
       <SettingRow label="我的消息" description="你发送的消息显示在对话的哪一侧">
         <SegmentedChoice

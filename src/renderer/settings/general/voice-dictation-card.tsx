@@ -5,6 +5,7 @@ import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
+import { useChoice } from "../../lib/use-choice";
 import { useHostData } from "../../lib/use-host-data";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
 import { shortcutOf } from "../../state/keys";
@@ -91,7 +92,7 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
   const language = useSavedOnLeaving(stored.language ?? "", (typed) => save({ language: typed }));
   const hotWords = useSavedOnLeaving(stored.hotWords ?? "", (typed) => save({ hotWords: typed }));
   const clear = useAction("Access Token 没能清除", () => save({ accessToken: null }));
-  const choose = useAction("输出位置没能更改", (outputMode: OutputMode) => save({ outputMode }));
+  const output = useChoice("输出位置没能更改", (outputMode: OutputMode) => save({ outputMode }));
 
   return (
     <>
@@ -121,9 +122,8 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
         <SegmentedChoice<OutputMode>
           label="文字写到哪里"
           options={outputs}
-          value={stored.outputMode ?? "auto"}
-          onChange={choose.run}
-          isBusy={choose.isBusy}
+          value={output.unsaved ?? stored.outputMode ?? "auto"}
+          onChange={output.choose}
         />
         <Disclosure title="语言和常用词" isSearched isOpenAtFirst={Boolean(stored.language || stored.hotWords)}>
           <div className="flex flex-col gap-3">

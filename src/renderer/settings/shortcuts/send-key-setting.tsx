@@ -1,6 +1,5 @@
 import { useSetAtom } from "jotai";
 import { toast } from "../../lib/toast";
-import { useAction } from "../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { keyText } from "../../lib/key-text";
 import { SettingGroup } from "../../ui/setting-group";
@@ -10,13 +9,13 @@ import { Switch } from "../../ui/switch";
 export function SendKeySetting() {
   const isOn = useAppSetting("sendWithCmdEnter") ?? false;
   const update = useSetAtom(updateAppSettingsAtom);
-  const change = useAction("发送快捷键保存失败，原设置已保留", async (sendWithCmdEnter: boolean) => {
+  async function change(sendWithCmdEnter: boolean) {
     if (await update({ sendWithCmdEnter }, "发送快捷键保存失败，原设置已保留")) toast.success("发送快捷键已保存");
-  });
+  }
   return (
     <SettingGroup title="发送消息">
       <SettingRow label={`按 ${keyText("Mod+Enter")} 发送`} description="开启后，Enter 另起一段；关闭时按 Enter 发送">
-        <Switch checked={isOn} isBusy={change.isBusy} onChange={change.run} />
+        <Switch checked={isOn} onChange={(isWanted) => void change(isWanted)} />
       </SettingRow>
     </SettingGroup>
   );

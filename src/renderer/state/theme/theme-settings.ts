@@ -2,6 +2,7 @@ import type { AppSettings } from "@riziro/shared/settings";
 import type { createStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
+import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
 import { storedMode, storedStyle, storedVariant } from "./stored-theme";
 import { interfaceVariantAtom, systemDarkAtom, themeModeAtom, themeStyleAtom } from "./theme-state";
 
@@ -18,12 +19,7 @@ export function followThemeSettings(store: Store): () => void {
         return { ...settings, themeStyle: settings.themeStyle || store.get(themeStyleAtom) };
       },
       subscribe: desktopAPI.onThemeSettingsChanged,
-      take: ({ themeMode, themeStyle, interfaceVariant }) =>
-        show(store, {
-          themeMode,
-          themeStyle: themeStyle || "default",
-          interfaceVariant: interfaceVariant || "classic",
-        }),
+      take: (settings) => showSaved(store, settings),
     }),
     followHost<boolean>({
       name: "系统外观",
@@ -35,21 +31,18 @@ export function followThemeSettings(store: Store): () => void {
   return () => releases.forEach((release) => release());
 }
 
-/** Shows a theme at once and saves it; the host tells the other windows. When saving fails the old theme returns. */
-export async function chooseTheme(store: Store, choice: Partial<ThemeSettings>): Promise<void> {
-  const previous = {
-    themeMode: store.get(themeModeAtom),
-    themeStyle: store.get(themeStyleAtom),
-    interfaceVariant: store.get(interfaceVariantAtom),
-  };
+/** Shows a theme at once and saves it; the host tells the other windows. When saving fails the user is told, and the old theme returns. */
+export async function chooseTheme(store: Store, choice: Partial<ThemeSettings>, failure: string): Promise<void> {
   show(store, choice);
-  try {
-    await desktopAPI.updateSettings(choice);
-  } catch (error) {
-    show(store, previous);
-    throw error;
-  }
+  if (!(await store.set(updateAppSettingsAtom, choice, failure))) showSaved(store, store.get(appSettingsAtom));
 }
+
+const showSaved = (store: Store, { themeMode, themeStyle, interfaceVariant }: ThemeSettings): void =>
+  show(store, {
+    themeMode,
+    themeStyle: themeStyle || "default",
+    interfaceVariant: interfaceVariant || "classic",
+  });
 
 function show(store: Store, { themeMode, themeStyle, interfaceVariant }: Partial<ThemeSettings>): void {
   if (themeMode) {

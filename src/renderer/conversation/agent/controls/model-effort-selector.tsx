@@ -11,6 +11,7 @@ import { useCallback, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
+import { useChoice } from "../../../lib/use-choice";
 import { useHostData } from "../../../lib/use-host-data";
 import { showAgentSession } from "../../../state/agents";
 import { AGENT_EFFORTS } from "../../../state/agents/efforts";
@@ -56,30 +57,24 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const capability = isAsking ? null : answer?.capability;
 
   const globalEffort = useAppSetting("agentEffort");
-  const [saving, setSaving] = useState<EffortLevel | null>(null);
+  const save = useChoice("切换思考强度失败", async (chosen: EffortLevel) => {
+    const { updateOpenAIThinkingLevel, updateEffort } = desktopAPI.composer.agent;
+    showAgentSession(store, await (capability ? updateOpenAIThinkingLevel : updateEffort)(session.id, chosen));
+    toast.success(`思考强度已${capability ? "切换为" : "设为"}「${EFFORT_LEVEL_LABELS[chosen]}」`, {
+      id: "agent-effort",
+    });
+  });
   const [hovered, setHovered] = useState<EffortLevel | null>(null);
   const levels = capability?.levels ?? AGENT_EFFORTS;
   // A session has one level, whichever model it was chosen for.
   const own = session.agentEffort ?? session.openAIThinkingLevel;
-  const chosen = [saving, own, presetEffort, globalEffort].find(isEffortLevel);
+  const chosen = [save.unsaved, own, presetEffort, globalEffort].find(isEffortLevel);
   // The host leaves it to a model that it does not know, until somebody chooses.
   const isLeftToModel = !chosen && knowsModelEfforts && !capability;
   const level = isAsking || isLeftToModel ? undefined : nearestLevel(levels, chosen ?? USUAL_EFFORT);
   const labelOf = (value: EffortLevel | undefined) =>
     value ? EFFORT_LEVEL_LABELS[value] : isAsking ? "" : "由模型决定";
 
-  const save = useAction("切换思考强度失败", async (chosen: EffortLevel) => {
-    const { updateOpenAIThinkingLevel, updateEffort } = desktopAPI.composer.agent;
-    setSaving(chosen);
-    try {
-      showAgentSession(store, await (capability ? updateOpenAIThinkingLevel : updateEffort)(session.id, chosen));
-      toast.success(`思考强度已${capability ? "切换为" : "设为"}「${EFFORT_LEVEL_LABELS[chosen]}」`, {
-        id: "agent-effort",
-      });
-    } finally {
-      setSaving(null);
-    }
-  });
   const setFastMode = useAction("切换快速模式失败", async (isOn: boolean) =>
     showAgentSession(store, await desktopAPI.updateSessionCodexFastMode(session.id, isOn)),
   );
@@ -103,7 +98,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
               aria-label="思考强度"
               levels={levels.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }))}
               value={level}
-              onChange={save.run}
+              onChange={save.choose}
               onHover={setHovered}
             />
             {provider === "openai-codex" && (

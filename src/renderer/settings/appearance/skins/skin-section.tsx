@@ -5,6 +5,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
+import { useChoice } from "../../../lib/use-choice";
 import { refreshSkins } from "../../../state/theme/skins";
 import { chooseTheme } from "../../../state/theme/theme-settings";
 import { skinsAtom, themeModeAtom, themeStyleAtom } from "../../../state/theme/theme-state";
@@ -29,9 +30,9 @@ export function SkinSection() {
   const [conflict, setConflict] = useState<{ kind: ImportKind; path: string; name: string } | null>(null);
   const [doomed, setDoomed] = useState<SkinInfo | null>(null);
 
-  const select = useAction("皮肤没能应用", async (themeStyle: string) => {
+  const { choose: select } = useChoice("皮肤没能应用", async (themeStyle: string) => {
     if (!(await desktopAPI.getSkinCss(themeStyle))) throw new Error("它的 skin.css 缺失，或没有通过安全检查");
-    await chooseTheme(store, { themeMode: "special", themeStyle });
+    await chooseTheme(store, { themeMode: "special", themeStyle }, "皮肤没能应用");
   });
   const refresh = useAction("皮肤库没能读取", async () => {
     setError(null);
@@ -63,7 +64,7 @@ export function SkinSection() {
         isBusy={[add, refresh, remove, replace].some(({ isBusy }) => isBusy)}
         isLoading={skins === null}
         error={error}
-        onSelect={select.run}
+        onSelect={select}
         onImport={add.run}
         onRefresh={refresh.run}
         onOpenFolder={openFolder.run}
