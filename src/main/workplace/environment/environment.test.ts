@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -99,16 +99,26 @@ test.skipIf(process.platform === "win32")(ofLoginShell, async () => {
   expect((await start(machine).executionEnv(TURN)).env["PATH"]).toBe(env["PATH"]);
 });
 
-test("git tells agents Chinese file names as they are, and goes on hearing settings that the person gives it", async () => {
+test("an agent's git tells Chinese file names as they are, opens no editor, and hears the person's settings", async () => {
   const { home, start } = temporaryHome();
   const own = { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "status.short", GIT_CONFIG_VALUE_0: "true" };
-  const machine = { ...thisMachine(), env: { ...process.env, HOME: home, ...own } };
+  const editor = "sh -c 'echo opened > opened'";
+  const machine = { ...thisMachine(), env: { ...process.env, HOME: home, ...own, GIT_EDITOR: editor } };
   const { env } = await start(machine).executionEnv(TURN);
   writeFileSync(join(home, "合同.txt"), "");
   const git = (...args: string[]) =>
     execFileSync("git", args, { cwd: home, env: { ...machine.env, ...env }, encoding: "utf8" });
   git("init", "--quiet");
   expect(git("status", "合同.txt")).toBe("?? 合同.txt\n");
+  git("config", "core.editor", editor);
+  for (const [key, value] of [
+    ["user.name", "Li"],
+    ["user.email", "li@localhost"],
+  ])
+    git("config", key!, value!);
+  git("add", "合同.txt");
+  expect(() => git("commit")).toThrow("empty commit message");
+  expect(existsSync(join(home, "opened"))).toBe(false);
 });
 
 test("on Windows the registry widens the PATH and leads to Git, its bash and WSL", async () => {

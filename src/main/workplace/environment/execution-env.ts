@@ -57,14 +57,26 @@ function proxyVariables({ env, platform }: Machine, proxy: ProxyInForce | undefi
   return { ...variables, http_proxy: address, https_proxy: address, no_proxy: direct };
 }
 
-/** Left alone, git writes each letter of a Chinese file name as three numbers. Settings that come this way are counted. */
+/** ":" is git's own word for an editor that leaves the text as it is. */
+const NO_EDITOR = ":";
+const SETTINGS_FOR_GIT = [
+  // Left alone, it writes each letter of a Chinese file name as three numbers.
+  ["core.quotePath", "false"],
+  // The person's editor would open before them, and the agent wait until they close it.
+  ["core.editor", NO_EDITOR],
+  ["sequence.editor", NO_EDITOR],
+] as const;
+
+/** Settings that come this way are counted, and a command can still choose others. */
 function gitVariables({ env }: Machine): Record<string, string> {
   const before = Number(env["GIT_CONFIG_COUNT"]) || 0;
-  return {
-    GIT_CONFIG_COUNT: String(before + 1),
-    [`GIT_CONFIG_KEY_${before}`]: "core.quotePath",
-    [`GIT_CONFIG_VALUE_${before}`]: "false",
-  };
+  const settings = SETTINGS_FOR_GIT.flatMap(([key, value], place) => [
+    [`GIT_CONFIG_KEY_${before + place}`, key],
+    [`GIT_CONFIG_VALUE_${before + place}`, value],
+  ]);
+  // What stands in the person's profile would win over them.
+  const editors = ["GIT_EDITOR", "GIT_SEQUENCE_EDITOR"].filter((name) => env[name]).map((name) => [name, NO_EDITOR]);
+  return { GIT_CONFIG_COUNT: String(before + settings.length / 2), ...Object.fromEntries([...settings, ...editors]) };
 }
 
 function chooseWindowsShellEnv(machine: Machine, { status: { shell }, windowsShells }: ExecutionFacts): ExecutionEnv {
