@@ -106,3 +106,23 @@ test("due reminders leave the place to write free", async ({ startAgent }) => {
     ["给客户回电话", "交周报", "倒垃圾", "订会议室", "改过的"].filter((each) => each !== title).sort(),
   );
 });
+
+test("a todo that comes after one for today has no date unless it is given one", async ({ startRiziro }) => {
+  const page = await (await startRiziro()).mainWindow();
+  await page.getByRole("button", { name: /^Todo，/ }).click();
+  const entry = page.getByRole("textbox", { name: "新 Todo" });
+  await entry.fill("交周报");
+  await page.getByRole("button", { name: "设置计划日期" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "今天", exact: true }).click();
+  for (const title of ["", "整理发票"]) {
+    if (title) await entry.fill(title);
+    await entry.press("Enter");
+    await expect.poll(() => entry.inputValue()).toBe("");
+  }
+  await page.getByText("整理发票").waitFor();
+  const todos = await page.evaluate(() => window.desktopAPI.listTodos());
+  expect(todos.map(({ title, dueAt }) => [title, dueAt !== undefined]).sort()).toEqual([
+    ["交周报", true],
+    ["整理发票", false],
+  ]);
+});

@@ -16,12 +16,14 @@ import { TodoFilterList } from "./todo-filter-list";
 import { filterShowing, matchesFilter, type TodoFilter } from "./todo-filters";
 import { TodoRow } from "./todo-row";
 
+const everything = { filter: "all", isChosen: false } as const;
+
 export function TodosSection() {
   const todos = useAtomValue(todosAtom);
   const isRead = useAtomValue(isPlanningReadAtom);
   const today = useAtomValue(todayAtom);
   const [selectedId, select] = useAtom(selectedTodoIdAtom);
-  const [filter, setFilter] = useState<TodoFilter>("all");
+  const [{ filter, isChosen }, show] = useState<{ filter: TodoFilter; isChosen: boolean }>(everything);
   const [deleted, setDeleted] = useState<PlanningTodo | null>(null);
   const deeds = useTodoDeeds();
   const shown = todos.filter((todo) => matchesFilter(todo, filter, today));
@@ -42,15 +44,26 @@ export function TodosSection() {
   const done = shown.filter(({ status }) => status === "completed");
   return (
     <div className="flex min-h-0 flex-1 @max-3xl:flex-col">
-      <TodoFilterList todos={todos} today={today} value={filter} onChange={setFilter} />
+      <TodoFilterList
+        todos={todos}
+        today={today}
+        value={filter}
+        onChange={(next) => show({ filter: next, isChosen: true })}
+      />
       <div className="flex min-h-0 min-w-0 flex-1 flex-col gap-3">
         <QuickEntry
           today={today}
           usual={{
             groupId: filter.startsWith("group:") ? filter.slice("group:".length) : undefined,
-            dueAt: filter === "today" ? today : undefined,
+            // The list that merely followed the last todo says nothing of the next one.
+            dueAt: filter === "today" && isChosen ? today : undefined,
           }}
-          onCreated={(todo) => setFilter(filterShowing(todo, today))}
+          onCreated={(todo) =>
+            show((before) => {
+              const next = filterShowing(todo, today);
+              return { filter: next, isChosen: before.isChosen && next === before.filter };
+            })
+          }
         />
         <div className="-mx-3 min-h-0 flex-1 overflow-y-auto pb-8">
           <LongList key={filter} label="Todo" className="flex flex-col" items={open} rowOf={rowOf} />
