@@ -1,11 +1,13 @@
-import { searchPattern } from "@riziro/shared/conversations";
+import { createTextSearch } from "@riziro/shared/conversations";
 import "./revealed.css";
 
 const MARKED_MS = 2_500;
 
 /** Where the words stand in what is drawn. */
 export function matchesIn(row: Element, query: string): Range[] {
-  const pattern = new RegExp(searchPattern(query), "gi");
+  const found = createTextSearch(query)(row.textContent);
+  if (!found) return [];
+  const pattern = new RegExp(found, "gi");
   const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
   const matches: Range[] = [];
   for (let text = texts.nextNode(); text; text = texts.nextNode()) {

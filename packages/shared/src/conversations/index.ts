@@ -2,5 +2,5 @@ export { isImageAttachment, pictureTypeOf } from "./attachments";
 export { wholePictureTypeOf } from "./whole-picture";
 export { activeBranchIn, branchTo, pathFault, pathThrough, subtreeOf, treeSnapshot, versionsOf } from "./message-tree";
 export type * from "./records";
-export { searchPattern, snippetAround } from "./search-text";
+export { createTextSearch, searchPattern, snippetAround, wordsOf } from "./search-text";
 export { checkedTitle, DEFAULT_CONVERSATION_TITLE, titleFromText } from "./titles";

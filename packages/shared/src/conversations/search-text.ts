@@ -3,6 +3,27 @@ export function searchPattern(query: string): RegExp {
   return new RegExp(query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "i");
 }
 
+/**
+ * Finds texts that hold the query as it was typed, or else all of its words, wherever they stand. The answer finds what
+ * is to be marked there.
+ */
+export function createTextSearch(query: string): (text: string) => RegExp | undefined {
+  const phrase = searchPattern(query);
+  const words = wordsOf(query).map(searchPattern);
+  const anyWord = new RegExp(words.map(({ source }) => source).join("|"), "i");
+  return (text) => {
+    if (phrase.test(text)) return phrase;
+    return words.length > 1 && words.every((word) => word.test(text)) ? anyWord : undefined;
+  };
+}
+
+/** The longest first: one can be the beginning of another. */
+export const wordsOf = (query: string): string[] =>
+  query
+    .split(/\s+/)
+    .filter(Boolean)
+    .sort((one, other) => other.length - one.length);
+
 const BEFORE = 30;
 const AFTER = 90;
 

@@ -1,19 +1,21 @@
 import { BLOB_REFS_KEY } from "@riziro/shared/agent-messages";
-import { searchPattern } from "@riziro/shared/conversations";
+import { searchPattern, wordsOf } from "@riziro/shared/conversations";
 import type { LineFilter } from "../files/paced-lines";
 
 /** Finds the lines in which a text can stand, by their bytes: it is many times as fast as parsing each. */
 export function linesThatMayHold(query: string): LineFilter {
+  // Its words can stand apart.
+  const [word = query] = wordsOf(query);
   // A reference can hide any text.
-  return { holding: new RegExp(`${Array.from(query, formsOf).join("")}|${BLOB_REFS_KEY}`, "i"), marks: marksOf(query) };
+  return { holding: new RegExp(`${Array.from(word, formsOf).join("")}|${BLOB_REFS_KEY}`, "i"), marks: marksOf(word) };
 }
 
 /** It begins with a rare letter, and so is found fast. */
 const BLOB_MARK = BLOB_REFS_KEY.slice(BLOB_REFS_KEY.indexOf("B"));
 
 /** Only texts without capitals, such as Chinese, have the same bytes wherever they stand. */
-function marksOf(query: string): Buffer[] | undefined {
-  const [plain] = query.match(/(?:(?=[^\0-\x7f])\p{Lo})+/u) ?? [];
+function marksOf(word: string): Buffer[] | undefined {
+  const [plain] = word.match(/(?:(?=[^\0-\x7f])\p{Lo})+/u) ?? [];
   if (!plain) return undefined;
   const code = plain.charCodeAt(0).toString(16).padStart(4, "0");
   // The digits of an escape can be capitals.

@@ -159,6 +159,8 @@ test("a search finds Chinese and Latin text on every branch, and stops at 30", a
   const find = async (query: string) => (await open().searchConversationMessages(query)).map((hit) => hit.messageId);
 
   expect(await find("周报")).toEqual([ids[0], expect.any(String)]);
+  // Words that stand apart, in another order.
+  expect(await find("周报 weekly")).toEqual([ids[0]]);
   expect(await find("weekly REPORT")).toEqual([ids[0]]);
   expect(await find('"好"\n就')).toEqual([ids[1]]);
   expect(await find("Für école")).toEqual([ids[0]]);

@@ -1,5 +1,5 @@
 import {
-  searchPattern,
+  createTextSearch,
   snippetAround,
   type ConversationMessage,
   type ConversationMeta,
@@ -23,7 +23,7 @@ export async function searchConversations(
 ): Promise<ConversationSearchHit[]> {
   const hits: ConversationSearchHit[] = [];
   if (query.length < 2) return hits;
-  const pattern = searchPattern(query);
+  const findIn = createTextSearch(query);
   const filter = linesThatMayHold(query);
   const read = createPacedReader();
 
@@ -37,15 +37,16 @@ export async function searchConversations(
     origin: Pick<ConversationSearchHit, "version" | "segmentEntryId">,
   ): Promise<ConversationSearchHit | undefined> {
     const { message } = await codec.hydrate({ kind: "chat", id }, stored);
-    const found = pattern.exec(message.content);
+    const found = findIn(message.content)?.exec(message.content);
     if (!found) return undefined;
+    const matchLength = found[0].length;
     return {
       conversationId: id,
       conversationTitle: title,
       messageId: message.id,
       role: message.role,
-      ...snippetAround(message.content, found.index, query.length),
-      matchLength: query.length,
+      ...snippetAround(message.content, found.index, matchLength),
+      matchLength,
       archived,
       ...origin,
     };

@@ -1,7 +1,7 @@
 import { textsIn } from "@riziro/shared";
 import { userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { searchPattern, snippetAround } from "@riziro/shared/conversations";
+import { createTextSearch, snippetAround } from "@riziro/shared/conversations";
 import type { AgentSessionSearchHit } from "@riziro/shared/messages";
 import type { PayloadCodec } from "../blobs";
 import { linesThatMayHold } from "../blobs/line-filter";
@@ -12,7 +12,7 @@ import { readStoredMessage } from "./stored-message";
 
 const MAX_HITS = 30;
 
-interface SessionMatch extends Pick<AgentSessionSearchHit, "snippet" | "matchStart"> {
+interface SessionMatch extends Pick<AgentSessionSearchHit, "snippet" | "matchStart" | "matchLength"> {
   message: SDKMessage;
   /** Where its line begins in the log. */
   start: number;
@@ -27,7 +27,7 @@ export function createSessionSearch(
   messagePath: MessagePath,
   codec: PayloadCodec<SDKMessage>,
 ): SessionSearch {
-  const pattern = searchPattern(query);
+  const findIn = createTextSearch(query);
   const filter = linesThatMayHold(query);
   const linesOf = createPacedReader();
 
@@ -39,8 +39,10 @@ export function createSessionSearch(
         if (!stored || !spokenText(stored)) continue;
         const { message } = await codec.hydrate({ kind: "agent", id }, stored);
         const text = spokenText(message);
-        const found = pattern.exec(text);
-        if (found) return { message, start, ...snippetAround(text, found.index, query.length) };
+        const found = findIn(text)?.exec(text);
+        if (!found) continue;
+        const matchLength = found[0].length;
+        return { message, start, matchLength, ...snippetAround(text, found.index, matchLength) };
       }
     } catch (error) {
       console.warn(`[Agent 会话] 无法搜索会话 (${id}):`, error);
@@ -68,7 +70,6 @@ export async function searchSessions(
       messageIndex: await linesBefore(messagePath(id), start),
       role: message.type === "user" || message.type === "assistant" ? message.type : "status",
       ...place,
-      matchLength: query.length,
       archived,
     });
     if (hits.length === MAX_HITS) break;

@@ -1,3 +1,4 @@
+import { createTextSearch } from "@riziro/shared/conversations";
 import type { MessageStore } from "@riziro/storage/sessions";
 import type { AgentSessionReferenceHit, AgentSessionReferenceQuery } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "./interface";
@@ -10,12 +11,13 @@ export async function searchAgentSessionReferences(
 ): Promise<AgentSessionReferenceHit[]> {
   const text = query.trim();
   const most = Number.isFinite(limit) ? Math.min(50, Math.max(1, limit!)) : 20;
+  const isIn = createTextSearch(text);
   const findIn = search(text);
   const hits: AgentSessionReferenceHit[] = [];
   for (const { id, title, updatedAt, ...session } of sessions) {
     if (!workspaceId || session.workspaceId !== workspaceId || session.draft || id === excludeSessionId) continue;
     const hit = { sessionId: id, title, updatedAt };
-    if (title.toLowerCase().includes(text.toLowerCase())) {
+    if (isIn(title)) {
       hits.push({ ...hit, matchSource: text ? "title" : "recent" });
     } else {
       const found = await findIn(id);

@@ -1,3 +1,4 @@
+import { createTextSearch } from "@riziro/shared/conversations";
 import type { ListedSession, SessionType } from "../../../state";
 import type { ContentHit } from "../../session-kinds";
 
@@ -15,12 +16,10 @@ export function searchTitles(
   lists: Readonly<Record<SessionType, readonly ListedSession[]>>,
   query: string,
 ): SearchResult[] {
-  const wanted = query.toLowerCase();
+  const findIn = createTextSearch(query);
   return (["chat", "agent"] as const)
     .flatMap((type) =>
-      lists[type]
-        .filter(({ title, draft }) => !draft && title.toLowerCase().includes(wanted))
-        .map((session) => ({ ...session, type })),
+      lists[type].filter(({ title, draft }) => !draft && findIn(title)).map((session) => ({ ...session, type })),
     )
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, MOST_TITLES)
