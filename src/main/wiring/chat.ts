@@ -7,6 +7,7 @@ import { markSelection } from "../outside/core/selection";
 import { previewDir } from "../application/housekeeping/categories";
 import { createPictures, type Pictures } from "../models/pictures";
 import { createWebSearch, type WebSearch } from "../models/web-search";
+import { exportMarkdown } from "../workplace/sessions/markdown-export";
 import type { With } from "./areas";
 
 export function wireChat(areas: With<"services">) {
@@ -34,6 +35,7 @@ export function wireChat(areas: With<"services">) {
     attachments,
     webSearch,
     pictures,
+    saveMarkdown: (title, readText, window) => exportMarkdown(title, readText, desktop.dialogs, window),
   });
   const { conversations } = chat;
   const recoverList = (): Promise<void> =>

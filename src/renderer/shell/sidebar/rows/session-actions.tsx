@@ -136,9 +136,8 @@ export const sessionActions: ActionGroups<SessionSubject> = [
     {
       label: "导出为 Markdown",
       icon: () => <FileDown />,
-      applies: isAgent,
       isDisabled: isDraft,
-      run: ({ session }) => void exportAsMarkdown(session.id),
+      run: ({ type, session }) => void exportAsMarkdown(type, session.id),
     },
     {
       label: ({ session }) => (session.archived ? "取消归档" : "归档"),
