@@ -2,19 +2,16 @@
  * What the agents of a session have drawn, in a folder of its own: of each visualization the current record, and every
  * revision under a name made of its content. A revision never changes. Whatever is read is checked anew.
  */
-import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ensureFolder, errorCode, realpath } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
 import { withoutAbsent } from "@riziro/shared";
-import { categoryOf, type ChartSpec, type ViewState } from "@riziro/shared/charts";
+import type { ViewState } from "@riziro/shared/charts";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
-import type { VisualizationContent, VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
-import { validateChartSpec } from "../checks/chart";
-import { bytesOf, optionalText, refuse, requiredText } from "../checks/fields";
-import { validateVisualizationObjects } from "../checks/objects";
+import type { VisualizationContent, VisualizationRecord } from "@riziro/shared/messages";
+import { bytesOf, refuse, requiredText } from "../checks/fields";
 import { validateViewState } from "../checks/view-state";
 import {
   checkVisualizationQuota,
@@ -23,36 +20,19 @@ import {
   VISUALIZATION_ID,
   writeStoreFile,
 } from "./files";
+import { checkPage, readInput, type VisualizationInput } from "./input";
 import {
   checkedId,
-  checkedKind,
   checkedRevision,
   computeVisualizationRevision,
   MOST_SOURCE_TEXT,
   parseVisualizationRecord,
-  summaryOf,
-  titleOf,
 } from "./record";
 
 const { maxHtmlBytes, maxStateBytes, maxObjects } = VISUALIZATION_LIMITS;
 /** Texts are at most four bytes a character, and JSON can write each as six. */
 const MOST_RECORD_BYTES = 6 * (maxObjects * (128 + 200 + 2000) + MOST_SOURCE_TEXT + 128 * 1024);
 const STATE_RESERVE = 16_384;
-
-/** What an agent hands in: a chart, or a page that it has written. */
-export interface VisualizationInput {
-  filePath?: string | undefined;
-  format?: unknown;
-  chart?: unknown;
-  title?: unknown;
-  summary?: unknown;
-  kind?: unknown;
-  objects?: unknown;
-  visualizationId?: string | undefined;
-  baseRevision?: string | undefined;
-  sourceMessageId?: string | undefined;
-  sourceText?: string | undefined;
-}
 
 export interface Presentation {
   toolCallId: string;
@@ -259,33 +239,11 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
   return {
     async save(input, { toolCallId, readPage, check }) {
       check();
-      const title = titleOf(input.title);
-      const summary = summaryOf(input.summary);
-      const chart = input.chart === undefined ? undefined : validateChartSpec(input.chart);
-      if ((chart === undefined) === (input.filePath === undefined)) refuse("必须且只能提供 chart 或 filePath");
-      if (chart && (input.format !== undefined || input.objects !== undefined)) {
-        refuse("原生图表的格式与对象由宿主生成");
-      }
-      const { format: wanted = "html" } = input;
-      if (wanted !== "html" && wanted !== "fragment") refuse("可视化输入格式无效");
-      const format = chart ? "chart" : wanted;
-      const kind = input.kind === undefined ? (chart ? "data" : "explanation") : checkedKind(input.kind);
-      const objects = validateVisualizationObjects(chart ? objectsOf(chart) : input.objects);
-      const sourceMessageId = optionalText(input.sourceMessageId, 256, "sourceMessageId");
-      const sourceText = optionalText(input.sourceText, MOST_SOURCE_TEXT, "来源文本");
       requiredText(toolCallId, 256, "toolCallId");
-      const { visualizationId, baseRevision } = input;
-      if ((visualizationId === undefined) !== (baseRevision === undefined)) {
-        refuse("更新可视化必须同时提供 visualizationId 和 baseRevision");
-      }
-      const id = visualizationId === undefined ? randomUUID() : checkedId(visualizationId);
-      if (baseRevision !== undefined) checkedRevision(baseRevision);
-      const html = chart ? "" : withCharset(await readPage(requiredText(input.filePath, 4096, "文件路径")));
-      if (!chart) await checkPage(html, format);
-
+      const { id, baseRevision, html, sourceMessageId, sourceText, ...drawn } = await readInput(input, readPage);
       const found = await storeRoot(true);
       return saving.run(found, async () => {
-        const previous = visualizationId === undefined ? undefined : (await load(id)).record;
+        const previous = baseRevision === undefined ? undefined : (await load(id)).record;
         if (!previous) {
           const repeated = (await listIn(found)).find((record) => record.toolCallId === toolCallId);
           if (repeated) {
@@ -306,12 +264,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
           toolCallId: previous?.toolCallId ?? toolCallId,
           sourceMessageId: previous ? previous.sourceMessageId : sourceMessageId,
           sourceText: sourceText ?? previous?.sourceText,
-          title,
-          kind,
-          format,
-          chart,
-          summary,
-          objects,
+          ...drawn,
           recordVersion: (previous?.recordVersion ?? 0) + 1,
           createdAt: previous?.createdAt ?? now,
           updatedAt: now,
@@ -383,24 +336,3 @@ async function readNote(revisions: string, revision: string, note: Note): Promis
     throw error;
   }
 }
-
-async function checkPage(html: string, format: VisualizationRecord["format"]): Promise<void> {
-  // The parser is large, and the host starts without it.
-  const { checkVisualizationFragment, checkVisualizationHtml } = await import("../checks/html");
-  if (format === "fragment") checkVisualizationFragment(html);
-  else checkVisualizationHtml(html);
-}
-
-/** What an old editor has saved without one would be read in the system's own. */
-const withCharset = (html: string) => (/charset/i.test(html) ? html : `<meta charset="UTF-8">\n${html}`);
-
-/** Each row can be pointed at, and says in words what it holds. */
-const objectsOf = (chart: ChartSpec): VisualizationObject[] =>
-  chart.data.map((row, index) => ({
-    id: `row-${index}`,
-    label: (categoryOf({ xKey: chart.nameKey ?? chart.xKey }, row).trim() || `第 ${index + 1} 项`).slice(0, 200),
-    text: Object.entries(row)
-      .map(([name, value]) => `${name}: ${value}`)
-      .join("；")
-      .slice(0, 2000),
-  }));

@@ -6,7 +6,8 @@ import type { VisualizationRecord } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { knowsLinks } from "../../../../../tools/testing/wine";
-import { openVisualizationStore, type Presentation, type VisualizationInput } from ".";
+import { openVisualizationStore, type Presentation } from ".";
+import type { VisualizationInput } from "./input";
 
 const chart = { chartType: "bar", xKey: "x", series: [{ dataKey: "a" }], data: [{ x: "甲", a: 1.5 }] };
 
