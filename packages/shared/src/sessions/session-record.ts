@@ -76,8 +76,9 @@ export interface OpenTask {
 
 /** What the engines need to go on with a session. Pages never see it. */
 export interface AgentSessionRuntimeState {
-  /** The id that the Claude engine gave the session. */
+  /** The id that the session's engine, whichever it is, has given it. */
   sdkSessionId?: string;
+  /** Where the engine keeps it, if that lies with the session. */
   piSessionFile?: string;
   /** The pi engine's entries for the session's messages. */
   piEntryBindings?: Record<string, unknown>;
