@@ -4,9 +4,8 @@
  */
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@riziro/shared";
-import type { StoredEntry, StoredServers } from "./stored-entry";
+import { PLAIN_FIELDS, type StoredEntry, type StoredServers } from "./stored-entry";
 
-const FIELDS = ["type", "command", "args", "url", "timeout", "enabled", "isBuiltin"];
 const MAPS = ["env", "headers"];
 
 export function withLocalOverlay(shared: StoredServers, local: StoredServers): StoredServers {
@@ -35,7 +34,7 @@ function stripLocalMcpOverlay(shared: StoredServers, local: StoredServers, next:
 
 function stripped(next: StoredEntry, local: StoredEntry, shared: StoredEntry): StoredEntry {
   const result = { ...next };
-  for (const field of FIELDS) if (field in local) putBack(result, field, local, shared);
+  for (const field of PLAIN_FIELDS) if (field in local) putBack(result, field, local, shared);
   for (const field of MAPS) {
     const [ofLocal, ofNext] = [local[field], result[field]];
     if (!isRecord(ofLocal) || !isRecord(ofNext)) continue;
@@ -76,7 +75,7 @@ export function splitServers(shared: StoredServers, local: StoredServers, next: 
 function ownPart(next: StoredEntry, local: StoredEntry = {}, shared: StoredEntry = {}): StoredEntry {
   const result: StoredEntry = { ...local };
   // The old local value of an edited field would win over the edit.
-  for (const field of FIELDS) if (!isDeepStrictEqual(local[field], next[field])) delete result[field];
+  for (const field of PLAIN_FIELDS) if (!isDeepStrictEqual(local[field], next[field])) delete result[field];
   for (const field of MAPS) {
     const [ofLocal, ofShared, ofNext] = [local, shared, next].map((entry) =>
       isRecord(entry[field]) ? entry[field] : {},

@@ -6,6 +6,21 @@ import * as z from "zod";
 export type StoredEntry = Record<string, unknown>;
 export type StoredServers = Record<string, StoredEntry>;
 
+type Program = Extract<McpServerEntry, { type: "stdio" }>;
+type Address = Exclude<McpServerEntry, Program>;
+
+/** All but the maps of variables and headers, and the result of its test. */
+export const PLAIN_FIELDS = Object.keys({
+  type: true,
+  enabled: true,
+  isBuiltin: true,
+  externalStatePaths: true,
+  command: true,
+  args: true,
+  timeout: true,
+  url: true,
+} satisfies Record<Exclude<keyof Program | keyof Address, "env" | "headers" | "lastTestResult">, true>);
+
 /** Others call the map `mcpServers`. */
 export function serversOf(document: unknown): StoredServers {
   if (!isRecord(document)) return {};
@@ -45,9 +60,6 @@ function typeOf({ type, command, url }: StoredEntry): string | undefined {
 }
 
 const unlessEmpty = <Values extends object>(values: Values) => (Object.keys(values).length > 0 ? values : undefined);
-
-type Program = Extract<McpServerEntry, { type: "stdio" }>;
-type Address = Exclude<McpServerEntry, Program>;
 
 /** Undefined for what is no server that we could reach. Fields that we do not know are left out. */
 export function entryFrom(stored: StoredEntry): McpServerEntry | undefined {

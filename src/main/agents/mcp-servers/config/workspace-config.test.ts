@@ -70,10 +70,14 @@ test("two windows lose nothing of each other's, and a test that ends late brings
 
 test("of a project, what belongs to this machine stays out of the shared file", () => {
   const shared = { team: "x", servers: { db: program("db", { env: { HOST: "team" } }) } };
-  const local = { servers: { db: { command: "/my/db", env: { HOST: "mine" } }, own: program("own") } };
+  const ofThisMachine = { command: "/my/db", externalStatePaths: ["/my/db.conf"] };
+  const local = { servers: { db: { ...ofThisMachine, env: { HOST: "mine" } }, own: program("own") } };
   const { configs, read, at } = openConfig("project", shared, local);
   const effective = configs.show("w");
-  expect(configs.read("w")).toEqual({ db: program("/my/db", { env: { HOST: "mine" } }), own: program("own") });
+  expect(configs.read("w")).toEqual({
+    db: program("/my/db", { ...ofThisMachine, env: { HOST: "mine" } }),
+    own: program("own"),
+  });
   configs.save("w", effective);
   expect([read("mcp.json"), read("mcp.local.json")]).toEqual([shared, local]);
 
