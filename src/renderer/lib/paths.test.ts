@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { afterMove } from "./paths";
+import { afterMove, namesApart } from "./paths";
 
 test.each([
   ["/项目/资料", "/项目/存档", "/项目/资料/一月/表.xlsx", "/项目/存档/一月/表.xlsx"],
@@ -8,3 +8,15 @@ test.each([
   // The name of a folder alone does not tell which system it is on.
   ["C:\\项目\\资料", "C:\\项目\\存档", "C:\\项目\\资料/", "C:\\项目\\存档\\"],
 ])("when %s becomes %s, %s is %s", (from, to, path, now) => expect(afterMove({ from, to }, path)).toBe(now));
+
+test("files of one name are told apart by their folders, and others have only their name", () => {
+  const paths = ["/p/src/a/index.ts", "/p/src/b/index.ts", "/p/test/b/index.ts", "C:\\p\\表.xlsx", "index.ts"];
+  const names = namesApart(paths);
+  expect(paths.map((path) => names.get(path))).toEqual([
+    "a/index.ts",
+    "src/b/index.ts",
+    "test/b/index.ts",
+    "表.xlsx",
+    "index.ts",
+  ]);
+});

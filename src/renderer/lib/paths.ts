@@ -4,6 +4,20 @@ import { legiblePath } from "./display-path";
 export const lastPartOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 /** For people to read. */
 export const nameOf = (path: string) => legiblePath(lastPartOf(path));
+/** The same for several side by side. Those of one name have as many of their folders in front as tell them apart. */
+export function namesApart(paths: readonly string[]): ReadonlyMap<string, string> {
+  const names = new Map<string, string>();
+  let alike = [...new Set(paths)].map((path) => ({ path, steps: path.split(/[\\/]/).filter(Boolean) }));
+  for (let count = 1; alike.length > 0; count++) {
+    const groups = Map.groupBy(alike, ({ steps }) => steps.slice(-count).join("/"));
+    alike = [...groups].flatMap(([name, group]) => {
+      const isApart = ({ steps }: { steps: string[] }) => group.length === 1 || steps.length <= count;
+      for (const file of group) names.set(file.path, legiblePath(name));
+      return group.filter((file) => !isApart(file));
+    });
+  }
+  return names;
+}
 export const parentOf = (path: string) => path.replace(/[\\/]?[^\\/]*$/, "");
 
 export function joinPath(root: string, path: string): string {

@@ -1,4 +1,6 @@
-import { atom } from "jotai";
+import { atom, useAtomValue } from "jotai";
+import { useMemo } from "react";
+import { namesApart } from "../../lib/paths";
 import { remembered } from "../../lib/remembered";
 import { isSessionTab, isWorkTab, type SessionType, type TabRecord } from "./tab-record";
 
@@ -7,6 +9,19 @@ export const tabsAtom = atom<readonly TabRecord[]>([]);
 export const activeTabIdAtom = atom<string | null>(null);
 /** Keys of tabs (`mruKeyOf`), the most recently used first. */
 export const tabMruAtom = atom<readonly string[]>([]);
+
+/** Of tabs that show files, by their ids: files of one name are told apart. */
+const fileTitlesAtom = atom((get) => {
+  const files = get(tabsAtom).flatMap(({ id, type, filePath }) =>
+    type === "preview" && filePath ? { id, filePath } : [],
+  );
+  const names = namesApart([...new Set(files.map(({ filePath }) => filePath))]);
+  return new Map(files.map(({ id, filePath }) => [id, names.get(filePath)!]));
+});
+/** As it stands beside the others. */
+export function useTabTitle({ id, title }: TabRecord): string {
+  return useAtomValue(useMemo(() => atom((get) => get(fileTitlesAtom).get(id) ?? title), [id, title]));
+}
 
 export const activeTabAtom = atom((get) => get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom)));
 

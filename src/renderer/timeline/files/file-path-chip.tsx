@@ -11,10 +11,10 @@ export const inlineChip =
 type Naming = Omit<FileNaming, "sessionId">;
 
 /** A file that a message names. In an agent's session it opens. */
-export function FilePathChip(file: Naming) {
+export function FilePathChip({ name, ...file }: Naming & { name?: string | undefined }) {
   const sessionId = use(PictureSessionContext);
   const { path, line } = file;
-  const label = nameOf(path) + (line ? `:${line}` : "");
+  const label = (name ?? nameOf(path)) + (line ? `:${line}` : "");
   if (sessionId) {
     const colours = "bg-primary-soft text-primary hover:bg-primary/20";
     return (

@@ -6,7 +6,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { useSessionPreview } from "../../preview/session-preview";
-import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "../../../state";
+import { canLeaveAtom, isMainWindowAtom, isSessionTab, useTabTitle, type TabRecord } from "../../../state";
 import { canPair } from "../split/tab-drop";
 import { WorkspaceName } from "../../workspace-name";
 import { tabActions, type TabBarCommands } from "../tab-actions";
@@ -34,6 +34,7 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
   const lastTitleClick = useRef(-Infinity);
   const store = useStore();
   const isSession = isSessionTab(tab);
+  const title = useTabTitle(tab);
   const isMovable = tab.type !== "scratch";
   const status = useTabStatus(tab.type, tab.sessionId);
   const preview = useSessionPreview(
@@ -78,7 +79,7 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
       {/* The workspace is named only beside a title that is whole: else it wraps, out of sight. */}
       <span className="flex h-8 min-w-0 flex-1 flex-wrap content-start items-center gap-x-1.5 overflow-hidden">
         <span className="flex h-8 max-w-full flex-auto items-center">
-          <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
+          <span className="min-w-0 flex-1 py-2 text-left one-line">{title}</span>
         </span>
         <WorkspaceName
           sessionId={tab.sessionId}
@@ -125,7 +126,7 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
           <IconButton
             size="small"
             tabIndex={-1}
-            label={`关闭 ${tab.title}`}
+            label={`关闭 ${title}`}
             icon={<X />}
             onClick={() => commands.close([tab.id])}
           />

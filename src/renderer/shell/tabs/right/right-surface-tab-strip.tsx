@@ -2,7 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { FolderTree } from "lucide-react";
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from "react";
 import { legiblePath } from "../../../lib/display-path";
-import { moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
+import { moveRightSurfaceTab, rightSurfaceTabsAtom, useTabTitle, type TabRecord } from "../../../state";
 import { ActionItems } from "../../../controls/actions";
 import { ContextMenu } from "../../../ui/menu";
 import { TabKindIcon } from "../tab-kinds";
@@ -98,7 +98,7 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
     <StripTab
       data-right-tab-id={tab.id}
       icon={<TabKindIcon tab={tab} />}
-      title={tab.title}
+      title={useTabTitle(tab)}
       tooltip={legiblePath(tab.filePath ?? tab.title)}
       isSelected={isSelected}
       onSelect={() => chooseTab(store, tab)}

@@ -3,6 +3,7 @@ import { use, useCallback, useEffect, useMemo } from "react";
 import { PictureSessionContext } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { splitDisplayPath } from "../../../lib/display-path";
+import { namesApart } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentStateOf } from "../../../state/agents";
 import { useFilesVersion } from "../../../state/files/files-version";
@@ -37,6 +38,7 @@ function useGonePaths(paths: readonly string[]): readonly string[] {
 /** The files that a finished turn has changed. */
 export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: readonly TurnStep[] }) {
   const paths = useMemo(() => collectChangedPaths(steps, turn.turnMessages), [steps, turn]);
+  const names = useMemo(() => namesApart(paths), [paths]);
   const gone = useGonePaths(paths);
   const { isOpen, toggle } = useOpened(`${turn.key}:files`);
   if (paths.length === 0) return null;
@@ -47,7 +49,7 @@ export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: rea
       className="my-1.5 flex flex-wrap items-center gap-1.5 border-t border-dashed border-border pt-2.5 text-muted-foreground"
     >
       {(isOpen ? paths : paths.slice(0, shownAtFirst)).map((path) => (
-        <FilePathChip key={path} path={path} isGone={gone.includes(path)} isEdited />
+        <FilePathChip key={path} path={path} name={names.get(path)} isGone={gone.includes(path)} isEdited />
       ))}
       {gone.length > 0 && <span className="text-caption">其中 {gone.length} 个已不在原处</span>}
       {paths.length > shownAtFirst && (
