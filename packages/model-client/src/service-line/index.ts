@@ -20,7 +20,7 @@ import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
-import { asText, sentText, withWholeSigns } from "./sent-text";
+import { sentWords, withWholeSigns } from "./sent-text";
 import { inOneForm, type Translator } from "./streams";
 import { translateCompletions } from "./streams/completions";
 import { translateMessages } from "./streams/messages";
@@ -37,8 +37,7 @@ export function serviceLine(http: HttpClient): HttpClient {
   }
   const askStrict = (request: HttpRequest) => askInKnownWords(request, ask);
   return {
-    // Everybody on the way reads it.
-    send: (request) => askWithPictures(asText(request), askStrict),
+    send: (request) => askWithPictures(request, askStrict),
     openSocket: http.openSocket,
     close: http.close,
   };
@@ -79,7 +78,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   const text = decodeText(answer.headers, whole);
   const said = parseObject(text);
   const failure = failureIn(said);
-  if (!failure && isQuestion && /"stream" ?: ?true/.test(sentText(request))) {
+  if (!failure && isQuestion && /"stream" ?: ?true/.test(sentWords(request))) {
     if (!said || !("choices" in said || "content" in said)) {
       throw await strangerIn(wholeAnswer(answer, 200, text), request);
     }
@@ -123,9 +122,9 @@ const OTHER_PATHS = [responses.ownPath, google.ownPath];
 /** Of the two protocols that many speak in their own way. */
 function translatorFor(request: HttpRequest): Translator | undefined {
   const { url, headers = {} } = request;
-  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentText(request));
+  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentWords(request));
   // Whose address may be any.
-  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentText(request));
+  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentWords(request));
 }
 
 /** As far as its first bytes can tell. */

@@ -7,7 +7,7 @@ import { isRecord } from "@riziro/shared";
 import { isPromptTooLong } from "@riziro/shared/failures";
 import { protocolAdapters } from "../protocols";
 import { parseObject } from "./failure-in";
-import { modelAsked, sentText } from "./sent-text";
+import { modelAsked, sentText, sentWords } from "./sent-text";
 
 /** A header of ours: the person is to know that the model has not seen their picture. */
 export const PICTURES_LEFT_OUT = "x-riziro-pictures-left-out";
@@ -31,8 +31,7 @@ export async function askWithPictures(
   request: HttpRequest,
   ask: (request: HttpRequest) => Promise<HttpAnswer>,
 ): Promise<HttpAnswer> {
-  const text = sentText(request);
-  const body = HAS_PICTURE.test(text) ? parseObject(text) : undefined;
+  const body = HAS_PICTURE.test(sentWords(request)) ? parseObject(sentText(request)) : undefined;
   if (!body) return ask(request);
   const model = modelAsked(request);
   async function askBlind(): Promise<HttpAnswer> {
