@@ -35,13 +35,7 @@ export async function openSession(
 ): Promise<AgentSession> {
   const { model, connection, schemas, tools } = parts;
   const { api, baseUrl, contextWindow, id } = model.entry;
-  const modelRuntime = await pi.ModelRuntime.create({
-    credentials: new pi.InMemoryCredentialStore(),
-    modelsPath: null,
-    allowModelNetwork: false,
-    refreshOnCreate: false,
-  });
-  forgetOtherProviders(modelRuntime);
+  const modelRuntime = await createModelRuntime(pi);
   // The same in every turn: the library hands signed thinking back only to the provider that it came from.
   const provider = `riziro-${request.credentials.provider}-${request.sessionId}`;
   // Never with the key: here the library would run one that begins with "!" as a command.
@@ -135,14 +129,30 @@ function keepCutReplies(session: AgentSession): void {
   };
 }
 
+/** What the library builds a runtime from, and does not export. */
+let runtimeParts: { Credentials: new (store: unknown) => unknown; config: unknown } | undefined;
+
 /**
- * The library knows forty providers with thousands of models. With each session it would list them several times over, and look
- * through the person's environment and files for logins to them, though none of them is ever asked.
+ * The library knows forty providers with thousands of models. With each session it would make and list them several times over,
+ * and look through the person's environment and files for logins to them, though none of them is ever asked. So it does that
+ * once, and each session has a runtime that knows only its own.
  */
-function forgetOtherProviders(modelRuntime: ModelRuntime): void {
-  (modelRuntime["defaultBuiltins"] as Map<string, unknown>).clear();
-  (modelRuntime["builtins"] as Map<string, unknown>).clear();
-  modelRuntime["rebuildProviders"]();
+async function createModelRuntime(pi: PiLibrary): Promise<ModelRuntime> {
+  if (!runtimeParts) {
+    const first = await pi.ModelRuntime.create({
+      credentials: new pi.InMemoryCredentialStore(),
+      modelsPath: null,
+      allowModelNetwork: false,
+      refreshOnCreate: false,
+    });
+    const Credentials = first["credentials"].constructor as new (store: unknown) => unknown;
+    runtimeParts = { Credentials, config: first["config"] };
+  }
+  const { Credentials, config } = runtimeParts;
+  const Runtime = pi.ModelRuntime as unknown as new (...parts: unknown[]) => ModelRuntime;
+  const credentials = new Credentials(new pi.InMemoryCredentialStore());
+  const [modelsPath, modelsStore, providers, asksNetwork] = [undefined, undefined, [], false];
+  return new Runtime(credentials, config, modelsPath, modelsStore, providers, asksNetwork);
 }
 
 /** The library's own loader would run whatever lies in the folder's .pi/extensions. */

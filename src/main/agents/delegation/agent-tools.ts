@@ -1,8 +1,8 @@
 /** With these an agent hands parts of its task to others, and looks after them. */
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { PRESET_SCOPES } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { createPace } from "@riziro/storage/work";
 import * as z from "zod";
 import { isRunning, type Delegation, type DelegationRecords } from "./records";
 import { modelsOf } from "./models";
@@ -145,9 +145,10 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         workers.checkParent(parentId);
         const started: ReturnType<typeof start>[] = [];
         const failures: { index: number; title: string | undefined; error: string }[] = [];
+        // Those that begin together share a write, and looks at the disk.
+        const pace = createPace();
         for (const [index, item] of items.entries()) {
-          // Each is a record on the disk and the beginning of a turn, and others are at work too.
-          if (index > 0) await nextTurn();
+          await pace();
           try {
             const shared = sharedContext?.trim() && item.task.trim() ? `\n\n共同背景：\n${sharedContext.trim()}` : "";
             started.push(start({ ...item, task: item.task + shared }, toolUseId));
