@@ -10,49 +10,60 @@ import type { PiTool } from "../tools/definition";
 export interface Schemas {
   named(tool: PiTool): PiTool;
   whole<Message extends { role: string }>(message: Message): Message;
-  wholeEntry(entry: FileEntry): FileEntry;
+  /** For the file, with the schemas as they were written once: each session begins with all of them. */
+  textOf(entry: FileEntry | null): string;
   /** As it was read from a file. */
   shortEntry(entry: FileEntry): FileEntry;
 }
 
 type Parameters = PiTool["parameters"];
 
+interface Named {
+  name: string;
+  parameters: Parameters;
+  text: string;
+  /** Whoever looks into it, as the check of a call does, finds the schema itself. */
+  standIn: Parameters;
+}
+
 /** Those of our own tools are the same in every turn, and the library keeps what it has made of them. */
-const named = new WeakMap<Parameters, { name: string; standIn: Parameters }>();
+const named = new WeakMap<Parameters, Named>();
+
+function nameAnew(parameters: Parameters): Named {
+  const text = JSON.stringify(parameters);
+  const name = createHash("sha256").update(text).digest("base64url");
+  const standIn = Object.defineProperty({ ...parameters }, "toJSON", { value: () => ({ schema: name }) });
+  return { name, parameters, text, standIn };
+}
+
+/** As `standIn` is written. Within a text of somebody's the quotes would be marked. */
+const NAMED = /"parameters":\{"schema":"([\w-]+)"\}/g;
 
 export function createSchemas(): Schemas {
-  const byName = new Map<string, Parameters>();
+  const byName = new Map<string, Named>();
 
-  function nameOf(parameters: Parameters): string {
-    const name = createHash("sha256").update(JSON.stringify(parameters)).digest("base64url");
-    byName.set(name, parameters);
-    return name;
-  }
-
-  function standInFor(parameters: Parameters): Parameters {
-    const known = named.get(parameters);
-    if (known) {
-      byName.set(known.name, parameters);
-      return known.standIn;
-    }
-    const name = nameOf(parameters);
-    // Whoever looks into it, as the check of a call does, finds the schema itself.
-    const standIn = Object.defineProperty({ ...parameters }, "toJSON", { value: () => ({ schema: name }) });
-    named.set(parameters, { name, standIn });
-    return standIn;
+  function know(parameters: Parameters): Named {
+    const known = named.get(parameters) ?? nameAnew(parameters);
+    named.set(parameters, known);
+    byName.set(known.name, known);
+    return known;
   }
 
   const wholeParameters = (parameters: Parameters) =>
-    byName.get((parameters as { schema?: unknown }).schema as string) ?? parameters;
+    byName.get((parameters as { schema?: unknown }).schema as string)?.parameters ?? parameters;
 
   const whole = (message: SystemMessage) => withParameters(message, wholeParameters);
   const short = (message: SystemMessage) =>
-    withParameters(message, (parameters) => ({ schema: nameOf(parameters) }) as Parameters);
+    withParameters(message, (parameters) => ({ schema: know(parameters).name }) as Parameters);
 
   return {
-    named: (tool) => ({ ...tool, parameters: standInFor(tool.parameters) }),
+    named: (tool) => ({ ...tool, parameters: know(tool.parameters).standIn }),
     whole: (message) => (message.role === "system" ? (whole(message as unknown as SystemMessage) as never) : message),
-    wholeEntry: (entry) => inEntry(entry, whole),
+    textOf: (entry) =>
+      JSON.stringify(entry).replace(NAMED, (short, name: string) => {
+        const known = byName.get(name);
+        return known ? `"parameters":${known.text}` : short;
+      }),
     shortEntry: (entry) => inEntry(entry, short),
   };
 }

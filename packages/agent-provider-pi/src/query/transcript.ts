@@ -62,7 +62,7 @@ export function createTranscripts(): Transcripts {
         assertFolderThere(manager.getCwd(), file);
         const added = manager.getEntries().slice(written);
         try {
-          log.append(added.map((entry) => JSON.stringify(schemas.wholeEntry(entry))));
+          log.append(added.map(schemas.textOf));
         } catch (cause) {
           throw new Error(`会话记录无法写入：${diskReason(cause)}`, { cause });
         }
@@ -124,8 +124,7 @@ async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string)
   const schemas = createSchemas();
   const manager = pi.SessionManager.inMemory(cwd, {}, records.map(schemas.shortEntry));
   if (version < pi.CURRENT_SESSION_VERSION) {
-    const entries = manager.getEntries().map(schemas.wholeEntry);
-    await log.replace([manager.getHeader(), ...entries].map((record) => JSON.stringify(record)));
+    await log.replace([manager.getHeader(), ...manager.getEntries()].map(schemas.textOf));
   }
   return { manager, schemas };
 }

@@ -42,6 +42,14 @@ export function limitOutput(pass: (piece: Buffer) => void, mostBytes = MOST_KEPT
   };
 }
 
+/** The same in every turn, so that what is made of them is made once. */
+let parameters: PiTool["parameters"] | undefined;
+
+function withBackground(own: PiTool["parameters"]): PiTool["parameters"] {
+  const { properties } = own as { properties: object };
+  return { ...own, properties: { ...properties, ...z.toJSONSchema(backgroundFields).properties } };
+}
+
 /** The library collects and shortens the output; the command itself runs in our shell, with our variables. */
 export function createBashTool({ pi, cwd, shell, outputFolder, commands }: BashPlace): PiTool {
   const operationsOf = (toolUseId: string, intent?: string): BashOperations => ({
@@ -71,10 +79,9 @@ export function createBashTool({ pi, cwd, shell, outputFolder, commands }: BashP
       }),
     );
   const own = toolFor("");
-  const { properties } = own.parameters as { properties: object };
   return {
     ...own,
-    parameters: { ...own.parameters, properties: { ...properties, ...z.toJSONSchema(backgroundFields).properties } },
+    parameters: (parameters ??= withBackground(own.parameters)),
     async execute(id, input, signal, onUpdate, context) {
       const asked = bashInput.parse(input);
       if (asked.run_in_background) return textResult(await commands.startInBackground(asked, id));

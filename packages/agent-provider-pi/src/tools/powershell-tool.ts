@@ -52,21 +52,23 @@ async function withArguments<Result>(command: string, use: (args: string[]) => P
   });
 }
 
+const commandInput = z.object({
+  command: z.string().min(1).describe("要执行的 PowerShell 命令。"),
+  timeout: z
+    .int()
+    .min(1)
+    .max(MOST_SECONDS)
+    .optional()
+    .describe(`超时秒数，默认 ${USUAL_SECONDS}，最大 ${MOST_SECONDS}。`),
+});
+
 export function createPowerShellTools({ cwd, shell, commands }: PowerShellPlace, program = findPowerShell()): PiTool[] {
   if (!program) return [];
   const tool = defineTool({
     name: "PowerShell",
     description:
       "在 Windows 原生 PowerShell 中执行命令。适用于 Windows 系统管理、进程、服务、注册表和 PowerShell 语法；跨平台命令继续使用 Bash。",
-    input: z.object({
-      command: z.string().min(1).describe("要执行的 PowerShell 命令。"),
-      timeout: z
-        .int()
-        .min(1)
-        .max(MOST_SECONDS)
-        .optional()
-        .describe(`超时秒数，默认 ${USUAL_SECONDS}，最大 ${MOST_SECONDS}。`),
-    }),
+    input: commandInput,
     async run({ command, timeout = USUAL_SECONDS }, { toolUseId, signal }) {
       const tail = createOutputTail();
       const { exitCode, timedOut, aborted } = await withArguments(command, (args) =>

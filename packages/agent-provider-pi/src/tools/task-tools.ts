@@ -21,6 +21,8 @@ const fields = {
   activeForm: z.string().optional().describe('What is shown while it is in progress, such as "正在运行测试"'),
   blocks: z.array(z.string()).optional().describe("Ids of the tasks that wait for this one"),
 };
+const newTask = z.object(fields);
+const changedTask = z.object({ ...fields, status: z.enum(STATUSES).optional() });
 
 /** The list of steps that the person sees. It goes on from what earlier turns have left in `history`. */
 export function createTaskTools(history: readonly SessionEntry[]): PiTool[] {
@@ -52,7 +54,7 @@ export function createTaskTools(history: readonly SessionEntry[]): PiTool[] {
     defineTool({
       name: "TaskCreate",
       description: "Add a step to the task list that the user sees. Use it for work of three or more steps.",
-      input: z.object(fields),
+      input: newTask,
       run(input) {
         created++;
         return store(input.taskId ?? String(created), input);
@@ -61,7 +63,7 @@ export function createTaskTools(history: readonly SessionEntry[]): PiTool[] {
     defineTool({
       name: "TaskUpdate",
       description: "Change the step with this taskId: in_progress when you begin it, completed as soon as it is done.",
-      input: z.object({ ...fields, status: z.enum(STATUSES).optional() }),
+      input: changedTask,
       run(input) {
         if (!input.taskId) throw new Error("taskId 必填");
         return store(input.taskId, input, tasks.get(input.taskId));

@@ -77,13 +77,13 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
       const isAsLeft = current === last.identity && stats.size === last.size;
       const isOpen = !isAsLeft && endsOpen(file, stats.size);
       const text = `${isOpen ? "\n" : ""}${lines.join("\n")}\n`;
+      const bytes = Buffer.from(text);
       try {
-        writeFileSync(file, text);
+        writeFileSync(file, bytes);
       } catch (error) {
         truncateSync(path, stats.size); // by its name: Windows cuts no file that was opened for appending
         throw error;
       }
-      const bytes = Buffer.from(text);
       last = { identity: current, size: stats.size + bytes.length };
       if (current === identity && stats.size === index.size) index.learn(bytes);
       for (const texts of appendedMeanwhile) texts.push(text);
