@@ -5,6 +5,7 @@ import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
 import { isOccurrence, withoutOldTriggers } from "./occurrences";
+import { isFurtherTry } from "./record";
 
 const VERSION = 4;
 
@@ -79,11 +80,13 @@ export function automationAtWork({ automations, triggers }: AutomationIndex, ses
   return automations.find(({ id }) => id === trigger?.automationId);
 }
 
-/** When the automation is due again whose last run has failed in this session. */
-export const triesAgainAt = ({ automations }: AutomationIndex, sessionId: string): number | undefined =>
-  automations.find(
+/** When the automation is tried once more whose last run has failed in this session: before its schedule has it next. */
+export function triesAgainAt({ automations }: AutomationIndex, sessionId: string): number | undefined {
+  const automation = automations.find(
     ({ active, runHistory: [last] }) => active && last?.status === "error" && last.sessionId === sessionId,
-  )?.nextRunAt;
+  );
+  return automation && isFurtherTry(automation) ? automation.nextRunAt : undefined;
+}
 
 /** A record that has not changed stays the same object. */
 const listOf = (records: readonly object[]) => separated(records.map(textOfRecord), ",\n");

@@ -89,6 +89,16 @@ export function hasComeAgain(automation: Automation, since: number): boolean {
   }
 }
 
+/** Whether what comes next is a try after an outage, and not what the schedule has next after the last run. */
+export function isFurtherTry({ nextRunAt = NaN, runHistory: [last], ...schedule }: Automation): boolean {
+  if (!last) return false;
+  try {
+    return schedule.scheduleType === "once" || nextRunAt < nextRunOf(schedule, last.runAt + last.durationMs);
+  } catch {
+    return false;
+  }
+}
+
 /** Fields that are not given stay. */
 export function assign(
   automation: Automation,

@@ -255,6 +255,23 @@ test("what is to be done once is tried again by the next host too, when the serv
   next.scheduler.stop();
 });
 
+test("what comes next by the schedule is no further try: it keeps no computer awake for a task that always fails", async () => {
+  const { runUnattended, history, scheduler } = open({ scheduleType: "interval", intervalMinutes: 15 });
+  const again = () => triesAgainAt(readAutomationIndex(join(folder, "automations.json")), "s");
+  const failure = (code: string) =>
+    ({
+      status: "failed",
+      error: code,
+      completion: { messages: [{ type: "assistant", _errorCode: code }] as unknown as SDKMessage[] } as RunCompletion,
+    }) satisfies UnattendedOutcome;
+  runUnattended.mockResolvedValueOnce(failure("invalid_api_key")).mockResolvedValueOnce(failure("network_error"));
+  await vi.advanceTimersByTimeAsync(16 * 60_000);
+  expect([history().length, again()]).toEqual([1, undefined]);
+  await vi.advanceTimersByTimeAsync(15 * 60_000);
+  expect([history().length, again()]).toEqual([2, expect.any(Number)]);
+  scheduler.stop();
+});
+
 test("a run ends when those have ended to whom its agent has handed work", async () => {
   const { childrenEnded, history, scheduler } = open();
   childrenEnded.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 30 * 60_000)));
