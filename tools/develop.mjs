@@ -12,6 +12,7 @@ await prepareToDevelop();
 const { context } = await import("esbuild");
 const {
   bridgeBundle,
+  folderStateBundle,
   packingBundle,
   modelViewerBundle,
   pageVisitorBundle,
@@ -72,6 +73,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
 const bundles = [
   hostBundle({ outputFile: hostFile }),
   documentReaderBundle({ outputFile: "dist/development/document-reader.js" }),
+  folderStateBundle({ outputFile: "dist/development/folder-state-thread.js" }),
   packingBundle({ outputFile: "dist/development/packing-thread.js" }),
   processWatcherBundle({ outputFile: "dist/development/process-watcher.js" }),
   shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),

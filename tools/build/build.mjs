@@ -10,6 +10,7 @@ import {
   pageVisitorBundle,
   pluginBridgeBundle,
   documentReaderBundle,
+  folderStateBundle,
   hostBundle,
   processWatcherBundle,
   shadowThreadBundle,
@@ -35,6 +36,7 @@ async function bundleHost() {
 const parts = await Promise.allSettled([
   bundleHost(),
   bundle(documentReaderBundle()),
+  bundle(folderStateBundle()),
   bundle(packingBundle()),
   bundle(processWatcherBundle()),
   bundle(shadowThreadBundle()),

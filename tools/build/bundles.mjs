@@ -73,6 +73,10 @@ export const starterBundle = ({ outputFile = "dist/starter.mjs" } = {}) => ({
 export const packingBundle = ({ outputFile = "dist/packing-thread.js" } = {}) =>
   hostBundle({ entry: "packages/storage/src/archives/packing-program.ts", outputFile });
 
+/** What runs in the thread that looks at the folders of Skills. */
+export const folderStateBundle = ({ outputFile = "dist/folder-state-thread.js" } = {}) =>
+  hostBundle({ entry: "packages/storage/src/skills/folder-state-program.ts", outputFile });
+
 /** A classic script, since it must have run before the first module of a page does. */
 export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) =>
   pageScriptBundle({ entry: "src/bridge/index.ts", outputFile });

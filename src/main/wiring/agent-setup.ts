@@ -50,6 +50,7 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
   const skills = createSkills({
     layout,
     builtinDirectory: join(builtDirectory, "default-skills"),
+    threadProgram: join(builtDirectory, "folder-state-thread.js"),
     sessions,
     dialogs: desktop.dialogs,
     skillsChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),

@@ -1,4 +1,4 @@
-import { Worker } from "node:worker_threads";
+import { startThread } from "../work";
 import type { ArchivedFile, PackedBatch } from "./small-files";
 
 export interface PackingThreads {
@@ -8,32 +8,10 @@ export interface PackingThreads {
 
 /** `program` is "packing-program.ts", built. A thread that fails lets each of its batches fail. */
 export function startPackingThreads(program: string, count: number): PackingThreads {
-  const threads = Array.from({ length: count }, () => {
-    const worker = new Worker(program, { execArgv: [] });
-    const waiting: PromiseWithResolvers<PackedBatch>[] = [];
-    let ended: Error | undefined;
-    const fail = (error: Error) => {
-      ended ??= error;
-      for (const { reject } of waiting.splice(0)) reject(ended);
-    };
-    worker.on("error", fail);
-    worker.on("exit", () => fail(new Error("打包线程已结束")));
-    // It answers in order.
-    worker.on("message", (batch: PackedBatch) => waiting.shift()?.resolve(batch));
-    return {
-      worker,
-      pack(files: readonly ArchivedFile[]): Promise<PackedBatch> {
-        if (ended) return Promise.reject(ended);
-        const answer = Promise.withResolvers<PackedBatch>();
-        waiting.push(answer);
-        worker.postMessage(files);
-        return answer.promise;
-      },
-    };
-  });
+  const threads = Array.from({ length: count }, () => startThread<readonly ArchivedFile[], PackedBatch>(program));
   let turn = 0;
   return {
-    pack: (files) => threads[turn++ % count]!.pack(files),
-    end: () => threads.forEach(({ worker }) => void worker.terminate()),
+    pack: (files) => threads[turn++ % count]!.ask(files),
+    end: () => threads.forEach((thread) => thread.end()),
   };
 }

@@ -135,32 +135,36 @@ function withoutVersion(path: string, bytes: Buffer): Uint8Array {
 export function createSkillHashes() {
   const known = new Map<string, { stamp: string; hash: Promise<string | undefined> }>();
   return async (folder: string, look?: FolderLook): Promise<string | undefined> => {
-    const stamp = await stampOf(folder, look);
+    const { stamp, isFresh } = (await stampOf(folder, look)) ?? {};
     const found = known.get(folder);
     if (stamp !== undefined && found?.stamp === stamp) return found.hash;
     const hash = hashIfReadable(folder);
-    if (stamp !== undefined) known.set(folder, { stamp, hash });
+    if (stamp !== undefined && !isFresh) known.set(folder, { stamp, hash });
     return hash;
   };
 }
 
 /** At once for all small folders: a thousand looks that each wait for a thread take ten times as long. */
-async function stampOf(root: string, look?: FolderLook): Promise<string | undefined> {
+async function stampOf(root: string, look?: FolderLook): Promise<{ stamp: string; isFresh: boolean } | undefined> {
   const stamps: string[] = [];
+  let isFresh = false;
   const waiting = [{ folder: root, look }];
   const pace = createPace();
   for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
     await pace();
     const { folder } = next;
     try {
-      const { files, folders } = next.look ?? lookInto(folder);
-      for (const { name, stamp, changedAt } of files) {
+      const found = next.look ?? lookInto(folder);
+      isFresh ||= found.isFresh;
+      for (const { name, stamp, changedAt } of found.files) {
         if (isHashed(name)) stamps.push(`${folder}${sep}${name}@${stamp}-${changedAt}`);
       }
-      for (const name of folders) if (isHashed(name)) waiting.push({ folder: join(folder, name), look: undefined });
+      for (const name of found.folders) {
+        if (isHashed(name)) waiting.push({ folder: join(folder, name), look: undefined });
+      }
     } catch {
       return undefined;
     }
   }
-  return stamps.join("|");
+  return { stamp: stamps.join("|"), isFresh };
 }

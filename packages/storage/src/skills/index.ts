@@ -1,6 +1,7 @@
 export * from "./content-hash";
 export { seedDefaultSkills } from "./default-skills";
 export type { FolderLook } from "./folder-look";
+export { createFolderStates, stateOfPlaces } from "./folder-states";
 export * from "./patch-manifest";
 export * from "./skill-files";
 export * from "./skill-folder";

@@ -22,6 +22,7 @@ import {
   fingerprintSkillContent,
   hashSkillDirectory,
   resolveInsideDirectory,
+  stateOfPlaces,
 } from ".";
 
 let root: string;
@@ -81,6 +82,34 @@ test("a hash tells contents apart, and a fingerprint passes over versions", asyn
   expect(before).toBe(await hashSkillDirectory(first));
   write(join(first, "SKILL.md"), skillText("1.0.1"));
   expect(await hashOf(first)).not.toBe(before);
+});
+
+test("a state tells of every change in the folders, and nobody vouches for what has only just changed", () => {
+  write(at("skills/table/SKILL.md"), skillText());
+  const state = () =>
+    stateOfPlaces([
+      { path: at("skills"), depth: Infinity },
+      { path: at("skills-inactive"), depth: 2 },
+      { path: at("overrides.json"), depth: 0 },
+    ]);
+  expect(state()).toBeUndefined();
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const before = state();
+  expect([before, state()]).toEqual([expect.any(String), before]);
+  const changes = [
+    () => write(at("skills/table/scripts/deep/run.sh"), "echo 1"),
+    () => write(at("skills/table/scripts/deep/run.sh"), "echo 1, 2"),
+    () => write(at("skills/table/.source.json"), "{}"),
+    () => renameSync(at("skills/table"), at("skills/tables")),
+    () => write(at("skills-inactive/old/SKILL.md"), skillText()),
+    () => write(at("overrides.json"), "{}"),
+    () => rmSync(at("skills/tables/.source.json")),
+  ];
+  const states = changes.map((change) => (change(), state()));
+  expect(new Set([before, ...states]).size).toBe(changes.length + 1);
+  write(at("skills/tables/.DS_Store"), "");
+  expect(state()).toBe(states.at(-1));
 });
 
 test("a workspace's Skills are listed without a trace, and have the same ids in every clone", () => {

@@ -4,3 +4,4 @@ export { createSingleFlight } from "./single-flight";
 export { createPace } from "./pace";
 export { sideBySide } from "./side-by-side";
 export { createSoon, finishSoon } from "./soon";
+export { startThread, type Thread } from "./thread";

@@ -4,7 +4,12 @@
  * runs commands that a foreign one names.
  */
 import type { PageMessages } from "@riziro/desktop";
-import { isSkillMigrationNeeded, runSkillSystemMigration, seedDefaultSkills } from "@riziro/storage/skills";
+import {
+  createFolderStates,
+  isSkillMigrationNeeded,
+  runSkillSystemMigration,
+  seedDefaultSkills,
+} from "@riziro/storage/skills";
 import { mergeSkillSets } from "@riziro/shared/skills";
 import { createCardReminders } from "./card-reminders";
 import type { Skills } from "./interface";
@@ -38,6 +43,7 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   const { workspaces, globals, approvals } = store;
   const reminders = createCardReminders(ports.layout.dismissedSkillRemindersPath);
   const lists = createSkillLists(store, reminders);
+  const folderStateOf = createFolderStates(ports.threadProgram);
 
   let seeded: Promise<void> | undefined;
   const seedDefaults = () =>
@@ -92,6 +98,18 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
       });
       if (allowed) return { ...set, allowed };
       return { ...set, looks: new Map(folders.flatMap(({ path, look }) => (look ? [[path, look]] : []))) };
+    },
+
+    async stateOf(workspaceSlug) {
+      const { active, inactive, overridesPath } = store.placesOf(workspaceSlug);
+      const state = await folderStateOf([
+        { path: active, depth: Infinity },
+        { path: inactive, depth: 2 },
+        { path: ports.layout.globalSkillsDir, depth: Infinity },
+        { path: overridesPath, depth: 0 },
+      ]);
+      const allowed = ports.sessions.approvals.allowedIn(store.workspaceOf(workspaceSlug));
+      return state && [state, ...allowed.flatMap(({ kind, value }) => (kind === "skill" ? value : []))].join("\n");
     },
 
     settled: store.settled,

@@ -13,6 +13,11 @@ export interface FoundSkillSet extends SkillSet {
 export interface Skills {
   /** Those of a workspace that agents may have: its own, which win, and the global ones that are on. */
   skillSetOf(workspaceSlug: string): Promise<FoundSkillSet>;
+  /**
+   * As long as it is the same, so is that set, and all that lies in its folders. It costs the host next to nothing.
+   * Undefined when nobody can tell without a look.
+   */
+  stateOf(workspaceSlug: string): Promise<string | undefined>;
   /** For copies that turns read, and that can be made again. */
   runtimeFolderOf(workspaceSlug: string): string;
   /** All that a workspace's page shows. */

@@ -34,6 +34,8 @@ export interface SkillsPorts {
   >;
   /** The Skills that ship with the program. */
   builtinDirectory: string;
+  /** Of the thread that looks at their folders. */
+  threadProgram: string;
   sessions: Pick<Sessions, "listWorkspaces" | "approvals"> & {
     storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   };

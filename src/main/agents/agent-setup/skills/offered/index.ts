@@ -1,20 +1,19 @@
 /** The Skills that one turn is offered, on any runtime. */
 import { join } from "node:path";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { createSkillHashes, type FolderLook } from "@riziro/storage/skills";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import type { TurnCompanion } from "../../../runs";
 import type { Skills } from "../interface";
 import { buildSkillCatalogXml } from "./catalog";
+import { createSkillGathering, type GatheredSkills } from "./gather";
 import { skillNotice } from "./notice";
 import { createSkillProjections } from "./projection";
 import { resolveSkillReferences } from "./references";
-import { readSkillFacts, type SkillFacts, type SkillPlace } from "./skill-facts";
 import { evaluateProjectedSkills, type RunSkillSnapshot } from "./snapshot";
 
-interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "runtimeFolderOf"> {
+interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "stateOf" | "runtimeFolderOf"> {
   /** How the tools of one of the person's servers are called in front. */
   callableServerName(name: string): string;
 }
@@ -55,67 +54,82 @@ export interface OfferedSkills {
 /** On every runtime, under these names. */
 const BASIC_TOOLS = ["Read", "Write", "Edit", "Glob", "Grep", "Bash", "AskUserQuestion"];
 
+interface Offer {
+  snapshot: RunSkillSnapshot;
+  /** Where the copies lie that the turn reads; undefined when it has none. */
+  folder?: string;
+  catalog: string;
+}
+
+interface RunningTurn {
+  /** Asked when it began. */
+  state?: Promise<string | undefined> | undefined;
+  skills?: GatheredSkills;
+}
+
 export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
-  const { skillSetOf, runtimeFolderOf, callableServerName } = ports;
-  const hashOf = createSkillHashes();
+  const { runtimeFolderOf, callableServerName } = ports;
+  const gathering = createSkillGathering(ports);
   const projections = createSkillProjections();
-  /** By folder, for as long as nothing in it changes. */
-  const known = new Map<string, { hash: string; facts: SkillFacts }>();
+  /** The last offer of those that were gathered, and to whom it was made. */
+  const offers = new WeakMap<GatheredSkills, { to: string; offer: Offer }>();
 
   /** Of each session, the files of Skills whose text its conversation holds. */
   const heldIn = new Map<string, ReadonlySet<string>>();
+  /** By session, of the turns that run. */
+  const turns = new Map<string, RunningTurn>();
 
-  async function look(place: SkillPlace, found?: FolderLook, allowed?: string) {
-    const hash = await hashOf(place.path, found);
-    const before = known.get(place.path);
-    const isKnown = hash !== undefined && before?.hash === hash;
-    const facts = isKnown ? before.facts : await readSkillFacts(place);
-    // It has changed since the person was asked, or while it was read.
-    const hasChanged =
-      allowed !== undefined && (allowed !== hash || (!isKnown && allowed !== (await hashOf(place.path))));
-    // The copy of one that cannot be read whole would fail, and take the other Skills of the turn with it.
-    if (!hash || hasChanged) return { hash: "", facts: { ...facts, fault: "unreadable" as const } };
-    known.set(place.path, { hash, facts });
-    return { hash, facts };
+  async function offerOf({ sessionId, workspaceSlug, policy, toolNames }: TurnToEquip): Promise<Offer> {
+    if (!workspaceSlug) return NOTHING;
+    const turn = turns.get(sessionId) ?? {};
+    const { state } = turn;
+    // It may go on for days, and be equipped again.
+    turn.state = undefined;
+    const skills = await gathering.gather(workspaceSlug, state);
+    turn.skills = skills;
+
+    const to = JSON.stringify([policy, toolNames]);
+    const last = offers.get(skills);
+    if (last?.to === to && (!last.offer.folder || (await projections.isThere(last.offer.folder)))) return last.offer;
+    const offer = await makeOffer(workspaceSlug, skills, { policy, toolNames });
+    offers.set(skills, { to, offer });
+    return offer;
   }
 
-  async function snapshotOf({ workspaceSlug, policy, toolNames }: TurnToEquip) {
-    if (!workspaceSlug) return undefined;
-    const { skills: entries, looks, allowed } = await skillSetOf(workspaceSlug);
-    const looked = await Promise.all(
-      entries.map(({ slug, path }) => look({ slug, path }, looks?.get(path), allowed?.get(path))),
-    );
+  async function makeOffer(
+    workspaceSlug: string,
+    gathered: GatheredSkills,
+    { policy, toolNames }: Pick<TurnToEquip, "policy" | "toolNames">,
+  ): Promise<Offer> {
     const found = evaluateProjectedSkills(
-      looked.map(({ facts }) => facts),
+      gathered.map(({ facts }) => facts),
       { policy, toolNames: [...BASIC_TOOLS, ...toolNames], callableServerName },
     );
-    const usable = found.skills.flatMap((skill, place) => {
-      const entry = entries[place]!;
-      return skill.blocked ? [] : { skill, entry, hash: looked[place]!.hash, isOfProject: allowed?.has(entry.path) };
-    });
-    if (usable.length === 0) return { snapshot: found };
-    const folder = await projections.ensure(runtimeFolderOf(workspaceSlug), usable);
+    const allowed = found.skills.flatMap((skill, place) => (skill.blocked ? [] : { skill, ...gathered[place]! }));
+    if (allowed.length === 0) return { snapshot: found, catalog: "" };
+    const folder = await projections.ensure(runtimeFolderOf(workspaceSlug), allowed);
     const rootPath = join(folder, "skills");
     const skills = found.skills.map((skill) => ({
       ...skill,
       rootPath,
       filePath: join(rootPath, skill.slug, "SKILL.md"),
     }));
-    return { snapshot: { ...found, skills }, pluginPath: folder };
+    const snapshot = { ...found, skills };
+    return { snapshot, folder, catalog: buildSkillCatalogXml(snapshot) };
   }
 
   return {
     async forTurn(turn) {
       let failure: string | undefined;
-      const { snapshot = NOTHING, pluginPath } =
-        (await snapshotOf(turn).catch((error: unknown) => {
-          console.error("[Agent Runtime] Skill 目录构建失败，本轮不注入 catalog:", error);
-          failure = `这一轮没有加载任何 Skill：${(error as Error).message}`;
-        })) ?? {};
+      const { snapshot, folder, catalog } = await offerOf(turn).catch((error: unknown) => {
+        console.error("[Agent Runtime] Skill 目录构建失败，本轮不注入 catalog:", error);
+        failure = `这一轮没有加载任何 Skill：${(error as Error).message}`;
+        return NOTHING;
+      });
       const isNative = AGENT_RUNTIMES[turn.runtime].offersSkills;
       return {
-        catalog: isNative ? "" : buildSkillCatalogXml(snapshot),
-        plugin: isNative && pluginPath ? { pluginPath, slugs: snapshot.allowedSlugs } : undefined,
+        catalog: isNative ? "" : catalog,
+        plugin: isNative && folder ? { pluginPath: folder, slugs: snapshot.allowedSlugs } : undefined,
         async route(message, mentionedSkills) {
           const userMessage = requestIn(message);
           const resolve = (held: ReadonlySet<string>) =>
@@ -138,11 +152,20 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
     },
     companion: {
       name: "Skill 正文",
-      begin: ({ session }) => ({
-        hear(message) {
-          if (message.type === "system" && message.subtype === "compact_boundary") heldIn.delete(session.id);
-        },
-      }),
+      begin({ session, folders }) {
+        const { slug } = folders.workspace;
+        const turn: RunningTurn = { state: gathering.stateFor(slug) };
+        turns.set(session.id, turn);
+        return {
+          hear(message) {
+            if (message.type === "system" && message.subtype === "compact_boundary") heldIn.delete(session.id);
+          },
+          end() {
+            turns.delete(session.id);
+            if (turn.skills) void gathering.keep(slug, turn.skills).catch(logFailedKeeping);
+          },
+        };
+      },
     },
   };
 }
@@ -156,4 +179,5 @@ const requestIn = (message: string) =>
   ).text;
 
 const NONE: ReadonlySet<string> = new Set();
-const NOTHING: RunSkillSnapshot = { skills: [], allowedSlugs: [] };
+const NOTHING: Offer = { snapshot: { skills: [], allowedSlugs: [] }, catalog: "" };
+const logFailedKeeping = (error: unknown) => console.warn("[Skill] 无法提前查看下一轮的 Skill:", error);

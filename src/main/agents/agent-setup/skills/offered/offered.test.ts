@@ -11,11 +11,12 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { RunCompletion } from "@riziro/shared/messages";
 import { hashSkillDirectory } from "@riziro/storage/skills";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { knowsLinks } from "../../../../../../tools/testing/wine";
-import type { AccompaniedTurn } from "../../../runs";
+import type { AccompaniedTurn, TurnHooks } from "../../../runs";
 import { createOfferedSkills, type TurnSkills, type TurnToEquip } from ".";
 import { createSkillProjections } from "./projection";
 import { skillText, writeSkills } from "./test-skills";
@@ -28,6 +29,7 @@ const policyOf = (preset: Partial<AgentPreset>) =>
 const offer = ({ set, runtimeFolder }: Skills, ports: Partial<Parameters<typeof createOfferedSkills>[0]> = {}) => {
   const offered = createOfferedSkills({
     skillSetOf: async () => set(),
+    stateOf: async () => undefined,
     runtimeFolderOf: () => runtimeFolder,
     ...ports,
     callableServerName: (name) => name,
@@ -41,10 +43,14 @@ const offer = ({ set, runtimeFolder }: Skills, ports: Partial<Parameters<typeof 
       toolNames: [],
       ...turn,
     });
+  const begin = async () => {
+    const turn = { session: { id: "s" }, folders: { workspace: { slug: "w" } } } as AccompaniedTurn;
+    return (await offered.companion.begin(turn)) as Required<TurnHooks>;
+  };
   return Object.assign(turnWith, {
+    begin,
     async sumUp() {
-      const hooks = await offered.companion.begin({ session: { id: "s" } } as AccompaniedTurn);
-      hooks!.hear!({ type: "system", subtype: "compact_boundary" } as SDKMessage);
+      (await begin()).hear({ type: "system", subtype: "compact_boundary" } as SDKMessage);
     },
   });
 };
@@ -129,6 +135,33 @@ test("a conversation gets a Skill's text once, and again when it has lost or cha
   expect([await hasBody(), await hasBody()]).toEqual([true, false]);
   writeFileSync(join(skills.folders[0]!, "SKILL.md"), skillText("写周报", "新的周报的正文"));
   expect(await hasBody()).toBe(true);
+});
+
+test("hundreds of Skills are soon looked at only when their state is another one", async () => {
+  const skills = writeSkills(
+    Object.fromEntries(Array.from({ length: 60 }, (_, number) => [`s${number}`, skillText("写周报")])),
+  );
+  const set = vi.fn(skills.set);
+  let state: string | undefined = "first";
+  const turnWith = offer(skills, { skillSetOf: async () => set(), stateOf: async () => state });
+  const turn = async () => {
+    const looks = set.mock.calls.length;
+    const hooks = await turnWith.begin();
+    const { catalog } = await turnWith();
+    const hasLooked = set.mock.calls.length > looks;
+    hooks.end({} as RunCompletion);
+    return { hasLooked, knowsChange: catalog.includes("写月报") };
+  };
+  const isKept = async () => !(await turn()).hasLooked;
+  expect(await isKept()).toBe(false);
+  await vi.waitUntil(isKept);
+
+  writeFileSync(join(skills.folders[7]!, "SKILL.md"), skillText("写月报"));
+  state = undefined;
+  expect(await turn()).toEqual({ hasLooked: true, knowsChange: true });
+  state = "second";
+  await vi.waitUntil(isKept);
+  expect(await turn()).toEqual({ hasLooked: false, knowsChange: true });
 });
 
 test("a turn's copies hold only what the product understands, and stay as they are", async () => {

@@ -14,28 +14,33 @@ import {
   resolveInsideDirectory,
   SOURCE_MARK_FILE,
 } from "@riziro/storage/skills";
-import type { SkillSetEntry } from "@riziro/shared/skills";
+import type { GatheredSkill } from "./gather";
 import { readSkillBody } from "./skill-text";
 import type { ProjectedSkill } from "./snapshot";
 
-interface SkillToProject {
-  entry: SkillSetEntry;
+interface SkillToProject extends Omit<GatheredSkill, "facts"> {
   skill: ProjectedSkill;
-  /** Of all that lies in its folder. */
-  hash: string;
-  /** The person has allowed exactly this content, and others write there. */
-  isOfProject?: boolean | undefined;
 }
 
 /** Conversations of the last days name files in them. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
+const TOUCHED_EVERY_MS = 60 * 60 * 1000;
 const NOT_PROJECTED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING, ".git"];
 
 export function createSkillProjections() {
   /** Nothing in them is flushed, so those of an earlier run may be incomplete, and are built anew. */
   const ready = new Map<string, Promise<void>>();
   const tidied = new Map<string, Promise<void>>();
+  const touchedAt = new Map<string, number>();
   let upkeep = Promise.resolve();
+
+  /** So its age tells since when nobody needs it. */
+  async function touch(path: string): Promise<void> {
+    const now = Date.now();
+    if (now - (touchedAt.get(path) ?? 0) < TOUCHED_EVERY_MS) return;
+    await utimes(path, new Date(), new Date());
+    touchedAt.set(path, now);
+  }
 
   async function build(runtimeFolder: string, name: string, skills: readonly SkillToProject[]): Promise<void> {
     if (!tidied.has(runtimeFolder)) tidied.set(runtimeFolder, settleReplacements(runtimeFolder));
@@ -65,9 +70,14 @@ export function createSkillProjections() {
         building.catch(() => ready.delete(path));
         await building;
       }
-      // So its age tells since when nobody needs it.
-      await utimes(path, new Date(), new Date());
+      await touch(path);
       return path;
+    },
+    /** For one that was ensured before. */
+    async isThere(path: string): Promise<boolean> {
+      if (!existsSync(path)) return false;
+      await touch(path);
+      return true;
     },
     /** Resolves when nothing is tidied up any more. */
     settled: () => upkeep,
