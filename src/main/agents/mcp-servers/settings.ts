@@ -52,7 +52,8 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
   const claimIn = (workspace: AgentWorkspace, name: string, entry: McpServerEntry) =>
     claimOfServer(name, entry, ports.storageOf(workspace).rootPath);
   const isApproved = (workspace: AgentWorkspace, name: string, entry: McpServerEntry) =>
-    approvals.isApproved(workspace, claimIn(workspace, name, entry));
+    // What a claim names is read from the disk, and only a project's servers need one.
+    !workspace.rootPath || approvals.isApproved(workspace, claimIn(workspace, name, entry));
 
   /** A damaged file must not keep the person from seeing the rest of what a project asks for. */
   approvals.addSource((workspace) => {
@@ -78,15 +79,10 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
   }
 
   /** Of two with the same name the workspace's own one counts, also when it is switched off. */
-  function allOf(workspace: AgentWorkspace): ServerMap {
+  function listFor(workspace: AgentWorkspace, own = configs.read(workspace.slug)): ListedServer[] {
     const ofPerson = Object.fromEntries(globalFor(workspace).map(({ name, entry }) => [name, entry]));
-    const { [HIDDEN_MCP_SERVER]: _, ...servers } = { ...ofPerson, ...configs.read(workspace.slug) };
-    return servers;
-  }
-
-  function listFor(workspace: AgentWorkspace): ListedServer[] {
-    const own = configs.read(workspace.slug);
-    return Object.entries(allOf(workspace)).map(([name, entry]) => ({
+    const { [HIDDEN_MCP_SERVER]: _, ...servers } = { ...ofPerson, ...own };
+    return Object.entries(servers).map(([name, entry]) => ({
       name,
       entry,
       isUsable: entry.enabled && (!own[name] || isApproved(workspace, name, entry)),
@@ -97,7 +93,7 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
   function reconcile(workspace: AgentWorkspace): ServerInUse[] {
     const own = configs.read(workspace.slug);
     const { rootPath } = ports.storageOf(workspace);
-    const servers = listFor(workspace)
+    const servers = listFor(workspace, own)
       .filter(({ isUsable }) => isUsable)
       .map(({ name, entry }) => ({
         name,

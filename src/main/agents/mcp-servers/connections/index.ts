@@ -4,7 +4,6 @@
  */
 import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
-import { setTimeout as wait } from "node:timers/promises";
 import type { McpConnectionStatus, McpServerEntry } from "@riziro/shared/messages";
 import { describeMcpFailure, lossOf, McpFailure } from "./failure";
 import { openConnection, type CallResult, type Connection, type ConnectionPorts } from "./open-connection";
@@ -154,6 +153,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
   async function listTools(server: ServerInUse) {
     const { slot, connection } = await connectionTo(server);
     const tools = await connection.listTools();
+    if (slot.toolCount !== tools.length) console.info(`[Pi MCP] ${server.name} 提供 ${tools.length} 个工具`);
     slot.toolCount = tools.length;
     return tools;
   }
@@ -225,18 +225,16 @@ export function createMcpConnections(ports: ConnectionPorts) {
      * for the next turn; and one that has just failed is not waited for again.
      */
     async toolsWithin(server: ServerInUse, limitMs: number) {
-      const patience = failures.has(keyOf(server)) ? Math.min(limitMs, 1_000) : limitMs;
-      const tools = listTools(server);
-      const timeUp = new AbortController();
+      const hasFailed = failures.size > 0 && failures.has(keyOf(server));
+      const patience = hasFailed ? Math.min(limitMs, 1_000) : limitMs;
+      const timeUp = Promise.withResolvers<never>();
+      const giveUp = () =>
+        timeUp.reject(new McpFailure("handshake-timeout", `服务器在 ${Math.round(patience / 1000)} 秒内没有列出工具`));
+      const timer = setTimeout(giveUp, patience);
       try {
-        return await Promise.race([
-          tools,
-          wait(patience, undefined, { signal: timeUp.signal }).then(() => {
-            throw new McpFailure("handshake-timeout", `服务器在 ${Math.round(patience / 1000)} 秒内没有列出工具`);
-          }),
-        ]);
+        return await Promise.race([listTools(server), timeUp.promise]);
       } finally {
-        timeUp.abort();
+        clearTimeout(timer);
       }
     },
 

@@ -14,6 +14,9 @@ const TURN_WAIT_MS = 10_000;
 /** It is in every request, and a whole manual there would leave no room for the conversation. */
 const LONGEST_DESCRIPTION = 10_000;
 
+/** What a tool takes is the server's to check. */
+const ANYTHING = z.looseObject({});
+
 /** A server that cannot be reached is left out of the turn. */
 export async function toolsOfServers(
   servers: readonly ServerInUse[],
@@ -30,7 +33,6 @@ export async function toolsOfServers(
     if (tools.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${canonicalName}`);
     else tools.set(name, tool);
   }
-  if (tools.size > 0) console.info(`[Pi MCP] 已桥接 ${tools.size} 个用户 MCP 工具到 Pi customTools`);
   return [...tools.values()];
 }
 
@@ -56,7 +58,7 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
         name: callableToolName(serverName, name),
         // Where the model cannot use the person's name for the server, it still learns it.
         description: `${isRenamed ? `[${serverName}] ` : ""}${description?.slice(0, LONGEST_DESCRIPTION) || `Call MCP tool ${name} from server ${serverName}`}`,
-        input: z.looseObject({}),
+        input: ANYTHING,
         foreign: {
           server: { name: serverName, type: entry.type, ...(omitted > 0 && { omitted }) },
           parameters: { ...inputSchema, properties: inputSchema.properties ?? {} },
