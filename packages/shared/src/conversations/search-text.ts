@@ -13,7 +13,7 @@ export function createTextSearch(query: string): (text: string) => RegExp | unde
   const anyWord = new RegExp(words.map(({ source }) => source).join("|"), "i");
   return (text) => {
     if (phrase.test(text)) return phrase;
-    return words.length > 1 && words.every((word) => word.test(text)) ? anyWord : undefined;
+    return words.length > 0 && words.every((word) => word.test(text)) ? anyWord : undefined;
   };
 }
 
