@@ -10,19 +10,7 @@ import { projectFolder } from "./setup/project.mjs";
 
 await prepareToDevelop();
 const { context } = await import("esbuild");
-const {
-  bridgeBundle,
-  folderStateBundle,
-  packingBundle,
-  modelViewerBundle,
-  pageVisitorBundle,
-  pluginBridgeBundle,
-  documentReaderBundle,
-  hostBundle,
-  processWatcherBundle,
-  shadowThreadBundle,
-  terminalRuntimeBundle,
-} = await import("./build/bundles.mjs");
+const { companionBundles, hostBundle } = await import("./build/bundles.mjs");
 const { copyShippedFolders } = await import("./build/shipped-folders.mjs");
 await copyShippedFolders("dist/development");
 
@@ -70,19 +58,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   });
 }
 
-const bundles = [
-  hostBundle({ outputFile: hostFile }),
-  documentReaderBundle({ outputFile: "dist/development/document-reader.js" }),
-  folderStateBundle({ outputFile: "dist/development/folder-state-thread.js" }),
-  packingBundle({ outputFile: "dist/development/packing-thread.js" }),
-  processWatcherBundle({ outputFile: "dist/development/process-watcher.js" }),
-  shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),
-  terminalRuntimeBundle({ outputFile: "dist/development/terminal-runtime.js" }),
-  bridgeBundle({ outputFile: "dist/development/bridge.js" }),
-  modelViewerBundle({ outputFile: "dist/development/model-viewer.js" }),
-  pageVisitorBundle({ outputFile: "dist/development/page-visitor.js" }),
-  pluginBridgeBundle({ outputFile: "dist/development/plugin-bridge.js" }),
-];
+const bundles = [hostBundle({ outputFile: hostFile }), ...companionBundles("dist/development")];
 let waitingFor = bundles.length;
 for (const bundle of bundles) {
   let isFirst = true;

@@ -3,20 +3,7 @@ import path from "node:path";
 import { build as bundle } from "esbuild";
 import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
-import {
-  bridgeBundle,
-  packingBundle,
-  modelViewerBundle,
-  pageVisitorBundle,
-  pluginBridgeBundle,
-  documentReaderBundle,
-  folderStateBundle,
-  hostBundle,
-  processWatcherBundle,
-  shadowThreadBundle,
-  starterBundle,
-  terminalRuntimeBundle,
-} from "./bundles.mjs";
+import { companionBundles, hostBundle, starterBundle } from "./bundles.mjs";
 import { bundleLibraries } from "./libraries.mjs";
 import { copyShippedFolders } from "./shipped-folders.mjs";
 import { writeWindowlessNode } from "./windowless.mjs";
@@ -35,17 +22,8 @@ async function bundleHost() {
 
 const parts = await Promise.allSettled([
   bundleHost(),
-  bundle(documentReaderBundle()),
-  bundle(folderStateBundle()),
-  bundle(packingBundle()),
-  bundle(processWatcherBundle()),
-  bundle(shadowThreadBundle()),
+  ...companionBundles().map((options) => bundle(options)),
   bundle(starterBundle()),
-  bundle(terminalRuntimeBundle()),
-  bundle(bridgeBundle()),
-  bundle(modelViewerBundle()),
-  bundle(pageVisitorBundle()),
-  bundle(pluginBridgeBundle()),
   copyShippedFolders("dist"),
   process.platform === "win32" && writeWindowlessNode(path.join(projectFolder, "dist/riziro.exe")),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
