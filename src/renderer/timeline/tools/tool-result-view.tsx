@@ -12,7 +12,7 @@ import { SubAgentView } from "./sub-agent-card";
 import { PlanView, QuestionsView } from "./talk-cards";
 import { TaskDetailView, TaskListView } from "./task-cards";
 import { parseTaskDetailText, parseTaskList } from "./task-results";
-import { pathOf, textField, type ToolCall } from "./tool-call";
+import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 import { isShell } from "./tool-display";
 import { WebFetchResultView, WebSearchResultView } from "./web-cards";
 
@@ -20,7 +20,8 @@ export const toolCard = "overflow-clip rounded-md border border-border bg-field 
 
 /** Some calls say enough before they have a result, or without ever getting one. */
 export function hasCard({ toolName, input, result, images, inlineImages }: ToolCall): boolean {
-  const isTelling = isShell(toolName) || changesFiles(toolName) || textField(input, "plan") !== "";
+  const asks = toolName === "AskUserQuestion" && recordsField(input, "questions").length > 0;
+  const isTelling = isShell(toolName) || changesFiles(toolName) || asks || textField(input, "plan") !== "";
   return isTelling || Boolean(result || images?.length || inlineImages?.length);
 }
 

@@ -36,8 +36,9 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
   const { toolName, isDone, isError } = call;
   const change = changesFiles(toolName) && isDone && !isError ? fileChangeOf(call) : undefined;
   const isShort = toolName !== "Write" && change !== undefined && change.lines.length <= shortChange;
+  const isQuestion = toolName === "AskUserQuestion";
   const isAtWork = isLive && !isDone && Boolean(children);
-  const { isOpen, toggle } = useOpened(id, isShort || isAtWork || (toolName === "AskUserQuestion" && isDone));
+  const { isOpen, toggle } = useOpened(id, isShort || isAtWork || (isQuestion && (isDone || !isLive)));
   const canOpen = hasCard(call) || Boolean(children);
   const decision = decisionOn(call);
   const summary = taskSummaryOf(call);
@@ -60,7 +61,7 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
           {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
           {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}
           {/* The reply was stopped or broke off, and no result will come any more. */}
-          {!isDone && !isLive && <span>（未完成）</span>}
+          {!isDone && !isLive && <span>{isQuestion ? "（未回答）" : "（未完成）"}</span>}
           {canOpen && <Arrow isOpen={isOpen} />}
         </button>
         {isDone && <FilePreviewChip call={call} />}
