@@ -96,6 +96,14 @@ test("a file that two sessions show has one text: what an agent has added since 
   await write("乙");
   await save.click();
   await expect.poll(onDisk).toBe("第一行甲乙\nAgent 加的\n");
+
+  // Both write at once, each in lines of their own.
+  await write("丙");
+  writeFiles(cwd, { "notes.txt": "第一行甲乙\nAgent 加的\n又加的\n" });
+  await page.getByText("这个文件已在别处改动").filter({ visible: true }).waitFor();
+  await save.click();
+  await expect.poll(onDisk).toBe("第一行甲乙丙\nAgent 加的\n又加的\n");
+  await text.getByText("又加的").waitFor();
 });
 
 test("the file panel that is opened in one session covers no document of another", async ({ startAgent }) => {

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { aloud } from "../../lib/aloud";
 import { failureText } from "../../lib/failure-text";
 import { withLineEndsOf } from "../../lib/line-ends";
+import { mergeTexts } from "../../lib/merge-texts";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
@@ -76,11 +77,17 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
     );
   }
 
-  async function write({ path, text }: OpenTextFile, basedOn?: string): Promise<void> {
+  /** `mine` is what stood in the editor, where more than that is written. */
+  async function write({ path, text }: OpenTextFile, basedOn?: string, mine = text): Promise<void> {
     await folder.write(path, text, basedOn);
     setIsInConflict(false);
     const saved = { stored: text, size: new Blob([text]).size, isSaved: true as const };
-    setFile((now) => now && { ...now, ...(now.path === path && saved) });
+    setFile((now) => {
+      if (now?.path !== path) return now;
+      // Whoever went on writing meanwhile has changed the text that is saved now.
+      const next = mergeTexts(mine, now.text, text);
+      return next === undefined ? { ...now, stored: mine } : { ...now, ...saved, text: next };
+    });
     reloadTree();
   }
 
@@ -91,13 +98,16 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
     const found = await readUnlessGone(folder, file.path);
     // Another machine may have a file of this name too.
     if (!isSameCore()) throw new Error("Core 已切换，修改没有保存");
-    if (found && ![file.stored, file.text].some((known) => isSameText(known, found.content))) {
-      setIsInConflict(true);
-      return false;
-    }
     // Not on `stored`: another line end at the end is no other text, and would be refused for ever.
-    await write(file, found && (found.content ?? ""));
-    return true;
+    const basedOn = found && (found.content ?? "");
+    if (basedOn === undefined || [file.stored, file.text].some((known) => isSameText(known, basedOn))) {
+      await write(file, basedOn);
+      return true;
+    }
+    const merged = mergeTexts(file.stored, file.text, basedOn);
+    if (merged === undefined) setIsInConflict(true);
+    else await write({ ...file, text: merged }, basedOn, file.text);
+    return merged !== undefined;
   }
   const saving = useAction("保存失败", async () => void (await save()));
   const overwriting = useAction("保存失败", async () => {

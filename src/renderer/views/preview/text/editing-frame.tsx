@@ -18,7 +18,7 @@ export function EditingFrame({ edited, children }: { edited: EditedText; childre
     <div data-preview-editing={isDirty} onKeyDown={onKeyDown} className="flex h-full flex-col">
       {isDirty && (
         <PreviewTools>
-          <span role="status" className="text-caption whitespace-nowrap text-muted-foreground">
+          <span role="status" className="text-caption whitespace-nowrap text-muted-foreground @max-lg:sr-only">
             未保存
           </span>
           <Button size="small" kind="quiet" onClick={edited.revert}>
@@ -31,7 +31,7 @@ export function EditingFrame({ edited, children }: { edited: EditedText; childre
       )}
       {isOutdated && (
         <p role="status" className="shrink-0 border-b border-border bg-warning-soft px-4 py-1.5 text-caption">
-          这个文件已在别处改动，你看到的是自己还没保存的版本。
+          这个文件已在别处改动，你看到的是自己还没保存的版本。保存时会尽量把两边的改动合在一起。
         </p>
       )}
       <div className="min-h-0 flex-1">{children}</div>

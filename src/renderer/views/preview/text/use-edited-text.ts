@@ -3,10 +3,12 @@ import type { TextFile } from "@riziro/shared/messages";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
+import { mergeTexts } from "../../../lib/merge-texts";
 import { nameOf } from "../../../lib/paths";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import type { PreviewViewProps } from "../preview-view";
+import type { TextDraft } from "../../../state/previews/text-drafts";
 import { useDraft } from "./use-draft";
 
 /** Long enough to see what is gone. */
@@ -26,31 +28,43 @@ export function useEditedText(
   const draft = isWritable ? kept : undefined;
   const [isInConflict, setIsInConflict] = useState(false);
 
-  async function write(basedOn?: string): Promise<void> {
-    const { text } = draft!;
+  const readAnew = async () => (await desktopAPI.resolveAndReadFile(filePath, access))?.content ?? "";
+  /** `text` is made of the draft `mine`. */
+  async function write(text: string, mine: string, basedOn?: string): Promise<void> {
     if (!(await desktopAPI.writeTextFile(filePath, text, access, basedOn))) throw new Error("不允许写入这个文件");
+    // Whoever went on writing meanwhile has changed the text that is saved now.
+    const written = newest()?.text ?? mine;
+    const next = mergeTexts(mine, written, text);
     saved(text);
     setIsInConflict(false);
-    // Whoever went on writing meanwhile has changed the text that is saved now.
-    const written = newest();
-    keep(written && written.text !== text ? { basedOn: text, text: written.text } : undefined);
+    if (next === undefined) keep({ basedOn: mine, text: written });
+    else keep(next === text ? undefined : { basedOn: text, text: next });
+  }
+  /** Others have written the file since the draft was begun. False where they have changed the same lines. */
+  async function writeTogether({ basedOn, text }: TextDraft): Promise<boolean> {
+    const theirs = await readAnew();
+    const merged = mergeTexts(basedOn, text, theirs);
+    if (merged === undefined) return false;
+    await write(merged, text, theirs);
+    toast.info("已保存，并保留了别处的改动", { description: `你编辑时，“${nameOf(filePath)}”也在别处改过。` });
+    return true;
   }
   const saving = useAction("保存失败", async () => {
     if (!draft) return;
     try {
-      await write(draft.basedOn);
+      await write(draft.text, draft.text, draft.basedOn);
     } catch (error) {
       if (!hasCode(error, "TEXT_CHANGED")) throw error;
-      setIsInConflict(true);
+      if (!(await writeTogether(draft))) setIsInConflict(true);
     }
   });
-  const overwriting = useAction("保存失败", () => write());
+  const overwriting = useAction("保存失败", () => write(draft!.text, draft!.text));
 
   return {
     name: nameOf(filePath),
     text: draft?.text ?? content,
     /** What lies on disk now. */
-    readAnew: async () => (await desktopAPI.resolveAndReadFile(filePath, access))?.content ?? "",
+    readAnew,
     isDirty: draft !== undefined,
     /** Somebody else has written the file since the person began to change it. */
     isOutdated: draft !== undefined && draft.basedOn !== content,
