@@ -5,9 +5,9 @@ import { HANDOFF_REQUEST_TEXT } from "@riziro/shared/run-prompts";
 import { DEFAULT_AGENT_SESSION_TITLE as defaultTitle } from "@riziro/shared/sessions";
 import {
   collectTitleSources,
-  MAX_TITLE_LENGTH,
   planTitleWindow,
   preflightTitleWindow,
+  provisionalTitle,
   SHORT_MESSAGE_THRESHOLD,
 } from "@riziro/shared/titles";
 import type { SessionPatch, StoredAgentSession } from "../../workplace/sessions";
@@ -41,9 +41,8 @@ export async function autoNameAgentSession(sessionId: string, said: string, nami
   }
   if (verdict) return;
 
-  // The list shows what it is about before any model has answered, and also when none does.
-  const [words] = collectTitleSources([said]);
-  if (words && before.title === defaultTitle) before = apply(beginningOf(words), { isFinal: false });
+  const beginning = provisionalTitle(said);
+  if (beginning && before.title === defaultTitle) before = apply(beginning, { isFinal: false });
   const sources = await collectAgentTitleSources(sessions, before, said);
   const plan = planTitleWindow({ ...state, sourceCount: sources.length });
   if (plan.action !== "generate") return console.info(`${TAG} 标题来源无信息量，跳过本次自动命名`);
@@ -59,8 +58,6 @@ export async function autoNameAgentSession(sessionId: string, said: string, nami
   const stage = plan.lockAfterApply ? "已定稿" : "待精修";
   console.info(`${TAG} 自动标题生成完成: "${title}"（来源 ${sources.length} 条，${stage}）`);
 }
-
-const beginningOf = (text: string) => Array.from(text).slice(0, MAX_TITLE_LENGTH).join("").trim();
 
 /** What the person has said; in an exploration branch, since it left its parent. */
 export async function collectAgentTitleSources(

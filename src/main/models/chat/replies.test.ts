@@ -281,17 +281,20 @@ test("quitting stores what has arrived, and a conversation takes its reply along
 });
 
 test("a conversation is named after what it is about, until a person names it", async () => {
-  const request = await ask("openai", { userMessage: "为什么天是蓝的？" });
-  await hear(request);
-  const { conversationId: id, channelId, modelId } = request;
+  provider.play({ refusal: { status: 401, message: "密钥无效" } });
+  const first = await ask("openai", { userMessage: "为什么天是蓝的？\n请简单说" });
+  const { conversationId: id, channelId, modelId } = first;
+  expect((await hear(first)).error).toBeDefined();
+  expect(chat.conversations.getConversationMeta(id)).toMatchObject({ title: "为什么天是蓝的？ 请简单说" });
+  await hear(await ask("openai", { conversationId: id, userMessage: "谢谢" }));
   const follow = () => chat.page.call("chat:auto-title", { conversationId: id, channelId, modelId });
-  expect(await follow()).toMatchObject({ title: "为什么天是蓝的？", titleRefineAttempts: 1 });
+  expect(await follow()).toMatchObject({ title: "为什么天是蓝的？ 请简单", titleRefineAttempts: 1 });
   await chat.page.call("chat:update-title", id, "天空");
   expect(await follow()).toBeNull();
   await chat.page.call("chat:update-conversation-model", id, "", "");
   await expect(chat.page.call("chat:regenerate-title", id)).rejects.toThrow("没有可用渠道或模型");
   const renamed = await chat.page.call("chat:regenerate-title", id, "google", modelId);
-  expect(renamed).toMatchObject({ title: "为什么天是蓝的？", titleLockedAt: expect.any(Number) });
+  expect(renamed).toMatchObject({ title: "为什么天是蓝的？ 请简单", titleLockedAt: expect.any(Number) });
 });
 
 test("a key that a provider repeats in a refusal is in no log", async () => {
