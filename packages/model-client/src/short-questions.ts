@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { HttpClient } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { withoutKey } from "@riziro/shared/providers";
+import { answerIn } from "@riziro/shared/thoughts";
 import { clientFor, type OpenedModel } from "./model-access";
 import { withAccess, type FormedRequest } from "./protocols/adapter";
 import { parseObject } from "./service-line/failure-in";
@@ -58,7 +59,7 @@ async function send(
     const words = excerpt(withoutKey(text, model.apiKey), 300);
     const withWords = (reason: string) => (words ? `${reason}: ${words}` : reason);
     if (status < 200 || status > 299) return { text: null, status, reason: withWords(`HTTP ${status}`) };
-    const answered = readWords(model, text);
+    const answered = answerIn(readWords(model, text) ?? "");
     return answered ? { text: answered } : { text: null, status, reason: withWords("响应中没有可用的标题文本") };
   } catch (error) {
     return { text: null, reason: messageOf(error) };
@@ -75,5 +76,5 @@ function readWords({ adapter }: OpenedModel, text: string): string | null {
     const event = line.startsWith("data:") ? parseObject(line.slice(5)) : undefined;
     if (event) for (const part of read(event)) if (part.type === "text") words += part.delta;
   }
-  return words.trim() || null;
+  return words;
 }

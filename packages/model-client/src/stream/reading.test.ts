@@ -20,15 +20,6 @@ test.each([{ reasoning: "想" }, { reasoning_content: "想" }, { reasoning: "想
   (delta) => expect(gather(openAiCompletions, [{ choices: [{ delta }] }]).reasoning).toBe("想"),
 );
 
-test.each([
-  ["<think>想</think>\n好", "好"],
-  ["想</think>好", "好"],
-  ["<think>想不完", null],
-  [[{ type: "text", text: "好" }], "好"],
-])("of a short answer %j only what was meant is read", (content, words) =>
-  expect(openAiCompletions.readAnswer({ choices: [{ message: { content } }] })).toBe(words),
-);
-
 test("the input of a provider's own tool is no part of the call before it", () => {
   const block = (type: string, input: string) => [
     { type: "content_block_start", content_block: { type, id: type, name: "web_search" } },

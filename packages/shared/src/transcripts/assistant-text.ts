@@ -1,6 +1,6 @@
 import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
 import { textsIn } from "../texts-in";
-import { splitThoughts } from "./thoughts";
+import { splitThoughts } from "../thoughts";
 import { summarizeToolUse } from "./tool-summary";
 
 /** The texts of what the agent said to the user: half-streamed states and sub-agents are left out. */

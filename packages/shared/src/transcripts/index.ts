@@ -1,7 +1,6 @@
 export { collectAssistantText } from "./assistant-text";
 export { groupPreviewText, LABELLED_SUBTYPES, systemStatusLabel } from "./group-text";
 export * from "./message-groups";
-export * from "./thoughts";
 export * from "./tool-summary";
 export * from "./transcript";
 export { isGoalNotice, isUserAuthoredMessage, unmarkedPromptText, userMessageTitleText } from "./user-text";

@@ -72,9 +72,9 @@ const cases: { name: string; script: Script; reply: Partial<ConversationMessage>
     reply: { content: said, reasoning: "想一想……" },
   },
   {
-    name: "thoughts of which only the end is marked",
-    script: { steps: [{ say: "想一想\n</think>\n\n蓝光散射" }] },
-    reply: { content: "蓝光散射", reasoning: "想一想" },
+    name: "thoughts of which only the end is marked, beside others",
+    script: { steps: [{ think: "先看" }, { say: "想一想\n</think>\n\n蓝光散射" }] },
+    reply: { content: "蓝光散射", reasoning: "先看\n\n想一想" },
   },
   {
     name: "an error in the middle",

@@ -48,11 +48,8 @@ export function readEvent(event: unknown): ReplyEvent[] {
   return events;
 }
 
-export function readAnswer(answer: unknown): string | null {
-  const { text } = readContent((answer as Completion).choices?.[0]?.message?.content);
-  // Thoughts that have used up the whole limit have no end.
-  return text.replace(/^(?:[^]*<\/think>|\s*<think>[^]*)\s*/i, "") || null;
-}
+export const readAnswer = (answer: unknown): string | null =>
+  readContent((answer as Completion).choices?.[0]?.message?.content).text || null;
 
 export const isAnswer: ProtocolAdapter["isAnswer"] = ({ choices }) =>
   Array.isArray(choices) && isRecord(choices[0]) && isRecord(choices[0]["message"]);

@@ -1,8 +1,8 @@
 /** OpenAI's older protocol. */
 import { asText, isRecord } from "@riziro/shared";
+import { createThoughtReader } from "@riziro/shared/thoughts";
 import { parseObject } from "../failure-in";
 import { createIds, type JsonRecord, type Translator } from ".";
-import { createThoughtReader } from "./thoughts";
 
 interface OpenCall {
   id: string;

@@ -26,9 +26,7 @@ import type {
   ChatStreamToolActivity,
   ReplyInProgress,
 } from "@riziro/shared/messages";
-import { textsIn } from "@riziro/shared";
 import { withoutKey } from "@riziro/shared/providers";
-import { splitThoughts } from "@riziro/shared/transcripts";
 import { formModelMessage, type AttachmentPorts } from "./attached-content";
 import { afterDivider, selectContextMessages } from "./history";
 import { runTurn, type GatheredReply, type ToolOutcome } from "./turn";
@@ -97,16 +95,6 @@ const unfinished: Partial<Record<EndReason, string>> = {
   filter: "回复被模型服务的内容过滤中断",
   broken: "模型服务没有写完就结束了回复，内容可能不完整",
 };
-
-/** Of some models only the end of their thoughts is marked, and that comes when all has been taken for the answer. */
-function partThoughts(reply: GatheredReply): void {
-  const parts = splitThoughts(reply.content);
-  const first = parts.find(({ text }) => text.trim());
-  // What the tools have done stands at places in the text.
-  if (first?.type !== "thinking" || reply.toolActivities.length > 0) return;
-  reply.reasoning ||= first.text.trim();
-  reply.content = textsIn(parts).join("").trimStart();
-}
 
 const hasPicture = (attachments: readonly ChatAttachment[] = []) =>
   attachments.some(({ mediaType }) => isImageAttachment(mediaType));
@@ -218,7 +206,6 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         onToolActivity: (activity) => reader.toolActivity({ ...run, activity }),
         onRest: (ms) => reader.rest({ ...run, ms }),
       });
-      partThoughts(reply);
       const isEmpty = reply.content.trim() === "" && reply.attachments.length === 0;
       const error = unfinished[endReason] ?? (isEmpty ? "模型结束了回复，但没有写出任何内容" : undefined);
       const isRefused = isEmpty && endReason === "filter";

@@ -13,6 +13,8 @@ import {
 } from "@riziro/model-client";
 import type { ChatAttachment, ChatToolActivity, ConversationMessage } from "@riziro/shared/conversations";
 import type { HttpClient } from "@riziro/desktop/network";
+import { textsIn } from "@riziro/shared";
+import { splitThoughts } from "@riziro/shared/thoughts";
 
 interface TurnPorts {
   http: HttpClient;
@@ -40,6 +42,29 @@ export type GatheredReply = Pick<ConversationMessage, "content" | "picturesLeftO
   Required<Pick<ConversationMessage, "reasoning" | "toolActivities" | "attachments">>;
 
 const MAXIMUM_STEPS = 30;
+
+/**
+ * Of some models only the end of their thoughts is marked, and that comes when all has been taken for the answer. `begun`
+ * is where the text of the model's last step begins.
+ */
+function partThoughts(reply: GatheredReply, begun: number): void {
+  const written = reply.content.slice(begun);
+  const parts = splitThoughts(written);
+  if (parts.find(({ text }) => text.trim())?.type !== "thinking") return;
+  const thoughts = parts.flatMap(({ type, text }) => (type === "thinking" && text.trim()) || []);
+  const answer = textsIn(parts).join("").trimStart();
+  const said = begun > 0 && answer ? `\n\n${answer}` : answer;
+  reply.content = reply.content.slice(0, begun) + said;
+  // Some services send them a second time.
+  const others = thoughts.filter((thought) => !reply.reasoning.includes(thought));
+  reply.reasoning = [reply.reasoning, ...others].filter(Boolean).join("\n\n");
+  const moved = written.length - said.length;
+  reply.toolActivities = reply.toolActivities.map((activity) =>
+    activity.textOffset !== undefined && activity.textOffset > begun
+      ? { ...activity, textOffset: Math.max(begun, activity.textOffset - moved) }
+      : activity,
+  );
+}
 
 /** One answer to a question: the model speaks, calls tools, and speaks again with their results. */
 export async function runTurn(input: TurnInput, reply: GatheredReply, ports: TurnPorts): Promise<EndReason> {
@@ -80,6 +105,7 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
   };
 
   for (;;) {
+    const begun = reply.content.length;
     const step = await streamReply({
       http,
       model,
@@ -88,6 +114,7 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
       onEvent,
       onRest: ports.onRest,
     });
+    partThoughts(reply, begun);
     if (step.toolCalls.length === 0) return step.endReason;
     if (steps.length === MAXIMUM_STEPS) throw new Error(`工具已连续调用 ${MAXIMUM_STEPS} 轮，回复在此停止`);
 

@@ -1,4 +1,5 @@
-import { splitThoughts, type AssistantTurn, type WrittenPart } from "@riziro/shared/transcripts";
+import { splitThoughts, type WrittenPart } from "@riziro/shared/thoughts";
+import type { AssistantTurn } from "@riziro/shared/transcripts";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
 import { GOAL_STATUS_LABELS, type GoalStatus } from "@riziro/shared/goals";
 import type { ToolCall } from "../../tools/tool-call";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { splitThoughts } from "./thoughts";
+import { answerIn, splitThoughts } from ".";
 
 test.each([
   ["<think>想</think>\n答", false, ["thinking 想", "text \n答"]],
@@ -15,3 +15,9 @@ test.each([
   const found = splitThoughts(written, isStreaming).filter(({ text }) => text);
   expect(found.map(({ type, text }) => `${type} ${text}`)).toEqual(parts);
 });
+
+test.each([
+  ["<think>想</think>\n好", "好"],
+  ["想</think>好", "好"],
+  ["<think>想不完", ""],
+])("the answer in %j", (text, answer) => expect(answerIn(text)).toBe(answer));

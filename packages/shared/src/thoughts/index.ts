@@ -1,3 +1,8 @@
+/** Where nobody parts a model's thoughts from its answer, they stand in its text between tags. */
+import { textsIn } from "../texts-in";
+
+export { createThoughtReader } from "./arriving";
+
 export interface WrittenPart {
   type: "text" | "thinking";
   text: string;
@@ -31,3 +36,9 @@ export function splitThoughts(text: string, isStreaming = false): WrittenPart[] 
   }
   return [...parts, { type: "text", text: position > 0 ? text.slice(position) : text }];
 }
+
+/** What a short answer says. Its thoughts may have used up all the room that it had. */
+export const answerIn = (text: string): string =>
+  textsIn(splitThoughts(text.replace(/<\/think>/gi, "$&\n"), true))
+    .join("")
+    .trim();
