@@ -1,4 +1,5 @@
 /** What a message tells: who speaks in it, what was said, called and used. */
+import { followRefusals } from "../failures/refused-content";
 import { textsIn } from "../texts-in";
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKTokenUsage } from "./sdk-message";
 
@@ -42,31 +43,20 @@ const callsIn = (said: SDKMessage) =>
 export const callIdsOf = (said: SDKMessage): string[] => callsIn(said).map(({ id }) => id);
 export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ name }) => name);
 
-/**
- * With something among them that a model's service has refused for its content, a question or what a call has brought, it
- * would refuse all that follows. The person goes on seeing it, and the agent is not told of it. Where another model has
- * answered after a refusal, and this one refuses again, that may be for what was said meanwhile.
- */
+/** Without what this model's service has refused, a question or what a call has brought. The person goes on seeing it. */
 export function withoutRefused(messages: readonly SDKMessage[], modelId: string): SDKMessage[] {
-  const refused = new Set<SDKMessage>();
-  /** What this model's service may not have accepted yet. */
-  let doubtful: SDKMessage[] = [];
-  let hasRefused = false;
+  const refusals = followRefusals<SDKMessage>();
   let replyId: string | undefined;
   for (const message of messages) {
     const isReply = isMainReply(message);
     const isNewReply = isReply && (!message.message.id || message.message.id !== replyId);
     if (isReply) replyId = message.message.id;
-    if (isNewReply && (!hasRefused || message._channelModelId === modelId)) [doubtful, hasRefused] = [[], false];
+    if (isNewReply && refusals.answered(message._channelModelId === modelId)) continue;
     // A call may have its result before the reply that makes it is whole: then the rest of that stands behind the result.
-    else if (isReply ? doubtful.length > 0 : message.type === "user" && !message.parent_tool_use_id)
-      doubtful.push(message);
-    else if (message._errorCode === "content_refused" && message._channelModelId === modelId) {
-      for (const each of doubtful) refused.add(each);
-      hasRefused = true;
-    }
+    if (isReply ? refusals.isInDoubt : message.type === "user" && !message.parent_tool_use_id) refusals.said(message);
+    else if (message._errorCode === "content_refused" && message._channelModelId === modelId) refusals.refuse();
   }
-  return messages.filter((message) => !refused.has(message));
+  return messages.filter((message) => !refusals.refused.has(message));
 }
 
 /** The notice that a background task has ended. The agent answers it as it would a prompt, and it can begin a turn. */

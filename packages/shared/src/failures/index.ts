@@ -1,3 +1,4 @@
+export * from "./refused-content";
 export * from "./wordings";
 
 /** What people read first when a model could not answer, whoever had asked it. */

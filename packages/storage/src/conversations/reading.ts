@@ -22,6 +22,8 @@ export interface ConversationReading {
   /** The same for a model, with whole texts. Refuses a branch that is not exactly what the user chose. */
   getConversationBranchFull(id: string): Promise<ConversationMessage[]>;
   getBranchTree(id: string): BranchTreeSnapshot;
+  /** What stands at the same places as the messages of the active branch: other replies, and questions as they were. */
+  getOtherVersions(id: string): ConversationMessage[];
   /** The messages of all branches, in the order in which they were written. */
   getConversationMessages(id: string): ConversationMessage[];
   getMessageContent(id: string, messageId: string): string;
@@ -99,6 +101,15 @@ export function createConversationReading(
       return treeSnapshot(
         messages,
         trees.shownBranch(id).places.map((place) => place.id),
+      );
+    },
+
+    getOtherVersions(id) {
+      const shown = new Set(trees.shownBranch(id).places.map((place) => place.id));
+      const places = [...trees.treeOf(id).messages.values()];
+      return trees.textsOf(
+        id,
+        places.filter((place) => !shown.has(place.id) && (place.parentId === null || shown.has(place.parentId))),
       );
     },
 

@@ -188,6 +188,29 @@ test.each<Script>([{ refusal: { status: 400, message: "Content Exists Risk" } },
   },
 );
 
+test("what another model has answered instead of the one that refused is kept from that one", async () => {
+  chat.addChannel({ id: "other", provider: "openai", baseUrl: `${provider.url}/v1`, models: ["riziro-large"] });
+  const refusal = { refusal: { status: 400, message: "Content Exists Risk" } };
+  provider.play(refusal, { steps: [{ say: "危险的回答" }] }, { steps: [{ say: "好" }] });
+  const { branch, reply } = await hear(await ask("openai", { userMessage: "危险的问题" }));
+  const question = { conversationId: (await chat.page.call("chat:list-conversations"))[0]!.id };
+  const again = { ...question, userMessage: "危险的问题", pendingUserMessageId: branch[0]!.id };
+  expect(reply.errorCode).toBe("content_refused");
+  await hear(await ask("other", { ...again, modelId: "riziro-large" }));
+  const sent = () => JSON.stringify(provider.requests.at(-1)!.body);
+  await hear(await ask("openai", { ...question, userMessage: "天为什么蓝" }));
+  expect(sent()).not.toMatch(/危险/);
+
+  // Asked in other words the question is another one. The second refusal tells what it is about.
+  provider.play(refusal, { steps: [{ say: "危险的回答" }] }, refusal, { steps: [{ say: "好" }] });
+  await hear(await ask("openai", { ...question, userMessage: "危险的问题" }));
+  await hear(await ask("other", { ...question, userMessage: "换句话说", modelId: "riziro-large" }));
+  expect((await hear(await ask("openai", { ...question, userMessage: "然后呢" }))).reply.errorCode).toBeDefined();
+  await hear(await ask("openai", { ...question, userMessage: "海为什么蓝" }));
+  expect(sent()).toMatch(/天为什么蓝.*海为什么蓝/);
+  expect(sent()).not.toMatch(/危险|换句话说|然后呢/);
+});
+
 test("a reply without a word says so", async () => {
   provider.play({ steps: [{ think: "想一想……" }] });
   expect((await hear(await ask("openai"))).reply).toMatchObject({ error: expect.stringContaining("没有写出任何内容") });

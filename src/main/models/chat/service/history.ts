@@ -1,4 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/conversations";
+import { followRefusals } from "@riziro/shared/failures";
 
 interface ContextLimits {
   /** So many of the latest questions, with all that followed them. All when absent or negative. */
@@ -6,11 +7,28 @@ interface ContextLimits {
   /** The model forgets everything up to the last of these messages that stands on the branch. */
   contextDividers?: readonly string[] | undefined;
   modelId?: string;
+  /** What else stands at the places of the branch. */
+  otherVersions?: readonly ConversationMessage[];
 }
 
-/** With such a question in it the same service refuses every later conversation too. */
-const isRefused = ({ errorCode, content, model }: ConversationMessage, modelId?: string) =>
-  errorCode === "content_refused" && !content && model === modelId;
+/** The messages of a branch with which this model's service would refuse every later question too. */
+function refusedIn(branch: readonly ConversationMessage[], { otherVersions = [], modelId }: ContextLimits) {
+  const isRefusal = ({ errorCode, content, model }: ConversationMessage) =>
+    errorCode === "content_refused" && !content && model === modelId;
+  const refusedElsewhere = new Set(otherVersions.filter(isRefusal).map(({ parentId }) => parentId));
+  const refusals = followRefusals<ConversationMessage>();
+  for (const message of branch) {
+    const isOwn = message.model === modelId;
+    if (message.role === "user") refusals.said(message);
+    else if (isRefusal(message)) refusals.refuse();
+    else if (!isOwn && refusedElsewhere.has(message.parentId)) {
+      // Another model has answered instead, and that says nothing without the question.
+      refusals.said(message);
+      refusals.refuse();
+    } else if (message.content && !refusals.answered(isOwn)) refusals.said(message);
+  }
+  return refusals.refused;
+}
 
 export function afterDivider(
   branch: readonly ConversationMessage[],
@@ -24,10 +42,10 @@ export function selectContextMessages(
   branch: readonly ConversationMessage[],
   limits: ContextLimits,
 ): ConversationMessage[] {
-  const { contextLength, modelId } = limits;
-  const refused = new Set(branch.flatMap((reply) => (isRefused(reply, modelId) ? [reply.parentId] : [])));
+  const { contextLength } = limits;
+  const refused = refusedIn(branch, limits);
   const messages = afterDivider(branch, limits).filter(
-    ({ id, role, content }) => !refused.has(id) && (role !== "assistant" || content.trim() !== ""),
+    (message) => !refused.has(message) && (message.role !== "assistant" || message.content.trim() !== ""),
   );
   if (typeof contextLength !== "number" || contextLength < 0) return messages;
   if (contextLength === 0) return [];

@@ -125,7 +125,10 @@ export function createChatService(ports: ChatServicePorts): ChatService {
   async function readMessages(request: ChatSendRequest, question: ConversationMessage) {
     const branch = await conversations.getConversationBranchFull(request.conversationId);
     const place = branch.findIndex(({ id }) => id === question.id);
-    const before = selectContextMessages(branch.slice(0, place), request).filter(({ role }) => role !== "system");
+    const otherVersions = conversations.getOtherVersions(request.conversationId);
+    const before = selectContextMessages(branch.slice(0, place), { ...request, otherVersions }).filter(
+      ({ role }) => role !== "system",
+    );
     return Promise.all([...before, branch[place] ?? question].map((message) => formModelMessage(message, attachments)));
   }
 
