@@ -237,6 +237,8 @@ test.runIf(process.platform === "linux")(
     mkdirSync(skill, { recursive: true });
     for (const name of ["SKILL.md", "credentials-guide.md", "credentials.json"]) writeFileSync(join(skill, name), "x");
     mkdirSync(layout.recommendationsPath);
+    const setAside = ".riziro/mcp.local.json.damaged-2026";
+    writeFileSync(join(cwd, setAside), `{"env": {"API_KEY": "sk-env"`);
     const { path, result } = await exported(old, "mine.riziro-backup");
     const warnings = [
       expect.stringContaining("weekly/credentials.json"),
@@ -251,6 +253,7 @@ test.runIf(process.platform === "linux")(
     expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
     expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
     expect(readFileSync(gbk(root), "utf8")).toBe("报告");
+    expect(existsSync(join(root, setAside))).toBe(false);
     expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
     expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(sessionId);
   },

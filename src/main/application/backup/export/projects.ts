@@ -1,5 +1,5 @@
 /** The files of projects, without what their tools make again. */
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import { nameSome } from "@riziro/shared";
 import { PROJECT_FILES_LABEL } from "../package-names";
@@ -9,7 +9,7 @@ import type { Source } from "./package-file";
 /** Often huge, and bound to the place where they were made. */
 const MADE_BY_TOOLS = new Set(["node_modules", ".venv", "venv", "__pycache__"]);
 /** In our own folder there. Sessions are packed for themselves, and the rest is of this computer alone. */
-const OURS_LEFT_OUT = ["sessions", "blobs", "mcp.local.json", "mcp.local.json.bak"];
+const OURS_LEFT_OUT = /^(sessions|blobs|mcp\.local\.json.*)$/;
 
 export async function projectSources(
   { ignoredFoldersIn }: BackupPorts,
@@ -19,10 +19,9 @@ export async function projectSources(
 ): Promise<Source[]> {
   // A repository around the project may ignore all of it, which says nothing about what is in it.
   const ignored = (await ignoredFoldersIn(rootPath)).filter((folder) => folder !== ".");
-  const leftOut = new Set([
-    ...ignored.map((folder) => join(rootPath, folder)),
-    ...OURS_LEFT_OUT.map((one) => join(rootPath, ".riziro", one)),
-  ]);
+  const ignoredPaths = new Set(ignored.map((folder) => join(rootPath, folder)));
+  const isLeftOut = (name: string, path: string) =>
+    ignoredPaths.has(path) || (dirname(path) === join(rootPath, ".riziro") && OURS_LEFT_OUT.test(name));
   const told = ignored.filter(
     (folder) => !MADE_BY_TOOLS.has(folder.split("/").at(-1)!) && !folder.startsWith(".riziro"),
   );
@@ -35,7 +34,7 @@ export async function projectSources(
   });
   // Somebody may commit meanwhile: what is named goes first, and then all that it could name.
   return [
-    source(".", (one, path, isTop) => (isTop && one === ".git") || MADE_BY_TOOLS.has(one) || leftOut.has(path)),
+    source(".", (one, path, isTop) => (isTop && one === ".git") || MADE_BY_TOOLS.has(one) || isLeftOut(one, path)),
     source(".git", (one, _, isTop) => (isTop && one === "objects") || one.endsWith(".lock")),
     source(".git/objects", (one) => one.startsWith("tmp_")),
   ];
