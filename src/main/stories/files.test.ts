@@ -96,6 +96,10 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
 
   for (const name of ["loose.bin", "vendor", "gone", "."])
     await expect(revert(name)).rejects.toThrow(/还原失败|不安全/);
+  const lock = join(project, ".git/index.lock");
+  writeFileSync(lock, "");
+  await expect(revert(odd)).rejects.toThrow("另一个 Git 命令正在运行");
+  rmSync(lock);
   for (const name of [odd, "added.txt", "gone/a.txt", "new.txt"]) await revert(name);
   await revert("lib.txt", join(project, "vendor"));
   expect(await changes()).toEqual(["project:added.txt ?", "project:loose.bin ?", "project:new.txt ?"]);

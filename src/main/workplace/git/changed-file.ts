@@ -46,6 +46,11 @@ export async function presentContent({ root, path }: RepositoryFile): Promise<Co
   return TOO_LARGE;
 }
 
+const reasonOf = (stderr: string) =>
+  /index\.lock'?: File exists/.test(stderr)
+    ? "另一个 Git 命令正在运行，请稍后重试。如果没有，它的锁文件 .git/index.lock 是残留的，可以删除"
+    : stderr.trim().split("\n")[0];
+
 export function createChangedFiles({ run, ask }: Repositories, changes: Changes) {
   async function storedIn(commit: string, { root, path }: RepositoryFile) {
     const listed = await ask(root, "ls-tree", "-z", "--long", commit, "--", path);
@@ -111,7 +116,7 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     const result = await run(root, args);
     if (result?.ok) return;
     console.error("[git-diff-service] git 命令失败:", args.join(" "), result?.stderr.trim());
-    throw new Error(`还原失败: git ${args.join(" ")}`);
+    throw new Error(`还原失败: git ${args.join(" ")}（${reasonOf(result?.stderr ?? "未找到 Git")}）`);
   }
 
   /**
