@@ -3,17 +3,7 @@ import { watchEffects, type Effect, type Watched } from "./effects";
 import { highlight } from "./highlight";
 import { centerOf } from "./places";
 import { isGone, type ElementRef, type References } from "./references";
-
-type TargetKind = "safe-retry" | "non-retryable" | "other";
-
-const irreversible =
-  /提交|支付|付款|购买|下单|结算|预订|订购|订阅|转账|删除|移除|清空|发送|发布|评论|回复|确认|确定|同意|授权|注册|注销|退出|加入|添加|submit|pay|buy|purchase|order|check ?out|book|subscribe|transfer|delete|remove|clear|send|post|publish|reply|confirm|accept|agree|authorize|sign ?(up|out)|log ?out|add/i;
-
-/** Only what opens or shows something may be clicked once more; a second click on a switch would take the first back. */
-export function kindOfTarget({ role, name }: Pick<ElementRef, "role" | "name">): TargetKind {
-  if (irreversible.test(name)) return "non-retryable";
-  return /^(button|link|tab|menuitem|treeitem|combobox)$/.test(role) ? "safe-retry" : "other";
-}
+import { kindOfTarget } from "./target-kind";
 
 export interface ClickPorts extends Omit<Watched, "frame"> {
   references: References;

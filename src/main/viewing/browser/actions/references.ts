@@ -1,7 +1,7 @@
 /** The elements that an agent has seen, under the names by which it speaks of them. They live until it looks again. */
 import type { SoughtElement } from "../page/frames";
 import { assertGoesOn } from "../page/limits";
-import { kindOfTarget } from "./click";
+import { kindOfTarget } from "./target-kind";
 
 interface SeenElement extends Omit<SoughtElement, "isHarmless"> {
   readonly role: string;

@@ -1,7 +1,7 @@
 import { mostTelling } from "@riziro/shared/page-visitor";
 import { expect, test } from "vitest";
 import type { PageFrame } from "../page/frames";
-import { kindOfTarget } from "./click";
+import { kindOfTarget } from "./target-kind";
 import { parseBrowserPress } from "./keys";
 import { createReferences } from "./references";
 

@@ -1,19 +1,11 @@
-import {
-  getGoalControls,
-  GOAL_STATUS_LABELS,
-  goalStatusText,
-  needsPerson,
-  resumesWithMessage,
-  type AgentGoal,
-} from "@riziro/shared/goals";
-import { useAtomValue, useSetAtom } from "jotai";
+import { getGoalControls, GOAL_STATUS_LABELS, needsPerson, type AgentGoal } from "@riziro/shared/goals";
+import { useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
 import { GoalStatusIcon, goalInWords, useNow } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
-import { agentStateOf } from "../../../state/agents";
 import { useGoal } from "../../../state/goals/goals";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
@@ -24,6 +16,7 @@ import { GoalEditorDialog } from "./goal-editor";
 import { GoalHint } from "./goal-hint";
 import { GoalReplacement } from "./goal-replacement";
 import { GoalStatusDialog } from "./goal-status-dialog";
+import { useGoalStatusText } from "./goal-status-text";
 
 /** Above the composer: what the session's agent is pursuing, and what can be done about it. */
 export function SessionGoal({ sessionId }: { sessionId: string }) {
@@ -37,18 +30,6 @@ export function SessionGoal({ sessionId }: { sessionId: string }) {
       <GoalReplacement sessionId={sessionId} />
     </>
   );
-}
-
-/** How a goal stands, in one line. */
-export function useGoalStatusText(goal: AgentGoal, now: number): string {
-  const { requests, stream } = agentStateOf(goal.sessionId);
-  const { permissions, questions, plans } = useAtomValue(requests);
-  const { running } = useAtomValue(stream);
-  const label = GOAL_STATUS_LABELS[goal.status];
-  if (running && resumesWithMessage(goal)) return `${label} · 答复你之后自动继续`;
-  const isBetweenRounds = goal.status === "active" && !running && !goal.retry && !goal.idleCheckin && !goal.waiting;
-  if (isBetweenRounds) return label;
-  return goalStatusText(goal, { askUser: questions.length, permission: permissions.length + plans.length }, now);
 }
 
 function GoalBar({ goal }: { goal: AgentGoal }) {

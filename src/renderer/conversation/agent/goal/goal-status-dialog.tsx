@@ -5,7 +5,6 @@ import { useNow } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
-import { useGoalStatusText } from "./goal-bar";
 import { GoalArchive } from "./goal-details";
 import { goalDialogsOf } from "./goal-dialogs";
 import {
@@ -16,6 +15,7 @@ import {
   GoalHeading,
   GoalIterationList,
 } from "./goal-parts";
+import { useGoalStatusText } from "./goal-status-text";
 
 /** What "/goal status" shows. */
 export function GoalStatusDialog({ sessionId }: { sessionId: string }) {

@@ -1,6 +1,6 @@
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import { createModelChoice } from "../model-choice";
-import { pick, type Command } from ".";
+import { pick, type Command } from "./command";
 import { NO_SESSION_ON_CORE } from "./status";
 
 const NO_SESSION = "请先发送一条消息创建会话，或在 Riziro 设置中选择 Agent 渠道。";

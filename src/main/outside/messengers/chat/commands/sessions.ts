@@ -3,7 +3,7 @@ import { agentRuntimeLabel, normalizeAgentRuntime, type AgentSessionRecord } fro
 import type { Desk } from "../../desk";
 import { ownIdOf, prefixOf, type ListedSession } from "../answers";
 import { createModelChoice, noticeOfFallback } from "../model-choice";
-import { pick, type Command } from ".";
+import { pick, type Command } from "./command";
 
 const MOST_LISTED = 5;
 const withFallback = (text: string, fellBack: boolean, runtime: unknown) =>

@@ -3,7 +3,7 @@ import type { Desk } from "../../desk";
 import { prefixOf, type ChatStatus } from "../answers";
 import { listFileTree } from "../file-tree";
 import { createModelChoice } from "../model-choice";
-import type { Command } from ".";
+import type { Command } from "./command";
 
 export const NO_SESSION_ON_CORE = "当前没有绑定的 Core 会话；使用 /new 或 /switch。";
 const MOST_FILES = 15;

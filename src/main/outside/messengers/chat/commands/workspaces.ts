@@ -1,4 +1,4 @@
-import { pick, type Command } from ".";
+import { pick, type Command } from "./command";
 import { recentSessionsOf, workspacesByUse } from "./sessions";
 
 export const switchWorkspace: Command = async (parts, { chatId }, wanted) => {
