@@ -177,3 +177,25 @@ test.for(runtimes)(
     expect(["approved", "second", "third"].filter((name) => existsSync(path.join(cwd, name)))).toEqual(["approved"]);
   },
 );
+
+test("what is written below a question or a plan answers it, unless it was begun before", async ({ startAgent }) => {
+  const { page, provider } = await startAgent({ permissionMode: "plan" });
+  provider.play(
+    { steps: [{ waitMs: 3_000 }, { call: "AskUserQuestion", with: { questions } }] },
+    reply({ call: "ExitPlanMode", with: { plan: "# 第一版" } }),
+    reply({ call: "ExitPlanMode", with: { plan: "# 第二版" } }),
+  );
+  await send(page, "写一份报告");
+  await composerOf(page).fill("顺便检查错字");
+  await bannerOf(page).waitFor();
+  await composerOf(page).press("Enter");
+  await page.getByText("本轮结束后自动发送；现在 Agent 在等你答复").waitFor();
+  await send(page, "2");
+  await bannerOf(page).getByText("2-多选：范围").waitFor();
+  await send(page, "只要利润");
+  await bannerOf(page).getByRole("heading", { name: "第一版" }).waitFor();
+  expect(lastAsked(provider)).toMatch(/列表.*只要利润/);
+  await send(page, "请先备份");
+  await bannerOf(page).getByRole("heading", { name: "第二版" }).waitFor();
+  expect(lastAsked(provider)).toContain("请先备份");
+});

@@ -8,4 +8,5 @@ export { runtimeToolEffect, writesFiles } from "./runtime-tools";
 export { exactScopeOf, scopeOf } from "./remembered-command";
 export * from "./person-requests";
 export { interpreter } from "./program-words";
+export { answerIn, optionsIn, verdictIn } from "./said-answers";
 export { textsOf, valuesIn, type PathUse, type Reach } from "./shell-command";

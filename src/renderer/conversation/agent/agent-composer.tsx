@@ -13,6 +13,7 @@ import { keepClear } from "../../ui/kept-clear";
 import { Composer, type ComposerHandle } from "../composer/composer";
 import { useDraft } from "../composer/draft";
 import { useShownTools } from "../composer/toolbar/shown-tools";
+import { useAnswerInWords } from "./banners/answer-in-words";
 import { focusBanner } from "./banners/banner-frame";
 import { RequestBanners } from "./banners/request-banners";
 import { useBinding, type BindingStatus } from "./binding";
@@ -65,8 +66,15 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const chips = useChips(session, composer);
   const quotePreview = useQuotePreview(draft);
   const suggestion = useTurnSuggestion(sessionId, draft, status === "ok");
+  const answer = useAnswerInWords(sessionId, draft);
   const tray = agentTrayOf(sessionId);
   const hasAttachments = useTrayEntries(tray).length > 0;
+
+  function send(text: string): void {
+    // Files cannot go with an answer, and commands are none.
+    if (answer && !hasAttachments && !/^\/[a-z]/.test(text)) answer.send(text);
+    else void sendDraft(store, sessionId, text);
+  }
 
   const focus = () => requestAnimationFrame(() => composer.current?.focus());
   const stop = () => void stopAgentRun(store, sessionId);
@@ -153,7 +161,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         placeholder={
           isCompacting
             ? "正在压缩上下文，完成后可继续对话..."
-            : (suggestion.placeholder ?? placeholderOf(status, sendWithCmdEnter))
+            : (answer?.placeholder ?? suggestion.placeholder ?? placeholderOf(status, sendWithCmdEnter))
         }
         isDisabled={status !== undefined && status !== "ok"}
         isPlanning={mode === "plan"}
@@ -162,7 +170,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         isStopping={stopping}
         stopEffect={backgroundWaiting ? "停止后台任务" : undefined}
         canQueue
-        onSend={(text) => void sendDraft(store, sessionId, text)}
+        onSend={send}
         onStop={stop}
         hasAttachments={hasAttachments}
         onPasteFiles={attach}

@@ -5,8 +5,11 @@ import { atom, useAtom, type PrimitiveAtom } from "jotai";
 const answers = new Map<string, PrimitiveAtom<object>>();
 
 /** What the person has begun to answer. It stays whatever they look at in between. */
-export function useBegunAnswer<Answer extends object>({ requestId }: PersonRequest, empty: Answer) {
+export function begunAnswerOf<Answer extends object>({ requestId }: PersonRequest, empty: Answer) {
   let answer = answers.get(requestId);
   if (!answer) answers.set(requestId, (answer = atom<object>(empty)));
-  return useAtom(answer as PrimitiveAtom<Answer>);
+  return answer as PrimitiveAtom<Answer>;
 }
+
+export const useBegunAnswer = <Answer extends object>(request: PersonRequest, empty: Answer) =>
+  useAtom(begunAnswerOf(request, empty));

@@ -14,6 +14,8 @@ interface QueuedMessageListProps {
   items: readonly AgentMessage[];
   canSendNow: boolean;
   paused: boolean;
+  /** The turn waits for the person. */
+  isAsking: boolean;
   onResume(): void;
   onSendNow(id: string): void;
   onRecall(id: string): void;
@@ -25,7 +27,7 @@ interface QueuedMessageListProps {
 const HELD_BACK_MS = 1_000;
 
 /** What waits for the running turn to end, the next one first. */
-export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMessageListProps) {
+export function QueuedMessageList({ items, canSendNow, paused, isAsking, ...on }: QueuedMessageListProps) {
   const store = useStore();
   // Not as text: dropped beside the list, it would land in the draft.
   const drag = useRowDrag("application/x-riziro-queued-message", (movedId, { id, position }) =>
@@ -62,7 +64,7 @@ export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMe
             </button>
           </Tooltip>
         ) : (
-          "本轮结束后自动发送"
+          `本轮结束后自动发送${isAsking ? "；现在 Agent 在等你答复" : ""}`
         )}
       </header>
       <ol className="max-h-[20vh] overflow-y-auto">

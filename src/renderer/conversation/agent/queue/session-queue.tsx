@@ -21,6 +21,7 @@ export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps)
   const state = agentStateOf(sessionId);
   const items = useAtomValue(queueAtomOf(sessionId));
   const isBusy = useAtomValue(state.isBusy);
+  const requests = useAtomValue(state.requests);
   const { stopping = false, compactInFlight } = useAtomValue(state.stream);
   const isAdvancing = useAtomValue(advancingSessionsAtom).includes(sessionId);
   useEffect(() => readQueue(store, sessionId), [store, sessionId]);
@@ -44,6 +45,7 @@ export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps)
     <QueuedMessageList
       items={items}
       canSendNow={canSend && !stopping && !compactInFlight}
+      isAsking={Object.values(requests).some(({ length }) => length > 0)}
       paused={!isAdvancing && (stopping || !isBusy)}
       onResume={() => !isBusy && sendNow.run(items[0]!.id)}
       onSendNow={sendNow.run}

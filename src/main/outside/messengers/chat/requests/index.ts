@@ -3,11 +3,11 @@
  * is the answer. The first answer counts, wherever it is given.
  */
 import { messageOf } from "@riziro/shared";
-import type { PersonRequest } from "@riziro/shared/permissions";
+import { answerIn, optionsIn, verdictIn, type PersonRequest } from "@riziro/shared/permissions";
 import type { HeardMessage } from "../../platform";
 import type { MessengersPorts } from "../../ports";
 import { PlatformRefusal } from "../../speaking";
-import { answerIn, optionsIn, textOfRequest, verdictIn } from "./words";
+import { textOfRequest } from "./words";
 
 /** For who walks away from the computer, and for a chat that is still being made. */
 const LOOK_AGAIN_MS = 5000;

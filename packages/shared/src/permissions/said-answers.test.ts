@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { answerIn, verdictIn } from "./words";
+import { answerIn, verdictIn } from "./said-answers";
 
 test.each([
   ["允许", "allow"],

@@ -1,0 +1,60 @@
+import type { AskUserRequest, ExitPlanModeRequest } from "@riziro/shared/messages";
+import { optionsIn, verdictIn } from "@riziro/shared/permissions";
+import { messageOfDraft } from "@riziro/shared/quotes";
+import { atom, useAtomValue, useStore } from "jotai";
+import { useMemo, useState } from "react";
+import { aloud } from "../../../lib/aloud";
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { Store } from "../../../state";
+import { agentStateOf, removeRequest } from "../../../state/agents";
+import type { DraftAtom } from "../../composer/draft";
+import { begunAnswerOf } from "./begun-answer";
+import { answerText, noAnswer } from "./question-answers";
+
+/**
+ * What is written below a question or a plan is meant as the answer: behind the turn it would wait for ever, since the
+ * turn waits for the answer. Undefined when nothing is asked, and for a text that was begun before that came.
+ */
+export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
+  const store = useStore();
+  const { questions, plans } = useAtomValue(agentStateOf(sessionId).requests);
+  const request = questions[0] ?? plans[0];
+  const isWriting = useAtomValue(useMemo(() => atom((get) => get(draft) !== ""), [draft]));
+  const [seenId, setSeenId] = useState<string>();
+  if (!isWriting && seenId !== request?.requestId) setSeenId(request?.requestId);
+  if (!request || seenId !== request.requestId) return undefined;
+  const isQuestion = "questions" in request;
+  return {
+    placeholder: isQuestion ? "写下你的回答，发送后交给 Agent" : "写下对计划的意见，发送后交给 Agent",
+    send(text: string): void {
+      const said = messageOfDraft(text);
+      const answer = isQuestion ? answerQuestion(store, request, said) : answerPlan(store, request, said);
+      void aloud("回答没有送达 Agent", answer);
+    },
+  };
+}
+
+/** Answers the question that is shown. With the last one all answers go; until then the next one is shown. */
+async function answerQuestion(store: Store, request: AskUserRequest, said: string): Promise<void> {
+  const { questions, requestId, sessionId, runId } = request;
+  const begun = begunAnswerOf(request, { answers: questions.map(() => noAnswer), place: 0 });
+  const { answers, place } = store.get(begun);
+  const selected = optionsIn(questions[place]!, said);
+  const isOwn = selected.length === 0;
+  const given = answers.with(place, { selected, customText: isOwn ? said : "", showCustom: isOwn });
+  const texts = questions.map((question, at) => answerText(question, given[at]!));
+  const next = texts.indexOf("");
+  store.set(begun, { answers: given, place: next < 0 ? place : next });
+  if (next >= 0) return;
+  const byQuestion = Object.fromEntries(questions.map(({ question }, at) => [question, texts[at]!]));
+  await desktopAPI.respondAskUser({ requestId, sessionId, runId, answers: byQuestion });
+  removeRequest(store, sessionId, requestId);
+}
+
+async function answerPlan(store: Store, request: ExitPlanModeRequest, said: string): Promise<void> {
+  const { requestId, sessionId, runId } = request;
+  const verdict = verdictIn(said);
+  const action = verdict === "deny" ? "deny" : verdict ? "approve_edit" : "feedback";
+  await desktopAPI.respondExitPlanMode({ requestId, sessionId, runId, action, ...(!verdict && { feedback: said }) });
+  removeRequest(store, sessionId, requestId);
+}
