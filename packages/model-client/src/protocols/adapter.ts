@@ -30,8 +30,8 @@ export interface ProtocolAdapter {
 }
 
 interface Pictures {
-  /** Only a request with it can have one. */
-  sign: RegExp;
+  /** Only a request with it can have one, perhaps with a space behind its colon. */
+  sign: string;
   /** What stands in a request for these words instead of a picture; undefined for a part that is none. */
   replace(part: Readonly<Record<string, unknown>>, words: string): object | undefined;
 }

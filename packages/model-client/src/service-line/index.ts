@@ -20,7 +20,7 @@ import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
-import { sentWords, withWholeSigns } from "./sent-text";
+import { sentText, sentWords, withWholeSigns } from "./sent-text";
 import { inOneForm, type Translator } from "./streams";
 import { translateCompletions } from "./streams/completions";
 import { translateMessages } from "./streams/messages";
@@ -78,7 +78,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   const text = decodeText(answer.headers, whole);
   const said = parseObject(text);
   const failure = failureIn(said);
-  if (!failure && isQuestion && /"stream" ?: ?true/.test(sentWords(request))) {
+  if (!failure && isQuestion && /"stream" ?: ?true/.test(sentText(request))) {
     if (!said || !("choices" in said || "content" in said)) {
       throw await strangerIn(wholeAnswer(answer, 200, text), request);
     }

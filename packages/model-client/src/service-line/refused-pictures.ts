@@ -13,7 +13,7 @@ import { modelAsked, sentText, sentWords } from "./sent-text";
 export const PICTURES_LEFT_OUT = "x-riziro-pictures-left-out";
 
 const kinds = Object.values(protocolAdapters).map(({ pictures }) => pictures);
-const HAS_PICTURE = new RegExp(kinds.map(({ sign }) => sign.source).join("|"));
+const SIGNS = kinds.flatMap(({ sign }) => [sign, sign.replace(":", ": ")]);
 const NOTE = "[这里有一张图片，但你所用的模型服务不接受图片，所以没有发送。需要看图时请告诉用户换一个能看图的模型。]";
 
 const REFUSED = new Set([400, 404, 415, 422]);
@@ -31,7 +31,8 @@ export async function askWithPictures(
   request: HttpRequest,
   ask: (request: HttpRequest) => Promise<HttpAnswer>,
 ): Promise<HttpAnswer> {
-  const body = HAS_PICTURE.test(sentWords(request)) ? parseObject(sentText(request)) : undefined;
+  const sent = sentWords(request);
+  const body = SIGNS.some((sign) => sent.includes(sign)) ? parseObject(sentText(request)) : undefined;
   if (!body) return ask(request);
   const model = modelAsked(request);
   async function askBlind(): Promise<HttpAnswer> {

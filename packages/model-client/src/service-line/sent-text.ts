@@ -1,13 +1,17 @@
 import type { HttpRequest } from "@riziro/desktop/network";
 
-const textOf = (body: string | Uint8Array, encoding: "utf8" | "latin1"): string =>
-  typeof body === "string" ? body : Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString(encoding);
+/** A request's body, for those who only look for words in it. */
+export interface Sent {
+  includes(words: string): boolean;
+}
 
-/** A request's body. To read a long conversation takes milliseconds, so this is for those who have to understand it. */
-export const sentText = ({ body = "" }: HttpRequest): string => textOf(body, "utf8");
+const bytesOf = (body: Uint8Array) => Buffer.from(body.buffer, body.byteOffset, body.byteLength);
 
-/** For those who only look for a protocol's own words. They are found without reading what people have written. */
-export const sentWords = ({ body = "" }: HttpRequest): string => textOf(body, "latin1");
+/** To make a long conversation a text takes milliseconds, so this is for those who have to understand it. */
+export const sentText = ({ body = "" }: HttpRequest): string =>
+  typeof body === "string" ? body : bytesOf(body).toString("utf8");
+
+export const sentWords = ({ body = "" }: HttpRequest): Sent => (typeof body === "string" ? body : bytesOf(body));
 
 /** Some libraries pack what they send, and that goes on as it is. */
 const isPacked = ({ headers = {} }: HttpRequest) =>
@@ -26,8 +30,13 @@ export function withWholeSigns(request: HttpRequest): HttpRequest {
     : request;
 }
 
+const MODEL = /"model" ?: ?"([^"]+)"/;
+/** Most clients name the model first. */
+const FIRST_BYTES = 500;
+
 /** The same for all requests to one model of one service. */
 export function modelAsked(request: HttpRequest): string {
-  const [, model = ""] = /"model" ?: ?"([^"]+)"/.exec(sentWords(request)) ?? [];
+  const begin = sentText({ ...request, body: request.body?.slice(0, FIRST_BYTES) });
+  const [, model = ""] = MODEL.exec(begin) ?? MODEL.exec(sentText(request)) ?? [];
   return `${request.url.replace(/\?.*/, "")} ${model}`;
 }

@@ -36,7 +36,7 @@ export const anthropicMessages: ProtocolAdapter = {
   catalog,
   refusals: { wrongKey: [401], explainsKey: true, nameAddress: ["test"] },
   pictures: {
-    sign: /"type" ?: ?"image"/,
+    sign: '"type":"image"',
     replace: (part, words) => (part["type"] === "image" ? textInstead(part, words) : undefined),
   },
 };

@@ -37,7 +37,7 @@ export const googleGenerativeAi: ProtocolAdapter = {
   catalog,
   refusals: { wrongKey: [400, 401, 403], nameAddress: [] },
   pictures: {
-    sign: /"inlineData"/,
+    sign: '"inlineData"',
     replace: (part, text) => ("inlineData" in part ? { text } : undefined),
   },
 };

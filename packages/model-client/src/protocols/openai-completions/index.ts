@@ -18,7 +18,7 @@ export const openAiCompletions: ProtocolAdapter = {
   catalog,
   refusals: { wrongKey: [401], nameAddress: ["catalog", "test"] },
   pictures: {
-    sign: /"type" ?: ?"image_url"/,
+    sign: '"type":"image_url"',
     replace: (part, words) => (part["type"] === "image_url" ? textInstead(part, words) : undefined),
   },
 };

@@ -17,7 +17,7 @@ export const openAiResponses: ProtocolAdapter = {
   catalog,
   refusals: { wrongKey: [401], nameAddress: ["catalog", "test"] },
   pictures: {
-    sign: /"type" ?: ?"input_image"/,
+    sign: '"type":"input_image"',
     replace: ({ type }, text) => (type === "input_image" ? { type: "input_text", text } : undefined),
   },
   failureIn,

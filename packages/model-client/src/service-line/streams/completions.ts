@@ -2,6 +2,7 @@
 import { asText, isRecord } from "@riziro/shared";
 import { createThoughtReader } from "@riziro/shared/thoughts";
 import { parseObject } from "../failure-in";
+import type { Sent } from "../sent-text";
 import { createIds, type JsonRecord, type Translator } from ".";
 
 interface OpenCall {
@@ -23,7 +24,7 @@ const REASONS: Readonly<Record<string, string>> = {
   sensitive: "content_filter",
 };
 
-export function translateCompletions(sent: string): Translator {
+export function translateCompletions(sent: Sent): Translator {
   const idFor = createIds(sent);
   const thoughts = createThoughtReader();
   const calls: OpenCall[] = [];

@@ -7,6 +7,7 @@ import { randomUUID } from "node:crypto";
 import { asText, isRecord } from "@riziro/shared";
 import { createEventDecoder } from "../../stream/event-data";
 import { failureIn, parseObject } from "../failure-in";
+import type { Sent } from "../sent-text";
 
 export type JsonRecord = Readonly<Record<string, unknown>>;
 
@@ -54,8 +55,8 @@ export async function* inOneForm(
   if (events) yield taken();
 }
 
-/** `sent` is the request's text: an id that stands in it already means another call. */
-export function createIds(sent: string): (given: string) => string {
+/** An id that was sent already means another call. */
+export function createIds(sent: Sent): (given: string) => string {
   const used = new Set<string>();
   return (given) => {
     const isTaken = !given || used.has(given) || sent.includes(JSON.stringify(given));

@@ -1,6 +1,7 @@
 /** Anthropic's protocol. */
 import { randomUUID } from "node:crypto";
 import { asText, isRecord } from "@riziro/shared";
+import type { Sent } from "../sent-text";
 import { createIds, type JsonRecord, type Translator } from ".";
 
 /** What begins with a first piece of this kind, where a service forgets to say so. */
@@ -16,7 +17,7 @@ const REASONS: Readonly<Record<string, string>> = {
   content_filter: "refusal",
 };
 
-export function translateMessages(sent: string): Translator {
+export function translateMessages(sent: Sent): Translator {
   const idFor = createIds(sent);
   /** That of the newest block. */
   let place = -1;
