@@ -371,10 +371,6 @@ test("a question to a Core is taken on once, and what was planned there is told 
     "在吗",
     "在。一直在。",
   ]);
-  const file = join(home, "在吗.md");
-  desktop.dialogs.answerNext("saveFile", file);
-  expect(await ask("chat:export-markdown", conversationId)).toBe(file);
-  expect(readFileSync(file, "utf8")).toMatch(/\n\n## 用户\n\n在吗\n\n## 助手\n\n在。一直在。\n$/);
 
   // The person looks elsewhere.
   for (const window of desktop.windows.all()) vi.spyOn(window, "isFocused", "get").mockReturnValue(false);

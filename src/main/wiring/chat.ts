@@ -7,7 +7,6 @@ import { markSelection } from "../outside/core/selection";
 import { previewDir } from "../application/housekeeping/categories";
 import { createPictures, type Pictures } from "../models/pictures";
 import { createWebSearch, type WebSearch } from "../models/web-search";
-import { exportMarkdown } from "../workplace/sessions/markdown-export";
 import type { With } from "./areas";
 
 export function wireChat(areas: With<"services">) {
@@ -35,7 +34,6 @@ export function wireChat(areas: With<"services">) {
     attachments,
     webSearch,
     pictures,
-    saveMarkdown: (title, readText, window) => exportMarkdown(title, readText, desktop.dialogs, window),
   });
   const { conversations } = chat;
   const recoverList = (): Promise<void> =>

@@ -31,8 +31,6 @@ interface SessionKind {
   togglePin(store: Store, id: string): Promise<void>;
   toggleArchive(store: Store, id: string): Promise<void>;
   remove(store: Store, id: string): Promise<void>;
-  /** Gives the file that the person chose, if they did. */
-  exportMarkdown(id: string): Promise<string | null>;
 
   readEnd(id: string, count: number): Promise<{ messages: readonly ListedMessage[]; total: number }>;
   searchContent(query: string): Promise<ContentHit[]>;
@@ -56,7 +54,6 @@ const chat: SessionKind = {
     forgetDraftAttachments(id);
     store.set(conversationsAtom, (list) => list.filter((each) => each.id !== id));
   },
-  exportMarkdown: (id) => desktopAPI.exportConversationAsMarkdown(id),
   readEnd: (id, count) => desktopAPI.getRecentMessages(id, count),
   searchContent: async (query) =>
     (await desktopAPI.searchConversationMessages(query)).map((hit) => ({
@@ -83,7 +80,6 @@ const agent: SessionKind = {
     forgetDraftAttachments(id);
     hideSession(store, id);
   },
-  exportMarkdown: (id) => desktopAPI.exportAgentSessionAsMarkdown(id),
   async readEnd(id, count) {
     const entries = await desktopAPI.getAgentNavigationIndex(id);
     const messages = entries.slice(-count).map(({ preview, ...entry }) => ({ ...entry, content: preview }));

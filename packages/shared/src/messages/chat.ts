@@ -83,8 +83,6 @@ export const chatMessages = {
     [conversationId: string, anchorId: string, payload: Pick<ConversationMessage, "role" | "content" | "attachments">],
     ConversationMessage
   >().as("forkBranchAt"),
-  /** Answers the file that the person chose for it, or null. */
-  "chat:export-markdown": chatRequest<[conversationId: string], string | null>().as("exportConversationAsMarkdown"),
   "chat:get-message-content": chatRequest<[conversationId: string, messageId: string], string>().as(
     "getMessageContent",
   ),

@@ -1,9 +1,7 @@
-import type { SDKMessage } from "../agent-messages";
-import type { ConversationMessage } from "../conversations";
 import { normalizeMessageProvenance, type Actor } from "@riziro/shared/provenance";
 import { collectAssistantText } from "./assistant-text";
 import { groupPreviewText } from "./group-text";
-import { groupSdkMessages, type MessageGroup } from "./message-groups";
+import type { MessageGroup } from "./message-groups";
 import { isGoalNotice, userMessageTitleText } from "./user-text";
 
 interface TranscriptRow {
@@ -49,15 +47,3 @@ export function renderTranscriptMarkdown(rows: readonly TranscriptRow[]): string
     .replace(/\n{3,}/g, "\n\n")
     .trimEnd()}\n`;
 }
-
-/** What was said and done in a session, without what the tools have answered. */
-export const sessionMarkdown = (messages: readonly SDKMessage[]): string =>
-  renderTranscriptMarkdown(buildTranscriptRows(groupSdkMessages(messages)));
-
-export const conversationMarkdown = (messages: readonly ConversationMessage[]): string =>
-  renderTranscriptMarkdown(
-    messages.map(({ role, content, attachments = [] }) => {
-      const files = attachments.length > 0 ? `附件：${attachments.map(({ filename }) => filename).join("、")}` : "";
-      return { role, text: [files, content].filter(Boolean).join("\n\n"), toolSummaries: [] };
-    }),
-  );

@@ -60,7 +60,6 @@ test("a conversation is read along its active branch, the newest page first", as
   expect(texts(await page.call("chat:get-branch", id))).toEqual(["另一个开头"]);
   expect(texts(conversations.getConversationMessages(id))).toEqual(["一", "二", "三", "另一个开头"]);
   expect(await page.call("chat:get-message-content", id, first!.id)).toBe("一");
-  expect(await page.call("chat:export-markdown", id)).toBe("## 用户\n\n另一个开头\n");
 });
 
 test.each([

@@ -4,8 +4,6 @@ import { provisionalTitle } from "@riziro/shared/titles";
 import type { ConversationStore } from "@riziro/storage/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import type { ConversationChange } from "@riziro/shared/messages";
-import { conversationMarkdown } from "@riziro/shared/transcripts";
-import type { SaveMarkdown } from "../../workplace/sessions";
 import type { Attachments } from "../attachments";
 import { createReplyAudience, type ReplyFollower } from "./reply-audience";
 import { checkedEdit, checkedSendRequest } from "./inputs";
@@ -27,7 +25,6 @@ interface ChatHandlerPorts {
   listUnreadable(): void;
   replyTold: ReplyFollower;
   routeModel: RouteModel;
-  saveMarkdown: SaveMarkdown;
 }
 
 /** So many messages leave the host at once. A page that wants older ones asks for those before its first. */
@@ -126,11 +123,6 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     return { ...page, reply };
   });
   messages.handle("chat:get-branch", (_, id) => conversations.getConversationBranch(existing(id).id));
-  messages.handle("chat:export-markdown", ({ window }, conversationId) => {
-    const { id, title } = existing(conversationId);
-    const readText = async () => conversationMarkdown(await conversations.getConversationBranchFull(id));
-    return ports.saveMarkdown(title, readText, window);
-  });
   messages.handle("chat:get-message-content", (_, id, messageId) =>
     conversations.getMessageContent(existing(id).id, messageId),
   );

@@ -5,7 +5,6 @@ import { createConversationStore, type ConversationStore } from "@riziro/storage
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { SecretBox } from "@riziro/storage/secrets";
 import type { ConversationChange } from "@riziro/shared/messages";
-import type { SaveMarkdown } from "../../workplace/sessions";
 import type { Attachments } from "../attachments";
 import type { ReplyFollower } from "./reply-audience";
 import { registerChatHandlers, type RouteModel } from "./handlers";
@@ -29,7 +28,6 @@ interface ChatPorts
   listUnreadable(): void;
   /** Every window must look at the system prompts again. */
   promptsChanged(): void;
-  saveMarkdown: SaveMarkdown;
 }
 
 export interface Chat {
@@ -58,7 +56,7 @@ export interface Chat {
 }
 
 export function createChat(ports: ChatPorts): Chat {
-  const { layout, secrets, listChanged, listUnreadable, promptsChanged, saveMarkdown, ...modelPorts } = ports;
+  const { layout, secrets, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
   const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
   const { attachments } = ports;
   const conversationData = [attachments.removeConversation];
@@ -107,7 +105,6 @@ export function createChat(ports: ChatPorts): Chat {
         titles,
         ...told,
         routeModel: (...asked) => routeModel(...asked),
-        saveMarkdown,
       });
       registerWelcomeHandlers(messages, { attachments, conversations, listChanged });
       registerToolHandlers(messages, tools);

@@ -46,7 +46,6 @@ export async function startTestChat({ isAway = false } = {}) {
     attachments,
     webSearch,
     pictures,
-    saveMarkdown: (_, readText) => readText(),
   });
   chat.registerHandlers(desktop.messages);
   registerAttachmentHandlers(desktop.messages, {

@@ -43,8 +43,7 @@ import { askingFor, type AskForWindow } from "./ask-core";
 import { createAskedCore, type AskedCore } from "./asked-core";
 import { createCoresElsewhere, type CoresElsewhere } from "./elsewhere";
 import { keeperOfLogin } from "./channel-logins";
-import type { SaveMarkdown } from "../../workplace/sessions";
-import { exportConversationOf, exportMarkdownOf } from "./export-markdown";
+import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createAutomationMaintenance } from "./automation-maintenance";
 import { borrowAttachment, createBorrowing } from "./files/borrowed-file";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
@@ -243,8 +242,6 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
     "agent:export-markdown": ({ window }, sessionId) =>
       exportMarkdownOf(sessionId, window, targets, surroundings.get().saveMarkdown),
-    "chat:export-markdown": ({ window }, conversationId) =>
-      exportConversationOf(conversationId, window, targets, surroundings.get().saveMarkdown),
     async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
       const selection = targets.selection(windowId) as NamedCore;
       const [filePath] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);

@@ -7,7 +7,6 @@ import type { MessageStore } from "@riziro/storage/sessions";
 import { checkedTitle, type ConversationMessage } from "@riziro/shared/conversations";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage, type AgentSessionRecord } from "@riziro/shared/sessions";
-import { sessionMarkdown } from "@riziro/shared/transcripts";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
@@ -124,7 +123,7 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   });
   messages.handle("agent:export-markdown", ({ window }, sessionId) => {
     const { id, title } = known(sessionId);
-    return exportMarkdown(title, async () => sessionMarkdown(await store.readWhole(id)), ports.dialogs, window);
+    return exportMarkdown(title, () => store.readWhole(id), ports.dialogs, window);
   });
   messages.handle("agent:get-navigation-index", (_, id) => store.outline(known(id).id));
   messages.handle("agent:search-messages", (_, query) => {

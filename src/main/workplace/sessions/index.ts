@@ -37,7 +37,6 @@ import { registerWorkspaceHandlers } from "./workspaces/handlers";
 import type { WithSessionLock } from "../session-locks";
 
 export type * from "./interface";
-export type { SaveMarkdown } from "./markdown-export";
 
 const LAST_MESSAGES_MS = 2000;
 

@@ -1,21 +1,17 @@
-/** A conversation as a text that anybody can read. */
+/** A conversation as a text that anybody can read: what was said and done, without what the tools have answered. */
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Dialogs, DesktopWindow } from "@riziro/desktop";
+import { buildTranscriptRows, groupSdkMessages, renderTranscriptMarkdown } from "@riziro/shared/transcripts";
 import { atomicWriteFile } from "@riziro/storage/files";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 
 const NOT_IN_NAMES = /[\\/:*?"<>|\p{Cc}]/gu;
 
-/** Asks where to put the file, and writes the text into it. Resolves with null when the person chose none. */
-export type SaveMarkdown = (
-  title: string,
-  readText: () => Promise<string>,
-  window: DesktopWindow,
-) => Promise<string | null>;
-
+/** Resolves with the file, or with null when the person chose none. */
 export async function exportMarkdown(
   title: string,
-  readText: () => Promise<string>,
+  readMessages: () => Promise<SDKMessage[]>,
   dialogs: Pick<Dialogs, "saveFile">,
   window: DesktopWindow,
 ): Promise<string | null> {
@@ -27,6 +23,7 @@ export async function exportMarkdown(
     filters: [{ name: "Markdown", extensions: ["md"] }],
   });
   if (path === undefined) return null;
-  await atomicWriteFile(path, `# ${title}\n\n${await readText()}`, 0o644);
+  const rows = buildTranscriptRows(groupSdkMessages(await readMessages()));
+  await atomicWriteFile(path, `# ${title}\n\n${renderTranscriptMarkdown(rows)}`, 0o644);
   return path;
 }

@@ -1,4 +1,5 @@
 import { deletionOrder } from "@riziro/shared/sessions";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { closeTabsOf, deletingHere, markCore, type ListedSession, type SessionType, type Store } from "../../../state";
@@ -27,11 +28,13 @@ export async function regenerateTitle(store: Store, type: SessionType, id: strin
   store.set(regeneratingTitleIdsAtom, (ids) => ids.filter((each) => each !== id));
 }
 
-export function exportAsMarkdown(type: SessionType, id: string): Promise<void> {
-  const { noun, exportMarkdown } = sessionKinds[type];
-  const exported = exportMarkdown(id).then((path) => path && toast.success(`${noun}已导出`, { description: path }));
-  return reporting(`${noun}没能导出`, exported);
-}
+export const exportAsMarkdown = (id: string) =>
+  reporting(
+    "会话没能导出",
+    desktopAPI
+      .exportAgentSessionAsMarkdown(id)
+      .then((path) => path && toast.success("会话已导出", { description: path })),
+  );
 
 export function askToDeleteSession(store: Store, type: SessionType, { id, title, workspaceId }: ListedSession): void {
   const workspace = store.get(agentWorkspacesAtom).find((each) => each.id === workspaceId);

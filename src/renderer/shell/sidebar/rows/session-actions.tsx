@@ -136,8 +136,9 @@ export const sessionActions: ActionGroups<SessionSubject> = [
     {
       label: "导出为 Markdown",
       icon: () => <FileDown />,
+      applies: isAgent,
       isDisabled: isDraft,
-      run: ({ type, session }) => void exportAsMarkdown(type, session.id),
+      run: ({ session }) => void exportAsMarkdown(session.id),
     },
     {
       label: ({ session }) => (session.archived ? "取消归档" : "归档"),
