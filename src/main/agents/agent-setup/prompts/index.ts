@@ -14,7 +14,7 @@ import { renderRootInstructions, renderWorkspaceProfile, resolveProjectInstructi
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
-import { unheardIn } from "./unheard-messages";
+import { sinceReplyOf, unheardIn } from "./unheard-messages";
 import {
   buildAgentTurnContext,
   buildConversationHistoryBlock,
@@ -34,6 +34,9 @@ export type * from "./interface";
 /** Most lines of a log are calls and their results, so this many hold only a few exchanges of words. */
 const REPLAYED_LINES = 400;
 
+/** They mostly hold the last reply, and what has come since. */
+const LATEST_LINES = 30;
+
 export function createPrompts(ports: PromptPorts): Prompts {
   const toldOmissions = new Map<string, string>();
   /** News that were given out for a prompt, by session, until the runtime has that prompt. */
@@ -45,8 +48,8 @@ export function createPrompts(ports: PromptPorts): Prompts {
   }
 
   /** A log that cannot be read does not keep a turn from starting. */
-  async function earlierMessages({ session, messageUuid }: TurnToPrompt) {
-    const messages = await ports.recentMessages(session.id, REPLAYED_LINES).catch((error: unknown) => {
+  async function earlierMessages({ session, messageUuid }: TurnToPrompt, lines = REPLAYED_LINES) {
+    const messages = await ports.recentMessages(session.id, lines).catch((error: unknown) => {
       console.warn("[Agent 编排] 读取历史消息失败:", error);
       return [];
     });
@@ -68,7 +71,12 @@ export function createPrompts(ports: PromptPorts): Prompts {
     memory: Attempt["memory"],
   ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
     const { resumeAtMessageUuid } = turn.session;
-    const messages = withoutRefused(await earlierMessages(turn), turn.modelId);
+    // Mostly the agent knows all but the last words, and hundreds of messages can hold megabytes.
+    const latest =
+      memory === "kept" &&
+      !resumeAtMessageUuid &&
+      sinceReplyOf(turn.modelId, await earlierMessages(turn, LATEST_LINES));
+    const messages = withoutRefused(latest || (await earlierMessages(turn)), turn.modelId);
     const unheard = await unheardIn(messages, () => recordOf(turn, memory));
     // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
     const lastHeard = resumeAtMessageUuid

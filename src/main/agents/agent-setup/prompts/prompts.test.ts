@@ -258,13 +258,22 @@ test("a turn is told which of the person's servers it has, and which of them the
 });
 
 const asked = (uuid: string) => said("user", uuid, text(`问${uuid}`));
-const answered = (uuid: string) => said("assistant", uuid, text(`答${uuid}`));
+const answered = (uuid: string): SDKMessage => ({
+  ...said("assistant", uuid, text(`答${uuid}`)),
+  _channelModelId: "riziro-small",
+});
+const steps = Array.from({ length: 60 }, (_, number) => said("user", `step ${number}`, { type: "tool_result" }));
 const ended = (_unheard?: SDKMessage["_unheard"]) =>
   ({ type: "system", subtype: "interruption_record", _unheard }) as SDKMessage;
 
 test.each<[string, SDKMessage[], string[] | null]>([
   ["nothing", [asked("1"), ended()], null],
   ["a message that came too late", [asked("1"), asked("2"), answered("3"), ended(["2"])], ["问2"]],
+  [
+    "one that came long before the last reply",
+    [asked("1"), asked("2"), ...steps, answered("3"), ended(["2"])],
+    ["问2"],
+  ],
   ["not what a later prompt has told", [asked("1"), ended(["1"]), asked("2"), ended()], null],
   ["what a later prompt was to tell", [asked("1"), ended(["1"]), asked("2"), ended(["2"])], ["问1", "问2"]],
   ["what may have got lost in a crash", [answered("1"), asked("2"), ended("since-last-reply")], ["问2"]],
@@ -276,7 +285,7 @@ test.each<[string, SDKMessage[], string[] | null]>([
     { message: "请看：\n问9" },
     {},
     {
-      recentMessages: async () => log,
+      recentMessages: async (_, count) => log.slice(-count),
       notedSinceReply: async () => '{"message":{"role":"user","content":"现在几点\\n问7"}}',
     },
   );

@@ -28,5 +28,20 @@ export async function unheardIn(
   );
 }
 
+/**
+ * The last of them from a reply of this model on, when they are enough to tell what it has not read: nothing was refused
+ * since, and nothing from before is said to be unheard.
+ */
+export function sinceReplyOf(modelId: string, messages: readonly SDKMessage[]): SDKMessage[] | undefined {
+  const reply = messages.findLastIndex((message) => isMainReply(message) && message._channelModelId === modelId);
+  const since = messages.slice(Math.max(0, reply));
+  const known = new Set(since.map(({ uuid }) => uuid));
+  const isEnough = since.every(
+    ({ _errorCode, _unheard }) =>
+      _errorCode !== "content_refused" && (!Array.isArray(_unheard) || _unheard.every((uuid) => known.has(uuid))),
+  );
+  return reply >= 0 && isEnough ? since : undefined;
+}
+
 /** A command to the runtime tells the agent nothing. */
 const isPrompt = (message: SDKMessage) => (promptTextOf(message) ?? "/compact").trim() !== "/compact";

@@ -1,6 +1,6 @@
 /** Takes a conversation back to one of its messages, in the log and in the runtime's memory. No working file is touched. */
-import { readFile } from "node:fs/promises";
-import { createLineLog } from "@riziro/storage/files";
+import { open } from "node:fs/promises";
+import { createLineLog, readBytes } from "@riziro/storage/files";
 import { isMainReply, withoutRefused, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionPatch, Sessions, StoredAgentSession } from "../../../workplace/sessions";
 import { timeOfCut } from "./cut-point";
@@ -87,9 +87,13 @@ export function createConversationWriter(
 
   /** Only of a turn that has come to its end: what a runtime keeps of another is its own affair. */
   async function lastFinishedReply(sessionId: string): Promise<SDKAssistantMessage | undefined> {
-    const { messages } = await sessions.readPage(sessionId, { tail: LATELY });
-    const end = messages.findLastIndex((message) => message.type === "result" && message.subtype === "success");
-    return messages.slice(0, Math.max(0, end)).findLast((one) => isMainReply(one) && !one.error) as SDKAssistantMessage;
+    for (const tail of [JUST_NOW, LATELY]) {
+      const { messages } = await sessions.readPage(sessionId, { tail });
+      const end = messages.findLastIndex((message) => message.type === "result" && message.subtype === "success");
+      const reply = messages.slice(0, Math.max(0, end)).findLast(isMainReply);
+      if (reply) return reply;
+    }
+    return undefined;
   }
 
   /** Its model's service has refused something, and accepted nothing since. */
@@ -124,7 +128,7 @@ export function createConversationWriter(
       const file = !session.resumeAtMessageUuid && (await memories.find(session, sessions.foldersOf(sessionId)));
       const reply = file && (await lastFinishedReply(sessionId));
       const name = reply && memories.nameOfReply(session, reply);
-      if (!file || !name || (await readFile(file)).includes(name)) return;
+      if (!file || !name || (await isNoted(file, name))) return;
       console.warn(`[Agent 会话] 内核的会话记录缺少已完成的轮次，下一轮补上: session=${sessionId}`);
       await cutMemory(session, await readLog(sessions, sessionId));
     },
@@ -149,4 +153,18 @@ export function createConversationWriter(
       return kept.length;
     },
   };
+}
+
+const END_BYTES = 256 * 1024;
+
+/** A runtime's own record can be hundreds of megabytes long, and what was said last stands at its end. */
+async function isNoted(path: string, name: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    if ((await readBytes(file, Math.max(0, size - END_BYTES), size)).includes(name)) return true;
+    return size > END_BYTES && (await file.readFile()).includes(name);
+  } finally {
+    await file.close();
+  }
 }
