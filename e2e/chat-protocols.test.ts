@@ -56,6 +56,19 @@ const cases: readonly Case[] = [
     afterwards: async ({ provider }) => expect(lastAsked(provider)).toContain("浇水见干见湿"),
   },
   {
+    question: "写一篇长文",
+    scripts: [{ steps: [{ say: "上半篇" }, { end: "length" }] }],
+    shown: ["上半篇", "回复还没写完"],
+    stored: { content: "上半篇" },
+    async afterwards(chat) {
+      chat.provider.play({ steps: [{ say: "下半篇" }] });
+      await replyOf(chat).getByRole("button", { name: "接着写" }).click();
+      await replyOf(chat).getByText("下半篇").waitFor();
+      await replyHasEnded(chat.page);
+      expect(lastAsked(chat.provider)).toMatch(/上半篇.*接着写/);
+    },
+  },
+  {
     question: "写到一半停下",
     scripts: [{ steps: [{ say: "刚写了开头" }, "silence"] }],
     async meanwhile(chat) {

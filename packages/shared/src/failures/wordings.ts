@@ -38,6 +38,8 @@ export function isThinkingSignatureError(text: string): boolean {
 
 /** Why a model of Chat has not answered, or not to the end. */
 export type ReplyFailureCode =
+  /** The model may write no more at once, and can go on. */
+  | "max_tokens"
   | "invalid_api_key"
   | "forbidden"
   | "content_refused"
@@ -59,6 +61,7 @@ const refusedFor = ({ source }: RegExp) => new RegExp(` API 错误 \\(4\\d\\d\\)
 
 /** The first that fits decides. One provider answers a wrong key with 400, and says so only in words. */
 const REPLY_FAILURES: readonly (readonly [ReplyFailureCode, RegExp])[] = [
+  ["max_tokens", /^回复达到了模型的长度上限/],
   ["invalid_api_key", / API 错误 \(401\)|API_KEY_INVALID|API key not valid/],
   ["billing_error", / API 错误 \(402\)|余额不足|额度不足|欠费/],
   ["content_refused", refusedFor(REFUSED_CONTENT)],

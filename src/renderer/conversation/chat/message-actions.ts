@@ -5,7 +5,7 @@ import { toast } from "../../lib/toast";
 import { focusHome } from "../../state/keys";
 import { conversationsAtom, type Store } from "../../state";
 import type { MessageActions } from "../../timeline";
-import { askAgain, resendEditedMessage } from "./sending/send-message";
+import { askAgain, resendEditedMessage, sendChatMessage } from "./sending/send-message";
 import { chatStateOf } from "./state/chat-state";
 import { readNewest } from "./state/read-messages";
 import { moveToAgent } from "./to-agent/move-to-agent";
@@ -31,6 +31,11 @@ export function createMessageActions(store: Store, conversationId: string, isRep
     // Button and form go away with the focus in them; whoever has sent goes on writing.
     onResend(question) {
       void askAgain(store, conversationId, question);
+      focusHome();
+    },
+    onContinue() {
+      const text = "请从中断的地方接着写，不要重复已经写过的内容。";
+      void sendChatMessage(store, conversationId, { text, attachments: [] });
       focusHome();
     },
     onStartEdit: ({ id }) => store.set(state.editingId, id),

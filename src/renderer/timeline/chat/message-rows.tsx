@@ -45,6 +45,7 @@ export function MessageRows({ conversationId, messages, replyAtom, actions, side
         {...shared}
         message={message}
         question={before?.role === "user" ? before : undefined}
+        isLast={index === messages.length - 1}
         isEditing={id === props.editingId}
         versions={props.versions?.[id]}
         hasDivider={hasDivider}

@@ -24,6 +24,8 @@ export interface ChatMessageItemProps {
   actions: MessageActions;
   /** The question that a reply answers, so that it can be asked again. */
   question?: ConversationMessage;
+  /** Nothing follows it. */
+  isLast?: boolean;
   versions?: readonly string[];
   isEditing?: boolean;
   isStreaming?: boolean;
@@ -116,7 +118,14 @@ function Reply(props: ChatMessageItemProps) {
           图片没有发给模型：它的服务不接受图片。需要看图时，请换一个能看图的模型再问一次。
         </p>
       )}
-      {error && <ReplyFailure message={message} hasBegun={Boolean(content)} onRetry={resend} />}
+      {error && (
+        <ReplyFailure
+          message={message}
+          hasBegun={Boolean(content)}
+          onRetry={resend}
+          onContinue={props.isLast ? actions.onContinue : undefined}
+        />
+      )}
       {attachments.length > 0 && (
         <div className="mt-3">
           <MessageAttachments attachments={attachments} />

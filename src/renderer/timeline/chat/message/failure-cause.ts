@@ -5,6 +5,7 @@ import type { ReplyFailureCode } from "@riziro/shared/failures";
 
 /** What each is about, and advice where its words alone would leave the person helpless. */
 const causes: Record<ReplyFailureCode, readonly [title: string, advice?: string]> = {
+  max_tokens: ["回复还没写完"],
   account_signed_out: [ACCOUNT_TITLES.account_signed_out],
   insufficient_credits: [ACCOUNT_TITLES.insufficient_credits],
   invalid_api_key: [FAILURE_TITLES.invalid_api_key, `请检查是否选择了正确的渠道和模型。${CHECK_KEY}`],

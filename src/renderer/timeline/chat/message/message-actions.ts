@@ -15,6 +15,8 @@ export interface MessageActions {
   onDelete?(messageId: string): Promise<void>;
   /** Asks the same question again; also offered where a reply failed or never came. */
   onResend?(question: ConversationMessage): void;
+  /** Lets the model write on behind the last reply, which has reached its length. */
+  onContinue?(): void;
   onStartEdit?(question: ConversationMessage): void;
   /** Answers whether the edit is stored; if not, the user has been told why and keeps the form. */
   onSubmitEdit?(question: ConversationMessage, edit: InlineEditResult): Promise<boolean>;

@@ -10,15 +10,23 @@ interface ReplyFailureProps {
   /** Some of the reply had come before. */
   hasBegun: boolean;
   onRetry: (() => void) | undefined;
+  /** Lets the model write on where it has ended. */
+  onContinue: (() => void) | undefined;
 }
 
-export function ReplyFailure({ message, hasBegun, onRetry }: ReplyFailureProps) {
+export function ReplyFailure({ message, hasBegun, onRetry, onContinue }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
   const { text, code, title, advice } = explainFailure(message);
   const isAboutKey = code === "invalid_api_key" || code === "forbidden";
   const isAboutAccount = code === "account_signed_out" || code === "insufficient_credits";
+  const canContinue = code === "max_tokens" && onContinue;
   const actions = (
     <>
+      {canContinue && (
+        <Button size="small" kind="primary" onClick={onContinue}>
+          接着写
+        </Button>
+      )}
       {code === "account_signed_out" && (
         <Button size="small" onClick={() => openSettings("account")}>
           登录团队账号
@@ -35,7 +43,7 @@ export function ReplyFailure({ message, hasBegun, onRetry }: ReplyFailureProps) 
         </Button>
       )}
       {onRetry && (
-        <Button size="small" kind={isAboutKey ? "ordinary" : "primary"} onClick={onRetry}>
+        <Button size="small" kind={isAboutKey || code === "max_tokens" ? "ordinary" : "primary"} onClick={onRetry}>
           重试
         </Button>
       )}
