@@ -5,7 +5,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { diskReason, errorCode } from "../files";
-import { createKeyedQueue } from "../work";
+import { createKeyedQueue, whenCalm } from "../work";
 import type { MessageStore } from "./message-store";
 
 export interface SessionPersistence {
@@ -47,6 +47,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   let watermark = 0;
   let isClosed = false;
   let retryNow = new AbortController();
+  let isHurried = Promise.withResolvers<void>();
 
   /** Written at once unless older ones wait, so that whoever reads the log next finds them. */
   async function store(sessionId: string, batch: readonly SDKMessage[]): Promise<PersistenceOutcome> {
@@ -95,7 +96,8 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   function flushSoon(sessionId: string): Promise<void> {
     const next =
       nextFlushes.get(sessionId) ??
-      flushes.run(sessionId, () => {
+      flushes.run(sessionId, async () => {
+        await Promise.race([whenCalm(), isHurried.promise]);
         nextFlushes.delete(sessionId);
         return messages.flush(sessionId);
       });
@@ -112,6 +114,8 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   function hurry(): void {
     retryNow.abort();
     retryNow = new AbortController();
+    isHurried.resolve();
+    isHurried = Promise.withResolvers();
   }
 
   const isWaiting = (sessionId: string) => [...completions.values()].includes(sessionId);

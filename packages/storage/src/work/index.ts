@@ -1,3 +1,4 @@
+export { whenCalm } from "./calm";
 export { createKeyedQueue, type KeyedQueue } from "./keyed-queue";
 export { createLate } from "./late";
 export { createSingleFlight } from "./single-flight";

@@ -1,4 +1,6 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { whenCalm } from "./calm";
 import { createKeyedQueue } from "./keyed-queue";
 import { sideBySide } from "./side-by-side";
 import { createSingleFlight } from "./single-flight";
@@ -80,4 +82,16 @@ test("what is asked for many times is done once, again until it succeeds, and at
   const atEnd = process.listeners("exit").find((listener) => !others.includes(listener))!;
   atEnd(0);
   expect(countAfter(60_000)).toBe(15);
+});
+
+test("what can wait lets those go first who have much to do", async () => {
+  let isCalm = false;
+  void whenCalm().then(() => (isCalm = true));
+  for (let piece = 0; piece < 5; piece++) {
+    const until = performance.now() + 40;
+    while (performance.now() < until);
+    await nextTurn();
+    expect(isCalm).toBe(false);
+  }
+  await expect.poll(() => isCalm, { timeout: 5_000 }).toBe(true);
 });

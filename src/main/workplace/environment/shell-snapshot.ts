@@ -24,6 +24,8 @@ export interface ShellSnapshot {
 }
 
 type Place = Pick<ShellSnapshot, "sessionId" | "cwd">;
+/** The same for all sessions. */
+type Surroundings = Pick<ShellSnapshot, "env" | "pathEntries" | "commandPaths" | "source">;
 
 const VERSION = 1;
 /** A profile exports keys under every name one can think of, so only these are kept. */
@@ -37,21 +39,21 @@ const SHARED_MS = 30_000;
 
 /** Not for Windows, which has no login shell: there the host's own environment is all there is. */
 export function createShellSnapshots(machine: Machine, folder: string) {
-  let login: { shell: string; askedAt: number; env: Promise<Record<string, string>> } | undefined;
-  function loginEnv(shell: string): Promise<Record<string, string>> {
-    if (login?.shell !== shell || performance.now() - login.askedAt > SHARED_MS) {
-      login = { shell, askedAt: performance.now(), env: loadLoginShellEnv(machine, shell) };
+  let last: { shell: string; askedAt: number; found: Promise<Surroundings> } | undefined;
+  function surroundingsOf(shell: string): Promise<Surroundings> {
+    if (last?.shell !== shell || performance.now() - last.askedAt > SHARED_MS) {
+      last = { shell, askedAt: performance.now(), found: lookAround(machine, shell) };
     }
-    return login.env;
+    return last.found;
   }
-  return (place: Place) => getShellSnapshot(machine, folder, place, loginEnv);
+  return (place: Place) => getShellSnapshot(machine, folder, place, surroundingsOf);
 }
 
 async function getShellSnapshot(
   machine: Machine,
   folder: string,
   { sessionId, cwd }: Place,
-  loginEnv: (shell: string) => Promise<Record<string, string>>,
+  surroundingsOf: (shell: string) => Promise<Surroundings>,
 ): Promise<ShellSnapshot> {
   const shell = detectDefaultShell(machine);
   // In a folder of the session's own, which goes with it.
@@ -63,7 +65,7 @@ async function getShellSnapshot(
   const stored = await readSnapshot(file);
   if (stored?.sessionId === sessionId && stored.cwd === cwd) return stored;
 
-  const snapshot = await createShellSnapshot(machine, { sessionId, cwd }, shell, loginEnv);
+  const snapshot = createShellSnapshot({ sessionId, cwd }, shell, await surroundingsOf(shell.path));
   try {
     atomicWriteFileSync(file, `${JSON.stringify(snapshot, null, 2)}\n`, undefined, { isFlushed: false });
   } catch (error) {
@@ -92,13 +94,8 @@ async function readSnapshot(file: string): Promise<ShellSnapshot | undefined> {
   }
 }
 
-async function createShellSnapshot(
-  machine: Machine,
-  place: Place,
-  shell: ShellSnapshot["shell"],
-  loginEnv: (shell: string) => Promise<Record<string, string>>,
-): Promise<ShellSnapshot> {
-  const login = await loginEnv(shell.path).catch((error: Error) => {
+async function lookAround(machine: Machine, shell: string): Promise<Surroundings> {
+  const login = await loadLoginShellEnv(machine, shell).catch((error: Error) => {
     console.warn(`[Shell 快照] 读取 login shell 失败，改用应用自身的环境: ${error.message}`);
     return undefined;
   });
@@ -109,6 +106,15 @@ async function createShellSnapshot(
     pathEntries
       .map((entry) => posix.join(entry, command))
       .find((file) => posix.isAbsolute(file) && machine.exists(file));
+  const commandPaths = Object.fromEntries(COMMANDS.map((command) => [command, locate(command) ?? null]));
+  return { env, pathEntries, commandPaths, source: login ? "login-shell" : "process-env" };
+}
+
+function createShellSnapshot(
+  place: Place,
+  shell: ShellSnapshot["shell"],
+  { env, pathEntries, commandPaths, source }: Surroundings,
+): ShellSnapshot {
   const now = Date.now();
   const content: Omit<ShellSnapshot, "envHash"> = {
     id: randomUUID(),
@@ -116,10 +122,10 @@ async function createShellSnapshot(
     shell,
     env,
     pathEntries,
-    commandPaths: Object.fromEntries(COMMANDS.map((command) => [command, locate(command) ?? null])),
+    commandPaths,
     createdAt: now,
     capturedAt: now,
-    source: login ? "login-shell" : "process-env",
+    source,
     version: VERSION,
   };
   return { ...content, envHash: digestOf(content) };
