@@ -52,7 +52,7 @@ test("an answer comes whole, in part, or in pieces; a redirect is not followed",
 });
 
 test.each([
-  ["gzip", gzipSync],
+  ["GZip", gzipSync],
   ["br", brotliCompressSync],
   ["gzip, as it only says,", (text: string) => text],
 ])("an answer that is packed with %s though nobody asked for that, is read", async (packing, pack) => {
@@ -108,6 +108,10 @@ test("what went wrong is said in a sentence without path and key", async () => {
   expect(await failureAt("http://no-such-host.invalid")).toMatch(/^找不到 no-such-host\.invalid/);
   expect(await failureAt(`http://${await rawServer("SSH-2.0\r\n")}`)).toMatch(/不是 HTTP/);
   expect(await failureAt(url.replace("http:", "https:"))).toMatch(/不支持 https/);
+  for (const way of ["content-length: 9", "transfer-encoding: chunked"]) {
+    const half = await rawServer(`HTTP/1.1 200 OK\r\nconnection: close\r\n${way}\r\n\r\n5\r\nhello\r\n`.slice(0, -3));
+    expect(await failureAt(`http://${half}`)).toMatch(/在回答完成前中断了$/);
+  }
 });
 
 test.each(["http", "socks5"])("with a %s proxy every request goes through it, and none around it", async (scheme) => {

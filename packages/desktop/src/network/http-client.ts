@@ -146,8 +146,8 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
 
 /** Nobody asks for it, and some gateways pack their answers all the same. Others only say so. */
 async function* unpacked(body: Readable, packing: string | string[] | undefined): AsyncGenerator<Uint8Array> {
-  const isBrotli = packing === "br";
-  if (!isBrotli && !/gzip|deflate/.test(String(packing))) return yield* body;
+  const isBrotli = /^br$/i.test(String(packing));
+  if (!isBrotli && !/gzip|deflate/i.test(String(packing))) return yield* body;
   const pieces = body[Symbol.asyncIterator]() as AsyncIterableIterator<Uint8Array>;
   const { value: first } = await pieces.next();
   if (!first) return;

@@ -20,7 +20,7 @@ const explanations: readonly (readonly [codes: RegExp, kind: FailureKind, senten
   [/^(ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT)$/, "unreachable", (place) => `连接 ${place} 超时，请检查地址和网络`],
   [/^UND_ERR_(HEADERS|BODY)_TIMEOUT$/, "timeout", (place) => `${place} 长时间没有回答`],
   [
-    /^(ECONNRESET|EPIPE|UND_ERR_SOCKET|UND_ERR_PRX_CONN)$/,
+    /^(ECONNRESET|EPIPE|UND_ERR_(SOCKET|PRX_CONN|RES_CONTENT_LENGTH_MISMATCH))$/,
     "cut-off",
     (place) => `与 ${place} 的连接在回答完成前中断了`,
   ],
@@ -36,7 +36,9 @@ export function explainFailure(error: unknown, url: string, proxy: string | unde
   if (refusal === "407") return new HttpFailure("proxy", "代理要求登录，请检查它的用户名和密码", { cause: error });
   if (refusal) return new HttpFailure("proxy", `代理拒绝转发到 ${hostOf(url)} (${refusal})`, { cause: error });
 
-  const [, kind, sentence] = explanations.find(([codes]) => codes.test(code ?? name)) ?? [];
+  // An answer in chunks whose connection was to be closed after it, and was too early.
+  const sign = message.includes("Invalid EOF state") ? "UND_ERR_SOCKET" : (code ?? name);
+  const [, kind, sentence] = explanations.find(([codes]) => codes.test(sign)) ?? [];
   if (!kind || !sentence) return new HttpFailure("other", `请求 ${hostOf(url)} 失败`, { cause: error });
   // With a proxy nothing else is ever connected to.
   if (proxy && kind === "unreachable")

@@ -8,7 +8,9 @@ export function excerpt(body: string, length: number): string {
   return (isPage(body) ? describePage(body) : (ownMessage(body) ?? body)).replace(/\s+/g, " ").trim().slice(0, length);
 }
 
-export const isPage = (body: string): boolean => /^\s*<(!doctype|html|head|body)/i.test(body);
+/** Some networks answer with nothing but the script that leads to where one signs in. */
+export const isPage = (body: string): boolean =>
+  /^\s*(?:<(?:!--|\?)[^>]*>\s*)*<(?:!doctype|html|head|body|meta|script)\b/i.test(body);
 
 export function describePage(body: string): string {
   const title = /<title[^>]*>([^<]{1,80})/i.exec(body)?.[1]?.trim();

@@ -66,7 +66,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   const begin = textOf(first);
   const rest = formAnswer(answer, resumed(first, pieces));
   const isQuestion = request.method === "POST";
-  if (!/^\s*\{/.test(begin)) {
+  if (!(isQuestion ? /^\s*[{[]/ : /^\s*\{/).test(begin)) {
     if (isQuestion && (first.done || !maybeStream(begin))) throw await strangerIn(rest, request);
     const [, event = ""] = /^(?:event:.*\r?\n)?data: ?(\{.*\})\r?\n/.exec(begin) ?? [];
     const failure = failureIn(parseObject(event));
@@ -78,14 +78,22 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   const text = decodeText(answer.headers, whole);
   const said = parseObject(text);
   const failure = failureIn(said);
-  if (!failure && isQuestion && /"stream" ?: ?true/.test(sentText(request))) {
-    if (!said || !("choices" in said || "content" in said)) {
+  if (!failure && isQuestion && asksForStream(request)) {
+    const events = [said].flat().filter(isRecord);
+    const [first = {}] = events;
+    if (!("choices" in first || "content" in first || "candidates" in first)) {
       throw await strangerIn(wholeAnswer(answer, 200, text), request);
     }
-    return asStream(wholeAnswer(answer, 200, `data: ${JSON.stringify(said)}\n\ndata: [DONE]\n\n`), request);
+    const told = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+    // Google's own client takes that for an event.
+    const end = "candidates" in first ? "" : "data: [DONE]\n\n";
+    return asStream(wholeAnswer(answer, 200, told + end), request);
   }
   return wholeAnswer(answer, failure?.status ?? 200, text);
 }
+
+const asksForStream = (request: HttpRequest) =>
+  /:streamGenerateContent\b/.test(request.url) || /"stream" ?: ?true/.test(sentText(request));
 
 /** All with status 400. */
 const GOOGLE_REFUSALS = [
@@ -122,9 +130,9 @@ const OTHER_PATHS = [responses.ownPath, google.ownPath];
 /** Of the two protocols that many speak in their own way. */
 function translatorFor(request: HttpRequest): Translator | undefined {
   const { url, headers = {} } = request;
-  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentWords(request));
+  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentText(request));
   // Whose address may be any.
-  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentWords(request));
+  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentText(request));
 }
 
 /** As far as its first bytes can tell. */

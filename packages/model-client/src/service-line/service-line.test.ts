@@ -102,6 +102,17 @@ test("a context that is too long is called so in the words that libraries know",
   expect(refused).toEqual([400, expect.stringContaining('"prompt is too long: Prompt 超长"')]);
 });
 
+test.each([
+  ['[{"candidates":[1]},\n{"candidates":[2]}]', 'data: {"candidates":[1]}\n\ndata: {"candidates":[2]}\n\n'],
+  ['{"candidates":[1]}', 'data: {"candidates":[1]}\n\n'],
+  ["<!-- portal --><script>top.location.href='http://10.0.0.1/'</script>", "返回的是网页"],
+])("where a stream of Google's was asked for, %s is %s", async (said, heard) => {
+  const send = async () => formAnswer({ status: 200, headers: {} }, Readable.from([Buffer.from(said)]));
+  const request = { url: "https://a.test/v1beta/models/m:streamGenerateContent", method: "POST", body: "{}" } as const;
+  const answer = serviceLine({ send } as unknown as HttpClient).send(request);
+  expect(await answer.then(async (given) => (await given.readText(1000)).text, String)).toContain(heard);
+});
+
 async function headersOfRefusal(headers: Record<string, string>, words: string) {
   const send = async () => formAnswer({ status: 429, headers }, Readable.from([Buffer.from(words)]));
   const line = serviceLine({ send } as unknown as HttpClient);

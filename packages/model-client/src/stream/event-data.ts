@@ -27,7 +27,7 @@ export function createEventDecoder(onData: (data: string) => void): { push(bytes
   }
 
   function finishEvent(): void {
-    const whole = data.join("\n");
+    const whole = data.join("\n").trim();
     data = [];
     if (whole) onData(whole);
   }

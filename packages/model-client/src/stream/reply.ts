@@ -67,6 +67,6 @@ export class ProviderRefusal extends Error {
     /** When it will answer again, as far as it says so. */
     readonly restMs = 0,
   ) {
-    super(`${provider} API 错误 (${status}): ${words.slice(0, 300)}`);
+    super(`${provider} API 错误 (${status})${words && `: ${words.slice(0, 300)}`}`);
   }
 }
