@@ -94,6 +94,36 @@ test("a reply goes on behind another tab and through a reload, and stops with it
   await page.keyboard.press("ControlOrMeta+Shift+Backspace");
   await page.getByText("（已中止）").waitFor();
   expect(storedMessages(riziro).at(-1)).toMatchObject({ content: "〈写到一半〉", stopped: true });
+
+  await composerOf(page).fill("下一问");
+  await page.keyboard.press("ControlOrMeta+Shift+Backspace");
+  expect(await composerOf(page).innerText()).toBe("下一问");
+});
+
+test("who writes on in the moment when a reply stops or ends sees it stay above the next question", async ({
+  startChat,
+}) => {
+  const { page, provider } = await startChat();
+  provider.play(
+    { steps: [{ say: "〈答一〉" }, "silence"] },
+    { steps: [{ say: "〈答二〉" }, { waitMs: 500 }] },
+    { steps: [{ say: "〈答三〉" }, "silence"] },
+  );
+  await send(page, "〈问一〉");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一"]);
+  await composerOf(page).fill("〈问二〉");
+  await page.keyboard.press("ControlOrMeta+Shift+Backspace");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "答二"]);
+
+  await composerOf(page).fill("〈问三〉");
+  await composerOf(page).evaluate(async (field) => {
+    while (field.textContent) {
+      field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  });
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "答二", "问三", "答三"]);
 });
 
 test("a conversation whose model is gone sends nothing elsewhere, and keeps what was written", async ({

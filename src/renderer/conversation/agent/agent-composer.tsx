@@ -78,7 +78,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
 
   const focus = () => requestAnimationFrame(() => composer.current?.focus());
   const stop = () => void stopAgentRun(store, sessionId);
-  useShortcut("stop-generation", stop, { isActive: isBusy });
+  // With nothing left to stop the key would delete what is being written.
+  useShortcut("stop-generation", () => isBusy && stop());
 
   function attach(files: File[]): void {
     tray.add(files);

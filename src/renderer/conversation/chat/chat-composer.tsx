@@ -23,6 +23,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   const store = useStore();
   const state = chatStateOf(conversationId);
   const isReplying = useAtomValue(state.isReplying);
+  const isStopping = useAtomValue(state.isStopping);
   const hasMessages = (useAtomValue(state.messages)?.length ?? 0) > 0;
   const [isThinking, setIsThinking] = useAtom(thinkingEnabledAtom);
   const hasSwitch = useHasThinkingSwitch(conversationId);
@@ -35,7 +36,8 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   const stop = () => stopReply(store, conversationId);
   const clear = () => void clearContext(store, conversationId);
   useShortcut("clear-context", clear);
-  useShortcut("stop-generation", stop, { isActive: isReplying });
+  // With nothing left to stop the key would delete what is being written.
+  useShortcut("stop-generation", () => isReplying && stop());
 
   async function send(text: string): Promise<void> {
     if (!(await sendDraft(store, conversationId, text))) putBack(store, draft, text);
@@ -87,6 +89,8 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
       draft={draft}
       tools={tools}
       isReplying={isReplying}
+      isStopping={isStopping}
+      canQueue={isStopping}
       onSend={(text) => void send(text)}
       onStop={stop}
       hasAttachments={hasAttachments}

@@ -11,7 +11,7 @@ import { contextLengthsAtom } from "../context/context-length";
 import type { ModelBinding } from "../../models/model-options";
 import { modelOf, modelOptionsAtom, thinkingEnabledAtom } from "../model-state";
 import { keepPromptChoice, systemMessageFor } from "../prompts/system-message";
-import { chatStateOf } from "../state/chat-state";
+import { chatStateOf, settle } from "../state/chat-state";
 import { conversationIn } from "../state/conversation-entry";
 import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
 import { readNewest } from "../state/read-messages";
@@ -29,13 +29,13 @@ export async function sendChatMessage(
   conversationId: string,
   { text, attachments }: Writing,
 ): Promise<boolean> {
-  const model = readyModel(store, conversationId);
+  const model = await readyModel(store, conversationId);
   return model !== undefined && ask(store, conversationId, model, { content: text, attachments });
 }
 
 /** Another reply to a stored question. What followed it until now stays as a branch. */
 export async function askAgain(store: Store, conversationId: string, question: ConversationMessage): Promise<boolean> {
-  const model = readyModel(store, conversationId);
+  const model = await readyModel(store, conversationId);
   return model !== undefined && ask(store, conversationId, model, question);
 }
 
@@ -46,7 +46,7 @@ export async function resendEditedMessage(
   original: ConversationMessage,
   { text, attachments }: Writing,
 ): Promise<boolean> {
-  const model = readyModel(store, conversationId);
+  const model = await readyModel(store, conversationId);
   if (!model) return false;
   let question: ConversationMessage;
   try {
@@ -61,8 +61,10 @@ export async function resendEditedMessage(
   return true;
 }
 
-function readyModel(store: Store, conversationId: string): ModelBinding | undefined {
-  if (store.get(chatStateOf(conversationId).isReplying)) return undefined;
+async function readyModel(store: Store, conversationId: string): Promise<ModelBinding | undefined> {
+  const state = chatStateOf(conversationId);
+  while (state.settling) await state.settling;
+  if (store.get(state.isReplying)) return undefined;
   const model = modelOf(store, conversationId);
   if (!model) offerWayToModel(store);
   return model;
@@ -149,8 +151,12 @@ function refuse(store: Store, conversationId: string, error: unknown): void {
 }
 
 export function stopReply(store: Store, conversationId: string): void {
-  const runId = store.get(chatStateOf(conversationId).reply)?.runId;
-  desktopAPI.stopGeneration(conversationId, runId).catch((error: unknown) => {
-    toast.error("没能停止回复", { description: failureText(error) });
-  });
+  const state = chatStateOf(conversationId);
+  const runId = store.get(state.reply)?.runId;
+  store.set(state.isStopping, true);
+  const stopped = desktopAPI
+    .stopGeneration(conversationId, runId)
+    .catch((error: unknown) => void toast.error("没能停止回复", { description: failureText(error) }))
+    .finally(() => store.set(state.isStopping, false));
+  settle(state, stopped);
 }

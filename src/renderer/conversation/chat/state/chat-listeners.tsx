@@ -10,7 +10,7 @@ import { renameUserMessage } from "../../../timeline";
 import { savePromptsWhenClosing } from "../../../state/prompts/prompt-autosave";
 import { followPromptConfig } from "../../../state/prompts/prompt-state";
 import { noteRecommendation } from "../to-agent/recommendation";
-import { chatStates, type ChatState } from "./chat-state";
+import { chatStates, settle, type ChatState } from "./chat-state";
 import { temporaryIdOf, withQuestion } from "./loaded-branch";
 import { readNewest } from "./read-messages";
 import { addPiece, showWaitingPieces } from "./reply-pieces";
@@ -37,7 +37,7 @@ function listen(store: Store): () => void {
   function end(run: ChatStreamComplete, state: ChatState, error?: string): void {
     showWaitingPieces(store, run.conversationId);
     store.set(state.reply, (reply) => reply && { ...reply, streaming: false, error });
-    void readNewest(store, run.conversationId).then(forgetClosed);
+    settle(state, readNewest(store, run.conversationId).then(forgetClosed));
   }
 
   /** A conversation without a tab is held only while its reply is written. */

@@ -32,6 +32,9 @@ export interface ChatState {
   /** The reply that is being written, until it stands among the messages. */
   readonly reply: PrimitiveAtom<ChatReply | null>;
   readonly isReplying: Atom<boolean>;
+  readonly isStopping: PrimitiveAtom<boolean>;
+  /** The last reply is being stopped, or read back from the host. The next question waits for that. */
+  settling?: Promise<unknown> | undefined;
   /** Until the question is answered. */
   readonly receipt: PrimitiveAtom<CoreReceipt | null>;
   /** What went wrong and is stored with no message. */
@@ -69,9 +72,18 @@ function createChatState(): ChatState {
     readFailure: atom<string | null>(null),
     reply,
     isReplying: atom((get) => get(reply)?.streaming ?? false),
+    isStopping: atom(false),
     receipt: atom<CoreReceipt | null>(null),
     error: atom<string | null>(null),
     editingId: atom<string | null>(null),
     reading: 0,
   };
+}
+
+/** `work` ends the last reply; it never rejects. */
+export function settle(state: ChatState, work: Promise<unknown>): void {
+  const whole = Promise.all([state.settling, work]).then(() => {
+    if (state.settling === whole) state.settling = undefined;
+  });
+  state.settling = whole;
 }
