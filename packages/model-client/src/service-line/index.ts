@@ -130,9 +130,9 @@ const OTHER_PATHS = [responses.ownPath, google.ownPath];
 /** Of the two protocols that many speak in their own way. */
 function translatorFor(request: HttpRequest): Translator | undefined {
   const { url, headers = {} } = request;
-  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentText(request));
+  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentWords(request));
   // Whose address may be any.
-  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentText(request));
+  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentWords(request));
 }
 
 /** As far as its first bytes can tell. */
