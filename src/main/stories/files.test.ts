@@ -8,6 +8,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -284,6 +285,23 @@ test("a commit in a terminal is news, wherever the repository keeps what it know
     await until(() => notices() > before);
     expect((await changes()).filter((change) => change.includes("new.txt"))).toEqual([]);
   }
+});
+
+test.skipIf(process.platform === "win32")("a project that was away is looked at anew when it is back", async () => {
+  const { page, project, changes } = await openProject((root) => commitFiles(root, { "a.txt": "a\n" }));
+  await changes();
+  const notices = () =>
+    [page.received("agent:capabilities-changed"), page.received("agent:workspace-files-changed")].map(
+      (all) => all.length,
+    );
+  const moved = async (from: string, to: string) => {
+    await setTimeout(500);
+    const [capabilities, files] = notices();
+    renameSync(from, to);
+    await until(() => notices()[0]! > capabilities! && notices()[1]! > files!);
+  };
+  await moved(project, `${project} 2`);
+  await moved(`${project} 2`, project);
 });
 
 test("a text keeps its encoding, rights and links, and a save is refused over another's change", async () => {

@@ -10,13 +10,14 @@ test.each([
 ])("when %s becomes %s, %s is %s", (from, to, path, now) => expect(afterMove({ from, to }, path)).toBe(now));
 
 test("files of one name are told apart by their folders, and others have only their name", () => {
-  const paths = ["/p/src/a/index.ts", "/p/src/b/index.ts", "/p/test/b/index.ts", "C:\\p\\表.xlsx", "index.ts"];
+  const paths = ["/p/src/a/index.ts", "/p/src/b/index.ts", "/p/b/index.ts", "/p/index.ts", "C:\\p\\表.xlsx", "/p/"];
   const names = namesApart(paths);
   expect(paths.map((path) => names.get(path))).toEqual([
     "a/index.ts",
     "src/b/index.ts",
-    "test/b/index.ts",
-    "表.xlsx",
+    "b/index.ts",
     "index.ts",
+    "表.xlsx",
+    "p",
   ]);
 });

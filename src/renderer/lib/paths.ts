@@ -7,14 +7,20 @@ export const nameOf = (path: string) => legiblePath(lastPartOf(path));
 /** The same for several side by side. Those of one name have as many of their folders in front as tell them apart. */
 export function namesApart(paths: readonly string[]): ReadonlyMap<string, string> {
   const names = new Map<string, string>();
-  let alike = [...new Set(paths)].map((path) => ({ path, steps: path.split(/[\\/]/).filter(Boolean) }));
-  for (let count = 1; alike.length > 0; count++) {
-    const groups = Map.groupBy(alike, ({ steps }) => steps.slice(-count).join("/"));
-    alike = [...groups].flatMap(([name, group]) => {
-      const isApart = ({ steps }: { steps: string[] }) => group.length === 1 || steps.length <= count;
-      for (const file of group) names.set(file.path, legiblePath(name));
-      return group.filter((file) => !isApart(file));
-    });
+  const all = [...new Set(paths)].map((path) => ({ path, steps: path.split(/[\\/]/).filter(Boolean) }));
+  for (const alike of Map.groupBy(all, ({ steps }) => steps.at(-1)).values()) {
+    const [{ steps: first }] = alike as [(typeof all)[number]];
+    const isShared = (step: string, place: number) =>
+      alike.every(({ steps }) => steps.length > place + 1 && steps[place] === step);
+    const shared = first.findIndex((step, place) => !isShared(step, place));
+    let left = alike.map(({ path, steps }) => ({ path, steps: steps.slice(shared) }));
+    for (let count = 1; left.length > 0; count++) {
+      const groups = Map.groupBy(left, ({ steps }) => steps.slice(-count).join("/"));
+      left = [...groups].flatMap(([name, group]) => {
+        for (const { path } of group) names.set(path, legiblePath(name));
+        return group.length > 1 ? group.filter(({ steps }) => steps.length > count) : [];
+      });
+    }
   }
   return names;
 }

@@ -1,5 +1,6 @@
 /** Tells the pages when files have changed behind their back. What is watched follows from what exists and is shown. */
 import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isWithin, watchFile } from "@riziro/storage/files";
 import { gitFolderOf } from "@riziro/storage/git";
@@ -46,6 +47,8 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   /** The same, by the folders of their own data. */
   const repositories = new Map<string, ChangeRules>();
   let state: "waiting" | "started" | "stopped" = "waiting";
+  /** Whose watches have ended by themselves: a disk may be away for a moment or a day. */
+  const lost = new Set<string>();
   let healing: NodeJS.Timeout | undefined;
   let endIndexWatch: (() => void) | undefined;
 
@@ -83,8 +86,10 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
         failed(error) {
           console.warn(`${rules.logTag} 运行时错误，将尝试自愈重启:`, folder, error);
           watches.delete(folder);
-          clearTimeout(healing);
-          healing = setTimeout(synchronize, HEAL_AFTER_MS).unref();
+          lost.add(folder);
+          // It may be a whole project that is away now.
+          notices.capabilities.request();
+          lookForLostLater();
         },
       });
       watches.set(folder, { watch, rules });
@@ -92,6 +97,23 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     } catch (error) {
       console.warn(`${rules.logTag} 启动失败:`, folder, error);
     }
+  }
+
+  function lookForLostLater(): void {
+    clearTimeout(healing);
+    if (lost.size > 0 && state !== "stopped") healing = setTimeout(() => void lookForLost(), HEAL_AFTER_MS).unref();
+  }
+
+  /** Nobody tells when a disk is back. One that does not answer must not hold up the host. */
+  async function lookForLost(): Promise<void> {
+    const found = [...lost].map(async (folder) => ((await stat(folder).catch(() => undefined)) ? folder : []));
+    const back = (await Promise.all(found)).flat();
+    for (const folder of back) lost.delete(folder);
+    if (back.length > 0 && state !== "stopped") {
+      attachedChanged();
+      notices.capabilities.request();
+    }
+    lookForLostLater();
   }
 
   function synchronize(): void {
@@ -108,6 +130,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
       console.info(`${rules.logTag} 已停止:`, folder);
     }
     for (const [folder, rules] of folders) if (!watches.has(folder) && existsSync(folder)) open(folder, rules);
+    for (const folder of lost) if (!folders.has(folder)) lost.delete(folder);
   }
 
   function followLatest(all: Map<string, ChangeRules>, latest: Map<string, ChangeRules>, most: number): void {
