@@ -5,6 +5,7 @@
 import type { RunAllowance } from "@riziro/agent-core/contract";
 import { watchLimits, type FailedEnd } from "@riziro/agent-core/run-limits";
 import type { SDKResultMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
+import { describeProvider } from "@riziro/shared/providers";
 import type { FindPrice, RunsPorts } from "../ports";
 import type { TaskContext } from "../request/task-context";
 
@@ -42,6 +43,8 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
       let price: ReturnType<FindPrice> = Promise.resolve(undefined);
       let usage: SDKTokenUsage | undefined;
       let costUsd: number | undefined;
+      /** Who has a subscription is charged for that alone. Their limits hold by what it would cost others. */
+      let isCharged = true;
       const allowance: RunAllowance = {
         spend(used, { isWhole }) {
           const account = accountOf(sessionId);
@@ -60,6 +63,7 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
         allowance,
         /** The turn does not wait for it: the list of prices takes a while to load, and so does the first reply. */
         lookUpPrice(provider: string, modelId: string): void {
+          isCharged = describeProvider(provider)?.group !== "plan";
           const about = `${sessionId} ${modelId}`;
           price = findPrice(provider, modelId).catch(() => undefined);
           void price.then((costOf) => {
@@ -70,7 +74,10 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
         },
         /** All since it was last asked. */
         take(): Pick<SDKResultMessage, "usage" | "total_cost_usd"> {
-          const taken = { ...(usage && { usage }), ...(costUsd !== undefined && { total_cost_usd: costUsd }) };
+          const taken = {
+            ...(usage && { usage }),
+            ...(isCharged && costUsd !== undefined && { total_cost_usd: costUsd }),
+          };
           usage = costUsd = undefined;
           return taken;
         },

@@ -16,10 +16,10 @@ const greeting = `你好，欢迎使用 Riziro。
 我能和你聊天，也能读你的文件、运行命令，按计划把事做完。先认识一下：
 
 1. 我该怎么称呼你？
-2. 你主要做什么？比如独立开发、产品、数据分析、运营，或者还在上学。
+2. 你主要做什么？比如行政、产品、运营、研究、独立开发，或者还在上学。
 3. 最近在忙什么，有哪些事想交给我？
 
-我会按你的回答给出上手建议：先打开哪些功能，用哪些 Skills 和 MCP 服务器，常做的事怎么安排。一条消息答完，或者分几条说，都可以。`;
+我会按你的回答给出上手建议：先用哪些功能，有哪些现成的做法和工具，常做的事怎么安排。一条消息答完，或者分几条说，都可以。`;
 
 export function registerWelcomeHandlers(messages: PageMessages, ports: WelcomePorts): void {
   messages.handle("chat:get-tutorial-content", () => tutorial);
