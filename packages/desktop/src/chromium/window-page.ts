@@ -60,6 +60,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
 
   session.tell("Page.enable");
   session.tell("Runtime.enable");
+  keepStacks(false);
   session.tell("Log.enable");
   const { chooseFiles } = options;
   if (chooseFiles) session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
@@ -78,6 +79,14 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     () => false, // the window has closed
   );
 
+  /**
+   * The browser reads code once more to tell where an error was made, also one that nobody reports. While a page loads, that
+   * would be most of its code.
+   */
+  function keepStacks(areKept: boolean): void {
+    session.tell("Runtime.setMaxCallStackSizeToCapture", { size: areKept ? 200 : 0 });
+  }
+
   function watch(): void {
     endWatch();
     endWatch = watchForSilence(session, async () => {
@@ -89,6 +98,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
 
   async function reload(): Promise<void> {
     leaving = "reload";
+    keepStacks(false);
     await session.send("Page.reload");
   }
 
@@ -140,6 +150,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
           return;
         case "Page.loadEventFired":
           if (!isOurs) return;
+          keepStacks(true);
           watch();
           // The way back leads to the empty page that the window began with.
           session.tell("Page.resetNavigationHistory");

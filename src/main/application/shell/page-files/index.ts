@@ -3,7 +3,7 @@ import { extname } from "node:path";
 import { Readable } from "node:stream";
 import type { ReadableStream } from "node:stream/web";
 import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { text } from "node:stream/consumers";
 import { resolveInside } from "@riziro/storage/files";
 import { contentPolicy } from "./content-policy";
@@ -27,11 +27,11 @@ type PageFilesOptions = {
 /** Answers the requests of our own pages for their documents, scripts and styles. */
 export function createPageFiles(options: PageFilesOptions): (request: SchemeRequest) => Promise<SchemeResponse> {
   const read = "directory" in options ? builtFiles(options.directory) : developmentFiles(options.developmentServer);
-  const bridge = builtFiles(options.bridgeDirectory);
+  const bridge = bridgeFile(options.bridgeDirectory);
 
   return async (request) => {
     const { path, query } = request;
-    const file = path === "bridge.js" ? await bridge(path) : await read(path || "index.html", query);
+    const file = path === "bridge.js" ? await bridge(query) : await read(path || "index.html", query);
     if (!file) return { status: 404, headers: { "Content-Type": "text/plain; charset=utf-8" }, body: "没有这个文件" };
     const headers = { "Content-Type": file.contentType, "Cache-Control": file.cacheControl };
     if (!file.contentType.startsWith("text/html")) return { status: 200, headers, body: file.body };
@@ -43,7 +43,9 @@ export function createPageFiles(options: PageFilesOptions): (request: SchemeRequ
       status: 200,
       headers: { ...headers, "Cache-Control": "no-store", "Content-Security-Policy": policy },
       // The build has marked every script of the document; each document gets a nonce of its own.
-      body: page.replaceAll(/ nonce="[^"]*"/g, ` nonce="${nonce}"`),
+      body: page
+        .replaceAll(/ nonce="[^"]*"/g, ` nonce="${nonce}"`)
+        .replace("/bridge.js", `/bridge.js?${(await bridge())?.build}`),
     };
   };
 }
@@ -70,20 +72,36 @@ const contentTypes: Record<string, string> = {
   ".mp3": "audio/mpeg",
 };
 
+const unchanging = "public, max-age=31536000, immutable";
+
 /** Reads the files of a built page. Nothing outside the folder is reachable, whatever the path says. */
-function builtFiles(directory: string): (path: string) => Promise<PageFile | undefined> {
+function builtFiles(directory: string): (path: string) => Promise<(PageFile & { body: Uint8Array }) | undefined> {
   return async (path) => {
     try {
       const file = resolveInside(directory, path);
       return {
         contentType: contentTypes[extname(file)] ?? "application/octet-stream",
         // The names of these files hold a hash of their content.
-        cacheControl: path.startsWith("assets/") ? "public, max-age=31536000, immutable" : "no-cache",
+        cacheControl: path.startsWith("assets/") ? unchanging : "no-cache",
         body: await readFile(file),
       };
     } catch {
       return undefined;
     }
+  };
+}
+
+/**
+ * The bridge has the same name in every build, so its address says which it is of. Then the browser keeps it, with what it
+ * has compiled of it.
+ */
+function bridgeFile(directory: string) {
+  const read = builtFiles(directory);
+  return async (asked?: URLSearchParams) => {
+    const file = await read("bridge.js");
+    if (!file) return undefined;
+    const build = createHash("sha256").update(file.body).digest("hex").slice(0, 16);
+    return { ...file, build, ...(asked?.has(build) && { cacheControl: unchanging }) };
   };
 }
 

@@ -11,18 +11,20 @@ beforeAll(() => {
   writeFileSync(join(folder, "secret.txt"), "secret");
   writeFileSync(join(folder, "bridge.js"), "bridge");
   writeFileSync(join(folder, "renderer/index.html"), `<script nonce="page">1</script><script nonce="page">2</script>`);
+  writeFileSync(join(folder, "renderer/with-bridge.html"), `<script src="/bridge.js"></script>`);
   writeFileSync(join(folder, "renderer/assets/main-abc.js"), "main");
   symlinkSync(join(folder, "secret.txt"), join(folder, "renderer/link.txt"));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-function load(path: string) {
+function load(address: string) {
+  const [path = "", query] = address.split("?");
   const answer = createPageFiles({
     directory: join(folder, "renderer"),
     bridgeDirectory: folder,
     assetSources: ["http://*.pictures.localhost"],
   });
-  return answer({ method: "GET", host: "", path, query: new URLSearchParams(), range: undefined });
+  return answer({ method: "GET", host: "", path, query: new URLSearchParams(query), range: undefined });
 }
 
 test("every document has a nonce of its own, which alone lets its scripts run", async () => {
@@ -46,6 +48,15 @@ test.each([
     "Content-Type": "text/javascript; charset=utf-8",
     "Cache-Control": cacheControl,
   });
+});
+
+test("the browser may keep the bridge of this build, never that of another one", async () => {
+  const { body } = await load("with-bridge.html");
+  const [, address] = /src="\/(bridge\.js\?[^"]+)"/.exec(String(body))!;
+  const keeping = async () => (await load(address!)).headers!["Cache-Control"];
+  expect(await keeping()).toContain("immutable");
+  writeFileSync(join(folder, "bridge.js"), "newer bridge");
+  expect(await keeping()).toBe("no-cache");
 });
 
 test.each(["../secret.txt", "assets/../../secret.txt", "link.txt", "/etc/passwd", "assets", "missing.js", "a\0.js"])(
