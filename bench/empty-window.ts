@@ -9,6 +9,9 @@ import { installedBrowser } from "./installed-browser";
 
 const page = "data:text/html,<p>Empty";
 
+/** Enough for any window to be there. Its page notes the moment. */
+export const aloneMs = 3_000;
+
 /** The browser that Riziro uses too, with a window that shows one word. */
 export function prepareEmptyWindow() {
   const profile = mkdtempSync(path.join(tmpdir(), "riziro-bench-"));
@@ -27,7 +30,7 @@ export function prepareEmptyWindow() {
     async open(): Promise<number> {
       const startedAt = Date.now();
       const program = spawn(installedBrowser(), flags, { stdio: "ignore" });
-      const browser = await attachToBrowser(profile);
+      const browser = await attachToBrowser(profile, undefined, aloneMs);
       const paintedAt = await until("the page has painted", () =>
         browser
           .contexts()[0]!

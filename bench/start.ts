@@ -1,10 +1,11 @@
-import type { Page } from "playwright-core";
-import { createPicker, type Picker } from "../e2e/frame/picker";
+import path from "node:path";
+import { startHostProcess } from "../e2e/frame/host-process";
+import { createPicker } from "../e2e/frame/picker";
 import { installPluginCopies } from "../e2e/frame/plugins";
 import { removeFolder } from "../tools/testing/remove-folder";
-import { startRiziro } from "../e2e/frame/riziro";
+import { attachToBrowser, startRiziro } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
-import { prepareEmptyWindow } from "./empty-window";
+import { aloneMs, prepareEmptyWindow } from "./empty-window";
 import type { Measurement } from "./measurement";
 
 const runs = 7;
@@ -41,10 +42,8 @@ export const startWithPlugins: Measurement = {
   bare: "没有插件的启动",
   aim: { atMostTimesBare: 1.05 },
   async run() {
-    const [{ home: full }, { home: empty }] = [
-      await openRiziro(undefined, (page, picker) => installPluginCopies(page, picker, 5)),
-      await openRiziro(),
-    ];
+    const [{ home: full }, { home: empty }] = [await openRiziro(), await openRiziro()];
+    await installPlugins(full);
     const ours: number[] = [];
     const bare: number[] = [];
     for (let run = 0; run < runs; run++) {
@@ -56,32 +55,34 @@ export const startWithPlugins: Measurement = {
   },
 };
 
-async function openRiziro(home?: string, prepare?: (page: Page, picker: Picker) => Promise<void>): Promise<Opened> {
+async function openRiziro(home?: string): Promise<Opened> {
   const picker = createPicker();
   const startedAt = Date.now();
-  const riziro = await startRiziro({ home, environment: picker.environment });
-  const usableAt = await until("the cover is gone", () => riziro.windows()[0] && whenUncovered(riziro.windows()[0]!));
-  await prepare?.(await riziro.mainWindow(), picker);
-  await riziro.stop();
+  const host = startHostProcess({ home, environment: picker.environment });
+  const browser = await attachToBrowser(path.join(host.root, "application/browser"), undefined, aloneMs);
+  const usableAt = await until(
+    "the cover is gone",
+    () =>
+      browser
+        .contexts()[0]!
+        .pages()[0]
+        ?.evaluate(whenUsable)
+        .catch(() => undefined), // Its document is just being loaded.
+  );
+  await host.stop();
   picker.end();
-  return { home: riziro.home, elapsed: usableAt - startedAt };
+  return { home: host.home, elapsed: usableAt - startedAt };
 }
 
-/**
- * The page itself notes the moment, so that the time does not contain how we look. Undefined while the window still has
- * the empty page that it begins with.
- */
-const whenUncovered = (page: Page): Promise<number | undefined> =>
-  page
-    .evaluate(
-      () =>
-        new Promise<number | undefined>((resolve) => {
-          if (!document.querySelector("#root")) return resolve(undefined);
-          const look = () => {
-            if (!document.querySelector("#boot-sheet")) resolve(performance.timeOrigin + performance.now());
-          };
-          new MutationObserver(look).observe(document.body, { childList: true });
-          look();
-        }),
-    )
-    .catch(() => undefined); // Its document is just being loaded.
+function whenUsable(): number | undefined {
+  const [mark] = performance.getEntriesByName("usable");
+  return mark && performance.timeOrigin + mark.startTime;
+}
+
+async function installPlugins(home: string): Promise<void> {
+  const picker = createPicker();
+  const riziro = await startRiziro({ home, environment: picker.environment });
+  await installPluginCopies(await riziro.mainWindow(), picker, 5);
+  await riziro.stop();
+  picker.end();
+}

@@ -93,9 +93,13 @@ async function attach(host: HostProcess): Promise<Browser> {
   return browser;
 }
 
-/** Attaches to a browser that is just starting with this profile and a DevTools port of the system's choice. */
-export async function attachToBrowser(profile: string, check = () => {}): Promise<Browser> {
+/**
+ * Attaches to a browser that is just starting with this profile and a DevTools port of the system's choice. It may be left
+ * alone for a while at first: a browser that is watched notes more about the code of its pages, and takes longer.
+ */
+export async function attachToBrowser(profile: string, check = () => {}, aloneMs = 0): Promise<Browser> {
   rmSync(path.join(profile, PORT_FILE), { force: true }); // left by an earlier browser
+  await wait(aloneMs);
   const port = await until("the browser tells its port", () => {
     check();
     return portIn(profile);
