@@ -5,7 +5,10 @@
 import { hasOption } from "./options";
 
 const FOLDER = ".riziro";
-const FILES = ["mcp.json", "mcp.local.json"];
+/** With copies of them: backups, what a write has left, and damaged ones. */
+const FILES = ["mcp.json", "mcp.local.json"].flatMap((file) =>
+  ["", ".bak", ".tmp", ".damaged-2026"].map((ending) => file + ending),
+);
 
 /** For ripgrep's `--glob`: so the runtimes' own searches leave them out. */
 export const WITHOUT_SERVER_KEYS = `!**/${FOLDER}/mcp*.json*`;

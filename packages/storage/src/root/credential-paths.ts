@@ -99,6 +99,15 @@ const inHome = [
 export const isServerSettings = (path: string): boolean =>
   /[\\/](agent-workspaces[\\/][^\\/]+|\.riziro)[\\/]mcp(\.local)?\.json[^\\/]*$/i.test(path);
 
+/** With their copies: backups, and damaged ones that were set aside. */
+async function serverSettingsIn(folders: readonly string[]): Promise<string[]> {
+  const found = folders.map(async (folder) => {
+    const names = await readdir(folder).catch(() => []);
+    return names.map((name) => join(folder, name)).filter(isServerSettings);
+  });
+  return (await Promise.all(found)).flat();
+}
+
 /** Those that lie in the folders of projects. */
 export async function findProjectServerSettings(configRoot: string): Promise<string[]> {
   const list = await readFile(layoutOf(configRoot).agentWorkspacesIndexPath, "utf8").catch(() => "{}");
@@ -106,8 +115,7 @@ export async function findProjectServerSettings(configRoot: string): Promise<str
   const roots = [...list.matchAll(/"rootPath"\s*:\s*("(?:[^"\\]|\\.)*")/g)].map(
     ([, path]) => JSON.parse(path!) as string,
   );
-  const files = roots.flatMap((root) => ["mcp.json", "mcp.local.json"].map((name) => join(root, ".riziro", name)));
-  return realPathsOf(files);
+  return realPathsOf(await serverSettingsIn(roots.map((root) => join(root, ".riziro"))));
 }
 
 /** The real paths of all that is secret, here and in the person's home folder. */
@@ -117,14 +125,12 @@ export async function findSecretPlaces(configRoot: string, home: string): Promis
 
 async function ownSecrets(root: string): Promise<string[]> {
   const secrets = Object.values(rootPlaces).flatMap((place: RootPlace) => (place.holdsKeys ? [place.path] : []));
-  // Copies lie beside them: backups, and damaged ones that were set aside.
+  // Copies lie beside these too.
   const copies = (await readdir(root).catch(() => [])).filter((name) =>
     secrets.some((secret) => name.includes(secret)),
   );
-  const workspacesDir = rootPlaces.agentWorkspacesDir.path;
-  const workspaces = await readdir(join(root, workspacesDir)).catch(() => []);
-  const ofServers = workspaces.flatMap((slug) =>
-    ["mcp.json", "mcp.json.bak"].map((name) => join(workspacesDir, slug, name)),
-  );
-  return secrets.concat(copies, ofServers).map((path) => join(root, path));
+  const workspacesDir = join(root, rootPlaces.agentWorkspacesDir.path);
+  const workspaces = await readdir(workspacesDir).catch(() => []);
+  const ofServers = await serverSettingsIn(workspaces.map((slug) => join(workspacesDir, slug)));
+  return [...secrets.concat(copies).map((path) => join(root, path)), ...ofServers];
 }

@@ -176,6 +176,7 @@ test("the keys of a project's servers are read by nobody unasked, and searches t
     "cd .. && grep -r x shop",
     "rg --hidden x",
     "grep -r x .riziro",
+    "grep -rn --include=*.bak x .",
     "find . -type f | xargs cat",
     "find . -name '*.json' -exec cat {} +",
   ];
@@ -194,9 +195,12 @@ test("the keys of a project's servers are read by nobody unasked, and searches t
   const all = (calls: Call[], outcome: string) => calls.map((one) => [one, outcome]);
   expect(await outcomes(reads)).toEqual(all(reads, "ask"));
   expect(await outcomes([...quiet, ...searches])).toEqual(all([...quiet, ...searches], "allow"));
-  fileAt(local, '{"servers": {"a": {"env": {"API": "1"}}}}');
-  expect(await outcomes(quiet)).toEqual(all(quiet, "allow"));
-  expect(await outcomes(searches)).toEqual(all(searches, "ask"));
+  for (const name of [local, `${local}.damaged-2026`]) {
+    fileAt(name, '{"servers": {"a": {"env": {"API": "1"}}}}');
+    expect(await outcomes(quiet)).toEqual(all(quiet, "allow"));
+    expect(await outcomes(searches)).toEqual(all(searches, "ask"));
+    fileAt(name, "{}");
+  }
 });
 
 test("a run that only reads does so in every mode, and leaves nothing behind that could do more", async () => {
