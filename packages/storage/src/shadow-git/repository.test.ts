@@ -13,7 +13,7 @@ import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { shadowPathsOf } from "./layout";
 import { blobIdOf, EMPTY_TREE, openObjectStore } from "./object-store";
-import type { TurnAttribution } from "./records";
+import type { ShadowCaptureRoot, TurnAttribution } from "./records";
 import { openShadowRepository, type TurnHeading } from "./repository";
 import type { ShadowWalkLimits } from "./walk";
 
@@ -32,12 +32,21 @@ function setUp(script = "true") {
   async function open(limits: Partial<ShadowWalkLimits> = {}) {
     const excludedPaths = [join(rootPath, "keys.json"), home];
     const repository = await openShadowRepository(git, { shadowDir: home, workspaceId: "w", limits, excludedPaths });
-    return { ...repository, capture: () => repository.capture("turn-before", roots) };
+    return { ...repository, capture: (of: ShadowCaptureRoot[] = roots) => repository.capture("turn-before", of) };
   }
   const ask = async (...args: string[]) => (await git.run(args, { gitDir: paths.repoDir })).stdout.trim().split("\n");
   const captured = () => ask("ls-tree", "-r", "--name-only", `${paths.headRef}:roots/w`);
   return { rootPath, roots, paths, run, open, ask, captured };
 }
+
+test("the keys of a managed workspace's servers are not captured, nor in copies of their file", async () => {
+  const { open, ask, paths, roots } = setUp(
+    "mkdir sub; touch a mcp.json mcp.json.bak mcp.json.damaged-2026 sub/mcp.json",
+  );
+  const managed = roots.map((root) => ({ ...root, kind: "managed" as const }));
+  await (await open()).capture(managed);
+  expect(await ask("ls-tree", "-r", "--name-only", `${paths.headRef}:roots/w`)).toEqual(["a", "sub/mcp.json"]);
+});
 
 test("files are captured, and no link, pipe, repository or cache is; what has not changed makes no commit", async () => {
   const linkAndPipe = process.platform === "win32" ? "" : "ln -s /etc/passwd link; mkfifo pipe";

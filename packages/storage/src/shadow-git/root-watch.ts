@@ -41,6 +41,9 @@ const onlyListed = ({ size, mtimeMs, ino, mode }: Stats): ShadowManifestEntry =>
 const LONGEST_APPENDED = 4096;
 const MOST_APPENDED = 20;
 
+/** They lie with their keys beside the files of a managed workspace, and so do copies of them. */
+const SERVER_SETTINGS = /^mcp\.json/;
+
 /** Clocks of disks are coarse, some by whole seconds. */
 const tickOf = (time: number) => (time % 1000 === 0 ? 2000 : 20);
 const isUnder = (folders: readonly string[], path: string) =>
@@ -50,6 +53,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const { rootId, rootPath } = root;
   const { store, limits, excludedPaths, remembered, scout } = options;
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
+  const isExcluded = (path: string) => excluded.has(path) || (root.kind === "managed" && SERVER_SETTINGS.test(path));
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;
   let mostFileBytes = limits.maxFileBytes;
@@ -183,7 +187,9 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     root,
     /** Whether what happens at this path is captured. */
     covers: (path: string) =>
-      !path.split("/").some(isIgnoredName) && !isUnder([...excluded, ...(last?.leftOut ?? [])], path),
+      !path.split("/").some(isIgnoredName) &&
+      !isExcluded(path) &&
+      !isUnder([...excluded, ...(last?.leftOut ?? [])], path),
 
     async lookEverywhere(): Promise<SeenChange[]> {
       const at = Date.now();
@@ -203,7 +209,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         return true;
       };
       scout?.begin();
-      const walk = await walkShadowRoot(rootPath, { limits, excluded, isAsKnown }, (path, stats) => {
+      const walk = await walkShadowRoot(rootPath, { limits, isExcluded, isAsKnown }, (path, stats) => {
         seen.push(path);
         if (stats.isFile() && stats.size <= limits.maxFileBytes) sizes.push(stats.size);
         if (!isUnchanged(path, stats)) differing.push([path, stats]);

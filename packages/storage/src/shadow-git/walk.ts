@@ -18,7 +18,7 @@ export const DEFAULT_LIMITS: ShadowWalkLimits = {
 
 interface ShadowWalkOptions {
   limits: ShadowWalkLimits;
-  excluded: ReadonlySet<string>;
+  isExcluded(path: string): boolean;
   /** Asked before a look at a file, which it can save. */
   isAsKnown(path: string): boolean;
 }
@@ -67,7 +67,7 @@ export const isAbsence = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(erro
  */
 export async function walkShadowRoot(
   rootPath: string,
-  { limits, excluded, isAsKnown }: ShadowWalkOptions,
+  { limits, isExcluded, isAsKnown }: ShadowWalkOptions,
   visit: (path: string, stats: Stats) => void,
 ): Promise<ShadowWalk> {
   const walk: ShadowWalk = { folders: new Set(), leftOut: [], blind: [] };
@@ -99,7 +99,7 @@ export async function walkShadowRoot(
     for (const entry of entries) {
       if (++entryCount > limits.maxEntries) return { ...walk, blind: [""] };
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (excluded.has(path)) continue;
+      if (isExcluded(path)) continue;
       if (isIgnoredName(entry.name)) {
         if (isRepositoryName(entry.name)) attempt(path, (absolutePath) => visit(path, statsOf(absolutePath)));
         continue;

@@ -71,11 +71,10 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
     if (!git) throw new NoGitError();
     const workspace = ports.sessions.getWorkspace(workspaceId);
     if (!workspace || isClosed) throw new Error("工作区不存在");
-    // A project may be the home folder, and a managed workspace has the keys of its servers, and the copies of Skills
-    // that turns work with, beside its files. These may not be there yet.
+    // A project may be the home folder, and a managed workspace has the copies of Skills that turns work with beside its
+    // files. These may not be there yet.
     const runtimeDir = await realPathOf(ports.storageOf(workspace).runtimeDir);
-    const own = ["mcp.json", "mcp.local.json", "runtime-skills"].map((name) => join(runtimeDir, name));
-    const excludedPaths = [await realPathOf(configDir), ...own];
+    const excludedPaths = [await realPathOf(configDir), join(runtimeDir, "runtime-skills")];
     try {
       thread = await startShadowThread(ports.threadProgram, {
         gitPath: git.path,
