@@ -24,6 +24,7 @@ interface Call {
 
 interface Check {
   call: Call;
+  reply: number;
   result: Promise<PermissionResult>;
   /** It goes no further before the person can be asked. */
   needsPerson: Promise<void>;
@@ -31,13 +32,15 @@ interface Check {
   endWith(signal: AbortSignal): void;
 }
 
-export function createPermissionCheck(request: AgentQueryRequest, stopped: AbortSignal) {
-  const { cwd } = request;
-  /** Those of the calls that have no result yet. Some providers give several calls one id. */
+/** `questions`: how often the model has been asked, which tells its replies apart. */
+export function createPermissionCheck(request: AgentQueryRequest, questions: () => number, stopped: AbortSignal) {
+  const { cwd, takeInstructions } = request;
+  /** Those of the calls that may have no result yet. Some providers give several calls one id. */
   const checks = new Set<Check>();
 
   async function resultOf(
     { name, input, toolUseId, subagentId }: Call,
+    reply: number,
     signal: AbortSignal,
     beforeAsking: () => Promise<void>,
   ): Promise<PermissionResult> {
@@ -48,6 +51,7 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
       : await request.canUseTool(hostName, withPlainPath(hostName, input, cwd), {
           toolUseId,
           subagentId,
+          reply,
           signal,
           beforeAsking,
         });
@@ -57,10 +61,11 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
   }
 
   function begin(call: Call): Check {
+    const reply = questions();
     const end = new AbortController();
     const needed = Promise.withResolvers<void>();
     const possible = Promise.withResolvers<void>();
-    const result = resultOf(call, AbortSignal.any([end.signal, stopped]), () => {
+    const result = resultOf(call, reply, AbortSignal.any([end.signal, stopped]), () => {
       needed.resolve();
       return possible.promise;
     });
@@ -68,6 +73,7 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     result.catch(() => {});
     return {
       call,
+      reply,
       result,
       needsPerson: needed.promise,
       letAsk: possible.resolve,
@@ -82,6 +88,9 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     if (event.hook_event_name !== "PreToolUse") return {};
     const { tool_name: name, tool_use_id: toolUseId, agent_id: subagentId } = event;
     const check = begin({ name, input: event.tool_input as ToolInput, toolUseId, subagentId });
+    // Who replies anew has the results of all earlier calls.
+    const isOver = ({ call, reply }: Check) => call.subagentId === subagentId && reply !== check.reply;
+    [...checks].filter(isOver).forEach((earlier) => checks.delete(earlier));
     checks.add(check);
     check.endWith(signal);
     const late = wait(LONGEST_IN_HOOK_MS, undefined, { ref: false });
@@ -89,9 +98,11 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     const result = await Promise.race([settled, check.needsPerson, late]);
     // Only the other answer can end the turn, and the library puts words of its own before a refusal from here.
     const isAllowed = result?.behavior === "allow" && !stopped.aborted;
+    const additionalContext = takeInstructions?.(subagentId, check.reply);
     return {
       hookSpecificOutput: {
         hookEventName: "PreToolUse",
+        ...(additionalContext && { additionalContext }),
         ...(isAllowed
           ? { permissionDecision: "allow", updatedInput: result.updatedInput! }
           : { permissionDecision: "ask" }),
@@ -109,11 +120,5 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     return check.result;
   };
 
-  return {
-    beforeCall,
-    canUseTool,
-    forget(toolUseIds: readonly string[]): void {
-      for (const check of checks) if (toolUseIds.includes(check.call.toolUseId)) checks.delete(check);
-    },
-  };
+  return { beforeCall, canUseTool };
 }
