@@ -102,7 +102,13 @@ export function partitionSessionGroup(
     const status = statusOf(session);
     return session.pinned ? "pinned" : status === "blocked" || status === "running" ? status : "rest";
   });
-  const count = rest.length <= limit + TAIL_ALWAYS_VISIBLE ? rest.length : limit;
-  const fill = rest.filter((session, place) => place < count || ["completed", "failed"].includes(statusOf(session)));
-  return { shown: [...pinned, ...blocked, ...running, ...fill], hiddenCount: rest.length - fill.length };
+  const working = [...blocked, ...running];
+  // Those at work count too: the list would else grow and shrink by several lines whenever one begins or ends.
+  const isShort = working.length + rest.length <= limit + TAIL_ALWAYS_VISIBLE;
+  const isShown = (session: ListedSession, place: number) =>
+    place < limit || ["completed", "failed"].includes(statusOf(session));
+  const fill = isShort ? rest : rest.filter(isShown);
+  // In the place of the line that tells of a single one, it can stand itself.
+  const shown = rest.length - fill.length > 1 ? fill : rest;
+  return { shown: [...pinned, ...working, ...shown], hiddenCount: rest.length - shown.length };
 }

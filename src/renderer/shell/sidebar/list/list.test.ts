@@ -53,3 +53,13 @@ test("a workspace shows what is pinned, waits, runs or is unread, however old, a
   expect(partition(2)).toEqual(["ihbacg", 3]);
   expect(partition(4)).toEqual(["ihbacdefg", 0]);
 });
+
+test("a session that begins or ends its work moves the list by one line at most", () => {
+  const sessions = [..."abcdefghi"].map((id) => conversation(id, 0));
+  const linesWith = (working: number) => {
+    const statusOf = ({ id }: { id: string }) => ("abcdefghi".indexOf(id) < working ? "running" : "idle");
+    const { shown, hiddenCount } = partitionSessionGroup(sessions, statusOf, 6);
+    return shown.length + (hiddenCount > 0 ? 1 : 0);
+  };
+  expect([0, 1, 2, 3].map(linesWith)).toEqual([7, 8, 9, 9]);
+});
