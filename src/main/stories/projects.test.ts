@@ -67,11 +67,13 @@ for (const runtime of ["pi", "claude"] as const) {
     // Moved away in the middle of a turn, it is not made anew, and the rest of the turn finds its log.
     const aside = `${project}-aside`;
     const shell = (command: string) => ({ steps: [{ call: "Bash", with: { command } }] });
-    const script = [shell(`mv "${project}" "${aside}"`), shell(`mkdir -p "${project}"`)];
-    host.provider.play(...script.slice(0, runtime === "pi" ? 1 : 2));
+    const write = { steps: [{ call: "Write", with: { file_path: join(project, "b.txt"), content: "b" } }] };
+    const script = [shell(`mv "${project}" "${aside}"`), write, shell(`mkdir -p "${project}"`)];
+    host.provider.play(...script.slice(0, runtime === "pi" ? 1 : 3));
     await host.turn("搬家");
     await host.page.call("agent:relocate-project-workspace", { id: host.workspace.id, rootPath: aside });
     await until(async () => JSON.stringify(await host.log()).includes("已被移走或删除"));
+    expect(JSON.stringify(await host.log())).not.toContain("Create the directory");
     expect(existsSync(project)).toBe(false);
 
     await host.page.call("agent:remove-project-workspace", host.workspace.id);

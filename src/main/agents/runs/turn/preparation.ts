@@ -105,9 +105,14 @@ const onlyInWords: CanUseTool = async () => ({ behavior: "deny", message: "这�
 
 /** Tools make the folders that they miss. An empty one would pass for the project, and get the rest of its log. */
 function whileProjectIsThere(rootPath: string | undefined, canUseTool: CanUseTool): CanUseTool {
+  if (!rootPath) return canUseTool;
+  const message = `项目文件夹已被移走或删除: ${rootPath}。请就此停下，并请用户重新定位项目。`;
   return async (...call) => {
-    const decision = await canUseTool(...call);
-    if (!rootPath || decision.behavior !== "allow" || isProjectThere(rootPath)) return decision;
-    return { behavior: "deny", message: `项目文件夹已被移走或删除: ${rootPath}。请就此停下，并请用户重新定位项目。` };
+    // Nobody is asked in vain, and no other advice is given, such as to create the folder.
+    const decision = isProjectThere(rootPath) ? await canUseTool(...call) : undefined;
+    // The person may have taken long to answer.
+    return decision && (decision.behavior === "deny" || isProjectThere(rootPath))
+      ? decision
+      : { behavior: "deny", message };
   };
 }
