@@ -7,11 +7,16 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { knowsBirthTimes } from "../../../../tools/testing/wine";
 import { createLineLog, type LineLog } from "./line-log";
 
-const disk = vi.hoisted(() => ({ isFull: false }));
+const disk = vi.hoisted(() => ({ isFull: false, readAtOnce: 0 }));
 vi.mock("node:fs", async (original) => {
   const actual = await original<typeof fs>();
   return {
     ...actual,
+    readSync(file: number, bytes: Buffer, ...place: [number, number, number]) {
+      const count = actual.readSync(file, bytes, ...place);
+      disk.readAtOnce += count;
+      return count;
+    },
     writeFileSync(file: number, text: string) {
       if (!disk.isFull) return actual.writeFileSync(file, text);
       actual.writeFileSync(file, text.slice(0, text.length / 2));
@@ -111,11 +116,17 @@ test.runIf(knowsBirthTimes)(
     const read = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, "read");
     await file.close();
     log.append(lines(300, 600).map((line) => line + filling));
-    expect((await log.readPage(2)).startIndex).toBe(598);
-    const bytes = await Promise.all(
-      read.mock.results.map(async (result) => ((await result.value) as ReadResult).bytesRead),
-    );
-    expect(bytes.reduce((sum, count) => sum + count)).toBeLessThan(2 * 30_100);
+    disk.readAtOnce = 0;
+    // Little is read at once, and more of it in the background.
+    for (const count of [2, 20]) {
+      expect((await log.readPage(count)).startIndex).toBe(600 - count);
+      const bytes = await Promise.all(
+        read.mock.results.map(async (result) => ((await result.value) as ReadResult).bytesRead),
+      );
+      const inBackground = bytes.reduce((sum, each) => sum + each, 0);
+      expect(inBackground > 0).toBe(count === 20);
+      expect(inBackground + disk.readAtOnce).toBeLessThan(count * 30_100 + 70_000);
+    }
   },
 );
 

@@ -22,7 +22,7 @@ import { assertHere } from "./away";
 import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
 import { openKeptLineIndex } from "./kept-line-index";
-import { linesIn, readLineBatches, type FileLine } from "./line-batches";
+import { linesIn, readBytesAt, readLineBatches, type FileLine } from "./line-batches";
 import { createLineIndex, readBytes, type LineIndex } from "./line-index";
 
 export interface LineLog {
@@ -51,6 +51,7 @@ interface LinePage {
 
 /** New lines are written in pieces of this size. */
 const PIECE_LENGTH = 1024 * 1024;
+const SMALL_BYTES = 256 * 1024;
 
 /** With `indexPath`, what the first look found out is kept there for later processes. */
 export function createLineLog(path: string, indexPath?: string): LineLog {
@@ -113,7 +114,40 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     return (index = begun);
   }
 
+  function pageIn(known: LineIndex, count: number, before: number) {
+    const total = known.count;
+    const end = Math.min(before, total);
+    const startIndex = Math.max(0, end - count);
+    return { total, startIndex, from: known.startOf(startIndex), to: known.startOf(end) };
+  }
+
+  /**
+   * At once, when all of the log is known, as after an append of ours, and little is wanted. Each turn reads the last lines
+   * several times, and each way to a thread and back takes ten times as long.
+   */
+  function readKnownPage(count: number, before: number): LinePage | undefined {
+    let file: number | undefined;
+    try {
+      file = openSync(path, "r");
+      const stats = fstatSync(file);
+      const { size, tail } = index.state();
+      const isKnown = identityOf(stats) === identity && stats.size === size;
+      if (!isKnown || !tail.equals(readBytesAt(file, size - tail.length, tail.length))) return undefined;
+      const { total, startIndex, from, to } = pageIn(index, count, before);
+      if (to - from > SMALL_BYTES) return undefined;
+      void kept?.keep(identity, index);
+      return { lines: linesIn(readBytesAt(file, from, to - from), from).map(decodeLine), startIndex, total };
+    } catch {
+      // The longer way says why.
+      return undefined;
+    } finally {
+      if (file !== undefined) closeSync(file);
+    }
+  }
+
   async function readPage(count: number, before = Infinity): Promise<LinePage> {
+    const page = readKnownPage(count, before);
+    if (page) return page;
     const file = await openIfThere(path, "r");
     if (!file) return { lines: [], startIndex: 0, total: 0 };
     try {
@@ -122,11 +156,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
         await kept?.keep(identity, current);
         return current;
       });
-      const total = known.count;
-      const end = Math.min(before, total);
-      const startIndex = Math.max(0, end - count);
-      const from = known.startOf(startIndex);
-      const to = known.startOf(end);
+      const { total, startIndex, from, to } = pageIn(known, count, before);
       if (to - from > constants.MAX_STRING_LENGTH) throw new Error(`记录里有一行过长，无法读取: ${path}`);
       const bytes = await readBytes(file, from, to);
       return { lines: linesIn(bytes, from).map(decodeLine), startIndex, total };
