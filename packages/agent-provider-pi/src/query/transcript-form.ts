@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { TranscriptForm, TranscriptLine } from "@riziro/agent-core/contract";
@@ -11,10 +12,10 @@ interface PiMessage {
 export const transcriptForm: TranscriptForm = {
   /** Only in the session's own folder: a remembered path may be from before the data was moved or copied. */
   async find({ stateDirectories: { session } }, id, knownFile) {
+    const known = knownFile && join(session, basename(knownFile));
+    if (known && existsSync(known)) return known;
     const names = await readdir(session).catch((): string[] => []);
-    const name =
-      names.find((one) => knownFile && one === basename(knownFile)) ??
-      names.find((one) => one.endsWith(`_${id}.jsonl`));
+    const name = names.find((one) => one.endsWith(`_${id}.jsonl`));
     return name && join(session, name);
   },
   pathFor: async ({ stateDirectories }, id) =>

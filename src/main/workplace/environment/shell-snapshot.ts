@@ -1,6 +1,6 @@
 /** A login shell may take seconds, so what it knows is asked once for a session and kept. */
 import { createHash, randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { join, posix } from "node:path";
 import { atomicWriteFileSync } from "@riziro/storage/files";
 import { assertSafePathSegment } from "@riziro/shared/paths";
@@ -62,7 +62,7 @@ async function getShellSnapshot(
     assertSafePathSegment(sessionId, "sessionId"),
     `${digestOf([sessionId, cwd, shell.path]).slice(0, 32)}.json`,
   );
-  const stored = await readSnapshot(file);
+  const stored = readSnapshot(file);
   if (stored?.sessionId === sessionId && stored.cwd === cwd) return stored;
 
   const snapshot = createShellSnapshot({ sessionId, cwd }, shell, await surroundingsOf(shell.path));
@@ -85,9 +85,10 @@ function detectDefaultShell({ env, platform }: Machine): ShellSnapshot["shell"] 
   };
 }
 
-async function readSnapshot(file: string): Promise<ShellSnapshot | undefined> {
+/** At once: it is small, and each turn begins with it. */
+function readSnapshot(file: string): ShellSnapshot | undefined {
   try {
-    const { envHash, ...content } = JSON.parse(await readFile(file, "utf8")) as ShellSnapshot;
+    const { envHash, ...content } = JSON.parse(readFileSync(file, "utf8")) as ShellSnapshot;
     return content.version === VERSION && envHash === digestOf(content) ? { ...content, envHash } : undefined;
   } catch {
     return undefined;

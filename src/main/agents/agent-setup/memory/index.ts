@@ -3,6 +3,7 @@
  * Markdown, in which agents and people both write. So a page's write names the text that it has changed, and is refused
  * over another one.
  */
+import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { AgentTool } from "@riziro/agent-core/contract";
@@ -56,7 +57,8 @@ export function createMemory({ globalMemoryDirectory, storageOf }: MemoryPorts) 
     async workspaceTools(workspaceSlug: string): Promise<AgentTool[]> {
       assertWorkspaceThere(storageOf(workspaceSlug));
       // Agents are told to write there, and no tool of theirs makes folders on the way.
-      await mkdir(foldersOf(workspaceSlug)["auto-memory"], { recursive: true, mode: 0o700 }).catch(() => {});
+      const folder = foldersOf(workspaceSlug)["auto-memory"];
+      if (!existsSync(folder)) await mkdir(folder, { recursive: true, mode: 0o700 }).catch(() => {});
       const search = (query: string, topK?: number) => searchWorkspace(workspaceSlug, query, topK);
       return [createArchiveTool({ workspaceSlug, search })];
     },

@@ -1,6 +1,6 @@
 /** Texts that a person edits in a folder of ours. Every path here is a real one that has been checked. */
 import { isUtf8 } from "node:buffer";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { lstat, mkdir, open, readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import {
@@ -17,6 +17,7 @@ import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
 const MAX_BYTES = 10 * 1024 * 1024;
 const MAX_DEPTH = 8;
 const SNIFFED_BYTES = 8000;
+const SMALL_BYTES = 2 ** 17;
 
 const megabytes = (bytes: number) => (bytes / 1024 / 1024).toFixed(2);
 
@@ -45,16 +46,24 @@ export function resolveTextPath(folder: string, name: string, given: unknown, ki
   }
 }
 
-/** Undefined when there is none. */
+/** Undefined when there is none. Each turn reads some, and for a small one the ways to a thread and back take longest. */
 export async function readTextFile(path: string, relativePath: string): Promise<TextFileContent | undefined> {
-  const found = await stat(path).catch(() => undefined);
+  const found = statsOf(path);
   if (!found) return undefined;
   if (!found.isFile()) throw new Error(`目标不是文件: ${relativePath}`);
   if (found.size > MAX_BYTES) throw new Error(`文件过大（${megabytes(found.size)} MB），超过 10 MB 限制`);
-  const bytes = await readFile(path);
+  const bytes = found.size < SMALL_BYTES ? readFileSync(path) : await readFile(path);
   // Another encoding would be shown garbled, and saved so.
   const isText = !bytes.includes(0) && isUtf8(bytes);
   return { relativePath, isText, size: bytes.length, ...(isText && { content: bytes.toString() }) };
+}
+
+function statsOf(path: string) {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
 }
 
 export async function writeTextFile(path: string, content: string, relativePath = basename(path)): Promise<void> {

@@ -1,8 +1,9 @@
 /** The runtimes load nothing from a folder by themselves, so its instructions for agents are passed on here, as text. */
 import { createHash } from "node:crypto";
-import { lstat, readFile, stat } from "node:fs/promises";
+import { lstatSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
-import { realpath } from "@riziro/storage/files";
+import { realpath, realpathSync } from "@riziro/storage/files";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 import { readWorkspaceProfile } from "../memory";
@@ -39,7 +40,7 @@ export async function resolveProjectInstructions(
   target = root,
 ): Promise<ProjectInstructions> {
   const found: ProjectInstructions = { sources: [], diagnostics: [] };
-  const realRoot = await realpath(root);
+  const realRoot = realpathSync(root);
   const steps = stepsTo(resolve(root, target), root) ?? stepsTo(resolve(root, target), realRoot);
   let totalBytes = 0;
 
@@ -57,11 +58,9 @@ export async function resolveProjectInstructions(
   }
 
   const folders = steps ? ["", ...steps].map((_, depth) => steps.slice(0, depth)) : [];
-  // All at once: every tool call waits for them.
-  const namesIn = await Promise.all(folders.map((folder) => instructionFilesIn(join(realRoot, ...folder))));
-  for (const [index, folder] of folders.entries()) {
+  for (const folder of folders) {
     const scopeRoot = folder.join("/") || ".";
-    for (const name of namesIn[index]!) {
+    for (const name of instructionFilesIn(join(realRoot, ...folder))) {
       const relativePath = [...folder, name].join("/");
       try {
         const content = await read(join(realRoot, relativePath));
@@ -79,9 +78,15 @@ export async function resolveProjectInstructions(
   return found;
 }
 
-async function instructionFilesIn(folder: string): Promise<string[]> {
-  const found = await Promise.all(FILE_NAMES.map((name) => lstat(join(folder, name)).catch(() => undefined)));
-  return FILE_NAMES.filter((_, index) => found[index]);
+/** At once: every tool call waits for them, and mostly there are none. */
+function instructionFilesIn(folder: string): string[] {
+  return FILE_NAMES.filter((name) => {
+    try {
+      return lstatSync(join(folder, name), { throwIfNoEntry: false }) !== undefined;
+    } catch {
+      return false;
+    }
+  });
 }
 
 function unreadable({ message }: Error): never {
