@@ -47,7 +47,8 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   let watermark = 0;
   let isClosed = false;
   let retryNow = new AbortController();
-  let isHurried = Promise.withResolvers<void>();
+  /** Those that wait until the program has caught up with its work. */
+  const patient = new Set<() => void>();
 
   /** Written at once unless older ones wait, so that whoever reads the log next finds them. */
   async function store(sessionId: string, batch: readonly SDKMessage[]): Promise<PersistenceOutcome> {
@@ -92,12 +93,20 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
     });
   }
 
+  /** No race with a promise that lasts: each one would stay in memory with it. */
+  function calmOrHurried(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    patient.add(resolve);
+    void whenCalm().then(resolve);
+    return promise.finally(() => patient.delete(resolve));
+  }
+
   /** One flush serves all that was appended before it began. */
   function flushSoon(sessionId: string): Promise<void> {
     const next =
       nextFlushes.get(sessionId) ??
       flushes.run(sessionId, async () => {
-        await Promise.race([whenCalm(), isHurried.promise]);
+        await calmOrHurried();
         nextFlushes.delete(sessionId);
         return messages.flush(sessionId);
       });
@@ -114,8 +123,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   function hurry(): void {
     retryNow.abort();
     retryNow = new AbortController();
-    isHurried.resolve();
-    isHurried = Promise.withResolvers();
+    for (const goOn of patient) goOn();
   }
 
   const isWaiting = (sessionId: string) => [...completions.values()].includes(sessionId);
