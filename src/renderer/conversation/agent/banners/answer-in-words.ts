@@ -1,13 +1,13 @@
 import type { AskUserRequest, ExitPlanModeRequest } from "@riziro/shared/messages";
 import { optionsIn, verdictIn } from "@riziro/shared/permissions";
-import { messageOfDraft } from "@riziro/shared/quotes";
+import { draftOfMessage, messageOfDraft } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useStore } from "jotai";
 import { useMemo, useState } from "react";
 import { aloud } from "../../../lib/aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
 import { agentStateOf, removeRequest } from "../../../state/agents";
-import type { DraftAtom } from "../../composer/draft";
+import { putBack, type DraftAtom } from "../../composer/draft";
 import { begunAnswerOf } from "./begun-answer";
 import { answerText, noAnswer } from "./question-answers";
 
@@ -29,7 +29,9 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
     send(text: string): void {
       const said = messageOfDraft(text);
       const answer = isQuestion ? answerQuestion(store, request, said) : answerPlan(store, request, said);
-      void aloud("回答没有送达 Agent", answer);
+      void aloud("回答没有送达 Agent", answer).then(
+        (isTaken) => isTaken || putBack(store, draft, draftOfMessage(text)),
+      );
     },
   };
 }

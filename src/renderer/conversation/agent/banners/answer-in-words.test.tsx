@@ -1,0 +1,40 @@
+import { atom, createStore, Provider } from "jotai";
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, test, vi } from "vitest";
+import { agentStateOf } from "../../../state/agents";
+import { useAnswerInWords } from "./answer-in-words";
+
+vi.mock("../../../lib/desktop-api", () => ({
+  desktopAPI: { respondExitPlanMode: () => Promise.reject(new Error("已在别处回答")) },
+}));
+
+test("words that the agent does not get are in the composer again, before what was written since", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const store = createStore();
+  const written = atom("");
+  const draft = atom(
+    (get) => get(written),
+    (_, set, text: string) => set(written, text),
+  );
+  const plans = [{ requestId: "r", sessionId: "s" }] as never;
+  store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans });
+  let answer: ReturnType<typeof useAnswerInWords>;
+  function Composer() {
+    answer = useAnswerInWords("s", draft);
+    return null;
+  }
+  const page = createRoot(document.createElement("div"));
+  await act(async () =>
+    page.render(
+      <Provider store={store}>
+        <Composer />
+      </Provider>,
+    ),
+  );
+  await act(async () => {
+    answer!.send("先改第二步");
+    store.set(draft, "还有");
+  });
+  expect(store.get(draft)).toBe("先改第二步\n\n还有");
+});
