@@ -33,6 +33,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
+    `--disable-features=${[...unwantedFeatures, ...(settings.webUserAgent ? [] : hinderingFeatures)].join(",")}`,
     `--enable-features=${[...pageFeatures, ...(settings.webUserAgent ? [] : ownFeatures)].join(",")}`,
     ...(settings.isHeadless ? ["--headless=new"] : []),
     // Chromium refuses to run as root with its sandbox; "--test-type" hides the warning about the missing one.
@@ -75,8 +76,6 @@ const quietFlags = [
   "--disable-default-apps",
   "--disable-domain-reliability",
   "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
-  // The list of what its address bar suggests would cost each hidden window two processes.
-  "--disable-features=MediaRouter,Translate,NetworkTimeServiceQuerying,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OmniboxAimPopup",
   "--disable-quic",
   "--disable-search-engine-choice-screen",
   "--disable-sync",
@@ -85,6 +84,23 @@ const quietFlags = [
   "--password-store=basic",
   "--use-mock-keychain",
 ];
+
+const unwantedFeatures = [
+  "MediaRouter",
+  "Translate",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  // The list of what its address bar suggests would cost each hidden window two processes.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "OmniboxAimPopup",
+];
+
+/**
+ * With it the browser compiles every module anew at each start, and never uses what it has kept of the last time. It is
+ * meant for pages that come slowly and from far away.
+ */
+const hinderingFeatures = ["BackgroundResourceFetch"];
 
 /** Our pages belong to a desktop program: they speak Chinese and go on working behind other windows. */
 const pageFlags = [
