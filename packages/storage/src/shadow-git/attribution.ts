@@ -179,14 +179,20 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
   return created.some((path) => isAmong(command.targets, path) || isAmong(command.mentions, path));
 }
 
+/** A program that converts a document is only told what to read, and calls the new one after that. */
+const CONVERTED = ["csv", "tsv", "txt", "md", "html", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
+const sourcesOf = (path: string) => CONVERTED.map((ending) => path.replace(/[^.]*$/, ending));
+
 /** Weaker than `names`: good enough for a choice that the person sees. */
 function isLikelyFrom({ command, codeFiles = [], startedAt }: WritingCall, change: SeenChange, rootPath: string) {
   if (!command) return false;
   if (!isDocument(change.path)) return !isLate(startedAt, change) && speaksOf(codeFiles, change.path);
   // Nobody opens, changes, saves and closes a document in so short a time.
   if (change.isClosed && !isLate(startedAt, change)) return true;
-  const absolutePath = withSlashes(join(rootPath, change.path));
-  return speaksOf(codeFiles, change.path) || command.mentions.some((pattern) => pattern.test(absolutePath));
+  const paths = [change.path, ...sourcesOf(change.path)].map((path) => withSlashes(join(rootPath, path)));
+  return (
+    speaksOf(codeFiles, change.path) || command.mentions.some((pattern) => paths.some((path) => pattern.test(path)))
+  );
 }
 
 /**

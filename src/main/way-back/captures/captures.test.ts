@@ -418,6 +418,23 @@ test("a document that nobody has open is likely to be the work of the command th
   expect(await bench.takeBack()).toMatchObject({ "a.docx": "keep-current merge-unavailable" });
 });
 
+test("a document that a command has converted another one into is likely to be its work, even if that was open", async () => {
+  const bench = setUp({
+    "list.csv": "1",
+    "list.xlsx": "old",
+    "~$list.xlsx": "",
+    "other.xlsx": "old",
+    "~$other.xlsx": "",
+  });
+  await bench.turn((agent) =>
+    agent.run("soffice --headless --convert-to xlsx list.csv", () => {
+      for (const path of ["list.xlsx", "other.xlsx"]) bench.write(path, "new");
+    }),
+  );
+  const [record] = await bench.captures().attributionsOf("s");
+  expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "list.xlsx" }]);
+});
+
 const GIT = "git -c user.name=a -c user.email=a@b -c protocol.file.allow=always";
 const other = `git init -q ../other; ${GIT} -C ../other commit -q --allow-empty -m 0`;
 test.each([

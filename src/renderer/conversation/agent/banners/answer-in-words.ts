@@ -56,6 +56,8 @@ async function answerQuestion(store: Store, request: AskUserRequest, said: strin
 async function answerPlan(store: Store, request: ExitPlanModeRequest, said: string): Promise<void> {
   const { requestId, sessionId, runId } = request;
   const verdict = verdictIn(said);
+  // Should it not arrive, it stands where it can be sent again.
+  store.set(begunAnswerOf(request, { isWriting: false, feedback: "" }), { isWriting: !verdict, feedback: said });
   const action = verdict === "deny" ? "deny" : verdict ? "approve_edit" : "feedback";
   await desktopAPI.respondExitPlanMode({ requestId, sessionId, runId, action, ...(!verdict && { feedback: said }) });
   removeRequest(store, sessionId, requestId);
