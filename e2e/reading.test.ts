@@ -15,10 +15,12 @@ const diagram = (lines: string) => `\`\`\`mermaid\n${lines}\n\`\`\``;
 const numbered = Array.from({ length: 200 }, (_, index) => `消息 ${index}`);
 numbered[169] = `${diagram("flowchart TD\n甲 --> 乙 --> 丙")}\n\n$$\\frac{a}{b}$$`;
 const wrapped = "一段很长的文字，换行以后仍要留在原处。".repeat(12);
+const chapters = Array.from({ length: 150 }, (_, index) => `## 第 ${index} 节\n\n${wrapped}\n\n$$x^${index}$$`);
 const test = testInConversations([
   { title: "甲" },
   { title: "乙" },
   { title: "长谈", messages: numbered },
+  { title: "长文", messages: ["写一本书", chapters.join("\n\n")] },
   { title: "敌意" },
   { title: "长对话", messages: Array.from({ length: 24 }, (_, index) => `第 ${index} 条。${wrapped}`) },
 ]);
@@ -98,6 +100,19 @@ test("the view follows a reply, stays where the reader turns to, and follows aga
   await toLatest(page).waitFor();
   await ask(page, "再写");
   await expect.poll(() => distanceToEnd(page)).toBeLessThan(1);
+});
+
+test("words that are found far up in a long reply come into view", async ({ openConversation }) => {
+  const { page } = await openConversation("长文");
+  await page.getByRole("heading", { name: "第 149 节" }).waitFor();
+  await page.keyboard.press("ControlOrMeta+F");
+  await page.keyboard.type("第 40 节");
+  await page.getByRole("option").first().waitFor();
+  await page.keyboard.press("Enter");
+  await comesToRest(page);
+  const found = await page.getByRole("heading", { name: "第 40 节" }).boundingBox();
+  expect(found!.y).toBeGreaterThan(100);
+  expect(found!.y).toBeLessThan(700);
 });
 
 test("older messages, diagrams and formulas come in above without moving what is read", async ({

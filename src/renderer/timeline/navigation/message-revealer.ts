@@ -27,18 +27,31 @@ export function MessageRevealer() {
     const row = request && region && findElementByAttribute(region, "data-message-id", request.messageId);
     if (!row) return;
     setRequest(null);
-    const topOf = (found: Element | Range) =>
-      region.scrollTop + found.getBoundingClientRect().top - region.getBoundingClientRect().top;
+    const topOf = ({ top }: DOMRect) => region.scrollTop + top - region.getBoundingClientRect().top;
     const matches = request.query ? matchesIn(row, request.query) : [];
     // In a long message it is the words that must be seen.
-    const top = Math.max(topOf(row) - TOP_OFFSET, matches[0] ? topOf(matches[0]) - region.clientHeight / 2 : 0);
-    // At once: on a long way older messages would be loaded, and move the goal.
-    navigate(top, false);
+    function reach(corrections = 0): void {
+      const top = Math.max(
+        topOf(row!.getBoundingClientRect()) - TOP_OFFSET,
+        matches[0] ? topOf(placeOf(matches[0])) - region!.clientHeight / 2 : 0,
+      );
+      // At once: on a long way older messages would be loaded, and move the goal.
+      navigate(top, false);
+      // What comes into view is laid out only then, and mostly has another height than it was taken for.
+      if (corrections > 0) requestAnimationFrame(() => reach(corrections - 1));
+    }
+    reach(matches[0] && 3);
     region.scrollIntoView({ block: "nearest" });
     focusRow(row);
     markRevealed(row, matches);
   });
   return null;
+}
+
+/** Words far out of view have not been laid out, and so have no place of their own. */
+function placeOf(words: Range): DOMRect {
+  const place = words.getBoundingClientRect();
+  return place.height > 0 ? place : words.startContainer.parentElement!.getBoundingClientRect();
 }
 
 /** The mark on the message says where the keys go on; a ring around it would only distract. */
