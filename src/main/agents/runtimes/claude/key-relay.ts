@@ -20,15 +20,15 @@ import {
   PROVIDER_DIRECTORY,
   withoutKey,
 } from "@riziro/shared/providers";
-import { countRequest } from "./request-usage";
+import { readAnswer } from "./read-answer";
 
 export interface KeyRelay {
   readonly url: string;
   readonly pass: string;
   /** Why the newest request got no whole answer. The program sees only that its connection broke. */
   lastFailure(): HttpFailure | undefined;
-  /** How often the model has been asked. */
-  questions(): number;
+  /** Tells the model's replies apart: which of them holds this call. Helpers ask the model beside their agent. */
+  replyOf(toolUseId: string): number;
   /** How many requests the provider has refused since it last took one. */
   refusalsInARow(): number;
   close(): Promise<void>;
@@ -58,6 +58,7 @@ export async function openKeyRelay(
   let lastFailure: HttpFailure | undefined;
   let refusalsInARow = 0;
   let questions = 0;
+  const replies = new Map<string, number>();
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSameSecret(String(request.headers["x-api-key"]), pass)) return void response.writeHead(401).end();
@@ -65,7 +66,7 @@ export async function openKeyRelay(
     if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
 
     lastFailure = undefined;
-    questions++;
+    const reply = ++questions;
     const left = new AbortController();
     response.once("close", () => left.abort());
     const answer = await http.send({
@@ -83,7 +84,11 @@ export async function openKeyRelay(
     refusalsInARow = answer.status < 300 ? 0 : refusalsInARow + 1;
     if (answer.status < 300) {
       response.writeHead(answer.status, headers).flushHeaders();
-      return pipeline(answer.body, countRequest(allowance), response);
+      return pipeline(
+        answer.body,
+        readAnswer(allowance, (toolUseId) => replies.set(toolUseId, reply)),
+        response,
+      );
     }
     // A key does not become right by being tried again.
     if (answer.status === 401 || answer.status === 403) headers["x-should-retry"] = "false";
@@ -105,7 +110,7 @@ export async function openKeyRelay(
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pass,
     lastFailure: () => lastFailure,
-    questions: () => questions,
+    replyOf: (toolUseId) => replies.get(toolUseId) ?? questions,
     refusalsInARow: () => refusalsInARow,
     close() {
       server.close().closeAllConnections();

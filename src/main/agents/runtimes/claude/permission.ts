@@ -32,8 +32,11 @@ interface Check {
   endWith(signal: AbortSignal): void;
 }
 
-/** `questions`: how often the model has been asked, which tells its replies apart. */
-export function createPermissionCheck(request: AgentQueryRequest, questions: () => number, stopped: AbortSignal) {
+export function createPermissionCheck(
+  request: AgentQueryRequest,
+  replyOf: (toolUseId: string) => number,
+  stopped: AbortSignal,
+) {
   const { cwd, takeInstructions } = request;
   /** Those of the calls that may have no result yet. Some providers give several calls one id. */
   const checks = new Set<Check>();
@@ -61,7 +64,7 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
   }
 
   function begin(call: Call): Check {
-    const reply = questions();
+    const reply = replyOf(call.toolUseId);
     const end = new AbortController();
     const needed = Promise.withResolvers<void>();
     const possible = Promise.withResolvers<void>();
