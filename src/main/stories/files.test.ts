@@ -291,14 +291,14 @@ test.skipIf(process.platform === "win32")("a project that was away is looked at 
   const { page, project, changes } = await openProject((root) => commitFiles(root, { "a.txt": "a\n" }));
   await changes();
   const notices = () =>
-    [page.received("agent:capabilities-changed"), page.received("agent:workspace-files-changed")].map(
+    [page.received("agent-workspaces:changed"), page.received("agent:workspace-files-changed")].map(
       (all) => all.length,
     );
   const moved = async (from: string, to: string) => {
     await setTimeout(500);
-    const [capabilities, files] = notices();
+    const [workspaces, files] = notices();
     renameSync(from, to);
-    await until(() => notices()[0]! > capabilities! && notices()[1]! > files!);
+    await until(() => notices()[0]! > workspaces! && notices()[1]! > files!);
   };
   await moved(project, `${project} 2`);
   await moved(`${project} 2`, project);

@@ -55,6 +55,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   const notices = {
     files: debounced(() => desktop.messages.sendToAll("agent:workspace-files-changed")),
     capabilities: debounced(() => desktop.messages.sendToAll("agent:capabilities-changed")),
+    workspaces: debounced(() => desktop.messages.sendToAll("agent-workspaces:changed")),
     configuration: debounced(() => {
       attachedChanged();
       // It may name something new, which waits for approval.
@@ -88,7 +89,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
           watches.delete(folder);
           lost.add(folder);
           // It may be a whole project that is away now.
-          notices.capabilities.request();
+          notices.workspaces.request();
           lookForLostLater();
         },
       });
@@ -111,7 +112,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     for (const folder of back) lost.delete(folder);
     if (back.length > 0 && state !== "stopped") {
       attachedChanged();
-      notices.capabilities.request();
+      notices.workspaces.request();
     }
     lookForLostLater();
   }
