@@ -66,7 +66,8 @@ export function createReplyGatherer(): ReplyGatherer {
       return isClosed;
     },
     add(event) {
-      hasEvents = true;
+      // Several protocols end in the same word.
+      hasEvents ||= event.type !== "closed";
       switch (event.type) {
         case "text":
           content += event.delta;

@@ -33,6 +33,9 @@ test("the input of a provider's own tool is no part of the call before it", () =
   expect(toolCalls).toMatchObject([{ id: "tool_use", arguments: { a: 1 } }]);
 });
 
+test("a reply in another protocol is called that, though it ends as it should", () =>
+  expect(() => gather(anthropicMessages, [{ choices: [{ delta: { content: "好" } }] }])).toThrow("不是所选协议"));
+
 test("a line without end is given up", () => {
   const decoder = createEventDecoder(() => {});
   const piece = Buffer.alloc(16 * 1024, "x");
