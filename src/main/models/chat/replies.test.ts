@@ -211,6 +211,16 @@ test("what another model has answered instead of the one that refused is kept fr
   expect(sent()).not.toMatch(/危险|换句话说|然后呢/);
 });
 
+test("thoughts before and after a call are parted from what is said, and the call keeps its place there", async () => {
+  provider.play(
+    { steps: [{ say: "想一想\n</think>\n\n先查" }, { call: "look", with: {} }] },
+    { steps: [{ say: "再想想\n</think>\n\n好了" }] },
+  );
+  const { reply } = await hear(await ask("openai"));
+  expect(reply).toMatchObject({ content: "先查\n\n好了", reasoning: "想一想\n\n再想想" });
+  expect(reply.toolActivities).toMatchObject([{ type: "start", textOffset: "先查".length }, { type: "result" }]);
+});
+
 test("a reply without a word says so", async () => {
   provider.play({ steps: [{ think: "想一想……" }] });
   expect((await hear(await ask("openai"))).reply).toMatchObject({ error: expect.stringContaining("没有写出任何内容") });
