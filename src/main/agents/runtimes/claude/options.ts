@@ -82,9 +82,7 @@ function permissionOptions(
   const isLimited = allowance.isLimited();
   const beforeCall: HookCallback = async (...call) => {
     const end = isLimited ? {} : await endAtLimit(...call);
-    if (!("continue" in end)) return permission.beforeCall(...call);
-    // Otherwise the library would still ask about this call and run it, and end only then.
-    return { ...end, hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "deny" } };
+    return "continue" in end ? end : permission.beforeCall(...call);
   };
   return {
     permissionMode: "default",

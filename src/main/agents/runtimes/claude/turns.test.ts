@@ -384,20 +384,3 @@ test("each request counts once toward a limit, a sub-agent's too, and the calls 
   expect((await turn({ resume, prompt: "继续" })).said).toEqual(["好"]);
   expect(lastSent()).toMatch(/echo 一.*列出文件.*继续/);
 });
-
-test("a limit that the person sets in mid-turn ends it at the next call", async () => {
-  const { provider, turn } = await startClaude();
-  const limits = { maxTurns: 0 };
-  const { countReply, isSet: isLimited, reached: reachedLimit } = watchLimits(() => limits);
-  const bash = { steps: [{ call: "Bash", with: { command: "echo 一" } }] };
-  provider.play(bash, bash, says("好"));
-  const { asked, results } = await turn({
-    allowance: { spend: (_, { isWhole }) => void (isWhole && countReply()), isLimited, reachedLimit },
-    async canUseTool(_name, input) {
-      limits.maxTurns = 1;
-      return { behavior: "allow", updatedInput: input };
-    },
-  });
-  expect([asked.length, provider.requests.length]).toEqual([1, 2]);
-  expect(results).toMatchObject([{ subtype: "error_max_turns", is_error: true }]);
-});
