@@ -20,15 +20,15 @@ import {
   PROVIDER_DIRECTORY,
   withoutKey,
 } from "@riziro/shared/providers";
-import { readAnswer } from "./read-answer";
+import { countRequest } from "./request-usage";
 
 export interface KeyRelay {
   readonly url: string;
   readonly pass: string;
   /** Why the newest request got no whole answer. The program sees only that its connection broke. */
   lastFailure(): HttpFailure | undefined;
-  /** Tells the model's replies apart: which of them holds this call. Helpers ask the model beside their agent. */
-  replyOf(toolUseId: string): number;
+  /** How often the model has been asked. */
+  questions(): number;
   /** How many requests the provider has refused since it last took one. */
   refusalsInARow(): number;
   close(): Promise<void>;
@@ -58,7 +58,6 @@ export async function openKeyRelay(
   let lastFailure: HttpFailure | undefined;
   let refusalsInARow = 0;
   let questions = 0;
-  const replies = new Map<string, number>();
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSameSecret(String(request.headers["x-api-key"]), pass)) return void response.writeHead(401).end();
@@ -66,7 +65,7 @@ export async function openKeyRelay(
     if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
 
     lastFailure = undefined;
-    const reply = ++questions;
+    questions++;
     const left = new AbortController();
     response.once("close", () => left.abort());
     const answer = await http.send({
@@ -84,11 +83,7 @@ export async function openKeyRelay(
     refusalsInARow = answer.status < 300 ? 0 : refusalsInARow + 1;
     if (answer.status < 300) {
       response.writeHead(answer.status, headers).flushHeaders();
-      return pipeline(
-        answer.body,
-        readAnswer(allowance, (toolUseId) => replies.set(toolUseId, reply)),
-        response,
-      );
+      return pipeline(answer.body, countRequest(allowance), response);
     }
     // A key does not become right by being tried again.
     if (answer.status === 401 || answer.status === 403) headers["x-should-retry"] = "false";
@@ -110,7 +105,7 @@ export async function openKeyRelay(
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pass,
     lastFailure: () => lastFailure,
-    replyOf: (toolUseId) => replies.get(toolUseId) ?? questions,
+    questions: () => questions,
     refusalsInARow: () => refusalsInARow,
     close() {
       server.close().closeAllConnections();

@@ -74,7 +74,7 @@ function permissionOptions(
   makeLegible: HookCallback,
 ): Options {
   const { allowance } = request;
-  const permission = createPermissionCheck(request, relay.replyOf, stopped);
+  const permission = createPermissionCheck(request, relay.questions, stopped);
   const endAtLimit: HookCallback = async () => {
     const limit = allowance.reachedLimit();
     return limit ? { continue: false, stopReason: limit.errors[0] } : {};

@@ -94,26 +94,6 @@ test("an agent reads a folder's rules beside the call that was held for them, an
   expect(lastQuestion().results.slice(0, 2)).toEqual(["先读规则", "先读规则"]);
 });
 
-test("a call that waits for a helper belongs to the reply in which it was made", async () => {
-  const { provider, turn } = await startClaude();
-  const bash = (command: string) => ({ call: "Bash", with: { command } });
-  const helper = { call: "Agent", with: { description: "看看", prompt: "看看" } };
-  provider.play(
-    { steps: [bash("touch a"), helper, bash("touch b")] },
-    { steps: [bash("touch c")] },
-    { steps: [{ say: "看过了" }] },
-    { steps: [{ say: "好" }] },
-  );
-  const replies: Record<string, number | undefined> = {};
-  await turn({
-    async canUseTool(name, input, { reply }) {
-      replies[String(input["command"] ?? name)] = reply;
-      return { behavior: "allow", updatedInput: input };
-    },
-  });
-  expect(replies).toEqual({ "touch a": 1, Agent: 1, "touch b": 1, "touch c": 2 });
-});
-
 test("a call that is broken off before the library waits for the person is not shown to them", async () => {
   const { cwd, provider, adapter, turn } = await startClaude();
   provider.play({ steps: [{ call: "Bash", with: { command: "touch ask" } }] }, { steps: [{ say: "换好了" }] });

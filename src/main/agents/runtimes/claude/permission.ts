@@ -32,11 +32,8 @@ interface Check {
   endWith(signal: AbortSignal): void;
 }
 
-export function createPermissionCheck(
-  request: AgentQueryRequest,
-  replyOf: (toolUseId: string) => number,
-  stopped: AbortSignal,
-) {
+/** `questions`: how often the model has been asked, which tells its replies apart. */
+export function createPermissionCheck(request: AgentQueryRequest, questions: () => number, stopped: AbortSignal) {
   const { cwd, takeInstructions } = request;
   /** Those of the calls that may have no result yet. Some providers give several calls one id. */
   const checks = new Set<Check>();
@@ -64,7 +61,7 @@ export function createPermissionCheck(
   }
 
   function begin(call: Call): Check {
-    const reply = replyOf(call.toolUseId);
+    const reply = questions();
     const end = new AbortController();
     const needed = Promise.withResolvers<void>();
     const possible = Promise.withResolvers<void>();

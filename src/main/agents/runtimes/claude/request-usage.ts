@@ -1,6 +1,6 @@
 /**
- * What each request has used, as its provider counts it, and which calls its answer holds. The program tells the one only
- * of its main agent, late, and not at all of a turn that is stopped; the other it does not tell with a call.
+ * What each request has used, as its provider counts it. The program tells this only of its main agent, late, and not
+ * at all of a turn that is stopped.
  */
 import { Transform } from "node:stream";
 import type { RunAllowance } from "@riziro/agent-core/contract";
@@ -12,22 +12,19 @@ interface StreamEvent {
   message?: { usage?: SDKTokenUsage };
   usage?: SDKTokenUsage;
   delta?: { stop_reason?: string | null };
-  content_block?: { type?: string; id?: string };
 }
 
-const TELLING = /^data:.*"type":\s*"(?:message_start|message_delta|tool_use)"/;
+const COUNTING = /^data:.*"type":\s*"message_(?:start|delta)"/;
 
 /** The answer goes through unchanged. What it has counted is spent at once: nobody knows whether it comes to its end. */
-export function readAnswer(allowance: RunAllowance, onCall: (toolUseId: string) => void): Transform {
+export function countRequest(allowance: RunAllowance): Transform {
   const decoder = new TextDecoder();
   let line = "";
   let counted: SDKTokenUsage = {};
 
   function read(text: string): void {
-    if (!TELLING.test(text)) return;
+    if (!COUNTING.test(text)) return;
     const event = parse(text.slice("data:".length));
-    const { content_block: block } = event;
-    if (block) return void (block.type === "tool_use" && block.id && onCall(block.id));
     const latest = { ...counted, ...countsOf(event.message?.usage ?? event.usage) };
     const added = COUNTERS.map((counter) => [counter, Math.max((latest[counter] ?? 0) - (counted[counter] ?? 0), 0)]);
     allowance.spend(Object.fromEntries(added) as SDKTokenUsage, { isWhole: Boolean(event.delta?.stop_reason) });
