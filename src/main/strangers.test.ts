@@ -12,7 +12,7 @@ import { startTaskServer } from "./outside/task-service/http/server";
 const listeners: Record<string, () => Promise<string | number>> = {
   async "a runtime's relay"() {
     const credentials = { provider: "anthropic", baseUrl: "", apiKey: "key" };
-    const allowance = { spend() {}, isLimited: () => false, reachedLimit: () => undefined };
+    const allowance = { spend() {}, reachedLimit: () => undefined };
     const relay = await openKeyRelay({ credentials, allowance }, "1.0");
     onTestFinished(relay.close);
     return new URL(relay.url).port;

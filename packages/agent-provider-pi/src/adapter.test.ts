@@ -395,14 +395,14 @@ describe("the session's file", () => {
 
 it("takes no more input once a limit is reached", async () => {
   const bench = await openBench();
-  const { countReply, isSet: isLimited, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 1 }));
+  const { countReply, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 1 }));
   const spend = vi.fn(countReply);
   bench.provider.play({ ...call("ls"), usage: { input: 10_000, output: 10_000 } });
   bench.decide = async (_tool, updatedInput) => {
     await bench.adapter.sendQueuedMessage(SESSION, queued("还有"), {});
     return { behavior: "allow", updatedInput };
   };
-  const messages = await bench.turn("看看", { allowance: { spend, isLimited, reachedLimit } });
+  const messages = await bench.turn("看看", { allowance: { spend, reachedLimit } });
   expect(messages.at(-1)).toMatchObject({
     subtype: "error_max_turns",
     errors: ["已达到 Agent 最大轮次限制（1），已停止后续 prompt、工具调用与排队消息。"],

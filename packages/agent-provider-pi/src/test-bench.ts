@@ -73,7 +73,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
         disallowedTools: [],
         canUseTool: (tool, input, made) => (bench.asked.push([tool, input]), bench.decide(tool, input, made)),
         permissionMode: () => "auto",
-        allowance: { spend() {}, isLimited: () => false, reachedLimit: () => undefined },
+        allowance: { spend() {}, reachedLimit: () => undefined },
         resume: bench.resume,
         abortSignal: new AbortController().signal,
         onSessionId: (runtimeSessionId, file) => (bench.resume = { runtimeSessionId, file }),

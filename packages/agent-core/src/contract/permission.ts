@@ -24,8 +24,6 @@ export type CanUseTool = (
     toolUseId: string;
     signal: AbortSignal;
     subagentId?: string | undefined;
-    /** Tells the calls of one reply of the model from those of the next. */
-    reply?: number;
     /** When it resolves, the runtime waits for the person, whom nobody asks before. It never does when the call is dropped. */
     beforeAsking?(): Promise<void>;
   },

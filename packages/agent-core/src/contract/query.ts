@@ -47,8 +47,6 @@ export interface AgentPrompts {
 export interface RunAllowance {
   /** Told of each request that the model has answered, for whatever it was: sub-agents and compactions count too. */
   spend(usage: SDKTokenUsage, reply: { isWhole: boolean }): void;
-  /** As it is now: the person may set a limit in mid-turn. */
-  isLimited(): boolean;
   /** Asked before the model is asked again. Then the query ends, and this is laid over its result. */
   reachedLimit(): FailedEnd | undefined;
 }
@@ -97,11 +95,8 @@ export interface AgentQueryRequest {
   skills?: { pluginPath: string; slugs: readonly string[] } | undefined;
   disallowedTools: readonly string[];
   canUseTool: CanUseTool;
-  /**
-   * What the agent shall read before it goes on, after calls were held for it. Who asks before all calls of a reply are
-   * judged names the reply, as `canUseTool` knows it: its other calls are held too.
-   */
-  takeInstructions?(subagentId?: string, reply?: number): string | undefined;
+  /** Asked after each batch of calls: what the agent that made them shall read before it goes on. */
+  takeInstructions?(subagentId?: string): string | undefined;
   /** As it is now: the person may change it in mid-turn. */
   permissionMode(): PermissionMode;
 

@@ -24,17 +24,13 @@ const endBy = (reason: "max_turns" | "max_budget_usd", limit: string): FailedEnd
 export function watchLimits(limits: () => RunLimits) {
   let replies = 0;
   let costUsd = 0;
-  const inForce = () => {
-    const { maxTurns = 0, maxBudgetUsd = 0 } = limits();
-    return { most: Math.max(Math.floor(maxTurns), 0), maxBudgetUsd: Math.max(maxBudgetUsd, 0) };
-  };
   return {
-    isSet: () => Object.values(inForce()).some((limit) => limit > 0),
     countReply: () => void replies++,
     countCost: (usd: number) => void (costUsd += usd),
     reached(): FailedEnd | undefined {
-      const { most, maxBudgetUsd } = inForce();
-      if (most > 0 && replies >= most) return endBy("max_turns", `最大轮次限制（${most}）`);
+      const { maxTurns = 0, maxBudgetUsd = 0 } = limits();
+      const most = Math.floor(maxTurns);
+      if (most >= 1 && replies >= most) return endBy("max_turns", `最大轮次限制（${most}）`);
       if (maxBudgetUsd > 0 && costUsd >= maxBudgetUsd) return endBy("max_budget_usd", `预算上限（$${maxBudgetUsd}）`);
       return undefined;
     },

@@ -12,7 +12,7 @@ import {
 export interface ProjectInstructionActivator {
   /** Comes before the verdict, so that nobody is asked about a call that is going to be made anew. */
   before(verdict: CanUseTool): CanUseTool;
-  takePendingInstructions(subagentId?: string, reply?: number): string | undefined;
+  takePendingInstructions(subagentId?: string): string | undefined;
   /** The main agent's context was compacted: what it was told on the way is no longer in it. */
   forgetTold(): void;
 }
@@ -26,14 +26,10 @@ export function createInstructionActivator(
   project: InstructedProject,
   inPrompt: readonly Source[],
 ): ProjectInstructionActivator {
-  /** `delivered`: with the reply whose calls were held meanwhile. Its author has not read them yet. */
-  const readers = new Map<
-    string | undefined,
-    { delivered: Map<string, number | undefined>; pending: Map<string, Source> }
-  >();
+  const readers = new Map<string | undefined, { delivered: Set<string>; pending: Map<string, Source> }>();
 
   function readerOf(subagentId: string | undefined) {
-    const delivered = new Map(subagentId ? [] : inPrompt.map(({ key }) => [key, undefined]));
+    const delivered = new Set(subagentId ? [] : inPrompt.map(({ key }) => key));
     if (!readers.has(subagentId)) readers.set(subagentId, { delivered, pending: new Map() });
     return readers.get(subagentId)!;
   }
@@ -48,17 +44,15 @@ export function createInstructionActivator(
   return {
     before: (verdict) => async (toolName, input, call) => {
       const { delivered, pending } = readerOf(call.subagentId);
-      const isRead = ({ key }: Source) =>
-        delivered.has(key) && (call.reply === undefined || delivered.get(key) !== call.reply);
-      const unseen = (await sourcesFor(toolName, input)).filter((source) => !isRead(source));
-      for (const source of unseen) if (!delivered.has(source.key)) pending.set(source.key, source);
+      const unseen = (await sourcesFor(toolName, input)).filter(({ key }) => !delivered.has(key));
+      for (const source of unseen) pending.set(source.key, source);
       return unseen.length > 0 ? { behavior: "deny", message: HELD_FOR_INSTRUCTIONS } : verdict(toolName, input, call);
     },
-    takePendingInstructions(subagentId, reply) {
+    takePendingInstructions(subagentId) {
       const { delivered, pending } = readerOf(subagentId);
       const sources = [...pending.values()];
       pending.clear();
-      for (const { key } of sources) delivered.set(key, reply);
+      for (const { key } of sources) delivered.add(key);
       return sources.length > 0 ? paragraphs(HEADING, PREAMBLE, ...sources.map(renderSource)) : undefined;
     },
     forgetTold: () => void readers.delete(undefined),

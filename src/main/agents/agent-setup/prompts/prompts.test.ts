@@ -210,18 +210,11 @@ test("a sub-folder's instructions come before its first call, and anew once the 
   fileAt("cwd/web/AGENTS.md", "只用函数组件");
   const { instructions } = await turnOf();
   const canUseTool = instructions.before(async () => ({ behavior: "allow", updatedInput: {} }));
-  const read = async (reply?: number) =>
-    (await canUseTool("Read", { file_path: join(root, "cwd/web/a.ts") }, { reply } as Parameters<CanUseTool>[2]))
-      .behavior;
+  const read = async () =>
+    (await canUseTool("Read", { file_path: join(root, "cwd/web/a.ts") }, {} as Parameters<CanUseTool>[2])).behavior;
   expect(await read()).toBe("deny");
   expect(instructions.takePendingInstructions()).toContain("只用函数组件");
   expect(await read()).toBe("allow");
-  instructions.forgetTold();
-  expect(await read(1)).toBe("deny");
-  expect(instructions.takePendingInstructions(undefined, 1)).toContain("只用函数组件");
-  expect(await read(1)).toBe("deny");
-  expect(instructions.takePendingInstructions(undefined, 1)).toBeUndefined();
-  expect(await read(2)).toBe("allow");
   instructions.forgetTold();
   expect(await read()).toBe("deny");
 });

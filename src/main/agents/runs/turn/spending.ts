@@ -57,7 +57,6 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
             costUsd = (costUsd ?? 0) + cost;
           });
         },
-        isLimited: () => accountOf(sessionId).isSet(),
         reachedLimit: () => accountOf(sessionId).reached(),
       };
       return {

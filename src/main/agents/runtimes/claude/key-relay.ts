@@ -27,8 +27,6 @@ export interface KeyRelay {
   readonly pass: string;
   /** Why the newest request got no whole answer. The program sees only that its connection broke. */
   lastFailure(): HttpFailure | undefined;
-  /** How often the model has been asked. */
-  questions(): number;
   /** How many requests the provider has refused since it last took one. */
   refusalsInARow(): number;
   close(): Promise<void>;
@@ -57,7 +55,6 @@ export async function openKeyRelay(
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;
   let refusalsInARow = 0;
-  let questions = 0;
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSameSecret(String(request.headers["x-api-key"]), pass)) return void response.writeHead(401).end();
@@ -65,7 +62,6 @@ export async function openKeyRelay(
     if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
 
     lastFailure = undefined;
-    questions++;
     const left = new AbortController();
     response.once("close", () => left.abort());
     const answer = await http.send({
@@ -105,7 +101,6 @@ export async function openKeyRelay(
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pass,
     lastFailure: () => lastFailure,
-    questions: () => questions,
     refusalsInARow: () => refusalsInARow,
     close() {
       server.close().closeAllConnections();

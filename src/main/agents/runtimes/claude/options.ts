@@ -61,41 +61,33 @@ export function queryOptions(
     verbatimPrompts: request.prompt.trim() !== "/compact",
     ...tools.options,
     ...skillOptions(request),
-    ...permissionOptions(request, relay, stopped, makeLegible),
+    ...permissionOptions(request, stopped, makeLegible),
     ...reasoning,
   };
 }
 
 /** The library's modes each let some calls pass unasked. It stays in one, and asks the host about every call. */
-function permissionOptions(
-  request: AgentQueryRequest,
-  relay: KeyRelay,
-  stopped: AbortSignal,
-  makeLegible: HookCallback,
-): Options {
-  const { allowance } = request;
-  const permission = createPermissionCheck(request, relay.questions, stopped);
-  const endAtLimit: HookCallback = async () => {
+function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal, makeLegible: HookCallback): Options {
+  const { takeInstructions, allowance } = request;
+  const permission = createPermissionCheck(request, stopped);
+  const instruct: HookCallback = async (event) => {
+    if (event.hook_event_name !== "PostToolBatch") return {};
+    permission.forget(event.tool_calls.map((call) => call.tool_use_id));
     const limit = allowance.reachedLimit();
-    return limit ? { continue: false, stopReason: limit.errors[0] } : {};
-  };
-  const isLimited = allowance.isLimited();
-  const beforeCall: HookCallback = async (...call) => {
-    const end = isLimited ? {} : await endAtLimit(...call);
-    return "continue" in end ? end : permission.beforeCall(...call);
+    if (limit) return { continue: false, stopReason: limit.errors[0] };
+    const additionalContext = takeInstructions?.(event.agent_id);
+    return additionalContext ? { hookSpecificOutput: { hookEventName: "PostToolBatch", additionalContext } } : {};
   };
   return {
     permissionMode: "default",
     hooks: {
-      PreToolUse: [{ hooks: [beforeCall], onFailure: "block" }],
+      PreToolUse: [{ hooks: [permission.beforeCall], onFailure: "block" }],
       PostToolUse: [
         { matcher: "WebSearch", hooks: [refuseInventedSearch] },
         { matcher: "Read|Grep", hooks: [makeLegible] },
       ],
       PostToolUseFailure: [{ matcher: "Edit|Write", hooks: [nameEncodedEditor] }],
-      // With it the last reply's calls still run. But every hook takes the program some milliseconds of every call, so a
-      // limit that is set in mid-turn ends it at the next call.
-      ...(isLimited && { PostToolBatch: [{ hooks: [endAtLimit] }] }),
+      PostToolBatch: [{ hooks: [instruct] }],
     },
     canUseTool: permission.canUseTool,
   };

@@ -58,42 +58,6 @@ test("an agent reads why it may not, and nothing else", async () => {
   expect(readQuestion(provider.requests.at(-1)!.body).results).toEqual(["不可以"]);
 });
 
-test("an agent reads a folder's rules beside the call that was held for them, and so does its helper", async () => {
-  const { provider, turn, lastQuestion } = await startClaude();
-  const bash = (command: string) => ({ call: "Bash", with: { command } });
-  const held = { steps: [bash("touch a"), bash("touch b")] };
-  provider.play(
-    held,
-    { steps: [{ call: "Agent", with: { description: "看看", prompt: "看看" } }] },
-    held,
-    { steps: [{ say: "看过了" }] },
-    { steps: [{ say: "好" }] },
-  );
-  const replies: (number | undefined)[] = [];
-  const told = new Set<string | undefined>();
-  const read: string[] = [];
-  await turn({
-    async canUseTool(name, input, { reply }) {
-      replies.push(reply);
-      return name === "Bash" ? { behavior: "deny", message: "先读规则" } : { behavior: "allow", updatedInput: input };
-    },
-    takeInstructions(subagentId) {
-      if (told.has(subagentId)) return undefined;
-      told.add(subagentId);
-      return `规则：${subagentId ? "助手" : "主"}`;
-    },
-  });
-  for (const { body } of provider.requests)
-    read.push(
-      JSON.stringify(body)
-        .match(/规则：(?:助手|主)/g)
-        ?.join() ?? "",
-    );
-  expect(read).toEqual(["", "规则：主", "", "规则：助手", "规则：主"]);
-  expect(replies).toEqual([1, 1, 2, 3, 3]);
-  expect(lastQuestion().results.slice(0, 2)).toEqual(["先读规则", "先读规则"]);
-});
-
 test("a call that is broken off before the library waits for the person is not shown to them", async () => {
   const { cwd, provider, adapter, turn } = await startClaude();
   provider.play({ steps: [{ call: "Bash", with: { command: "touch ask" } }] }, { steps: [{ say: "换好了" }] });

@@ -24,7 +24,6 @@ interface Call {
 
 interface Check {
   call: Call;
-  reply: number;
   result: Promise<PermissionResult>;
   /** It goes no further before the person can be asked. */
   needsPerson: Promise<void>;
@@ -32,15 +31,13 @@ interface Check {
   endWith(signal: AbortSignal): void;
 }
 
-/** `questions`: how often the model has been asked, which tells its replies apart. */
-export function createPermissionCheck(request: AgentQueryRequest, questions: () => number, stopped: AbortSignal) {
-  const { cwd, takeInstructions } = request;
-  /** Those of the calls that may have no result yet. Some providers give several calls one id. */
+export function createPermissionCheck(request: AgentQueryRequest, stopped: AbortSignal) {
+  const { cwd } = request;
+  /** Those of the calls that have no result yet. Some providers give several calls one id. */
   const checks = new Set<Check>();
 
   async function resultOf(
     { name, input, toolUseId, subagentId }: Call,
-    reply: number,
     signal: AbortSignal,
     beforeAsking: () => Promise<void>,
   ): Promise<PermissionResult> {
@@ -51,7 +48,6 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
       : await request.canUseTool(hostName, withPlainPath(hostName, input, cwd), {
           toolUseId,
           subagentId,
-          reply,
           signal,
           beforeAsking,
         });
@@ -61,11 +57,10 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
   }
 
   function begin(call: Call): Check {
-    const reply = questions();
     const end = new AbortController();
     const needed = Promise.withResolvers<void>();
     const possible = Promise.withResolvers<void>();
-    const result = resultOf(call, reply, AbortSignal.any([end.signal, stopped]), () => {
+    const result = resultOf(call, AbortSignal.any([end.signal, stopped]), () => {
       needed.resolve();
       return possible.promise;
     });
@@ -73,7 +68,6 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
     result.catch(() => {});
     return {
       call,
-      reply,
       result,
       needsPerson: needed.promise,
       letAsk: possible.resolve,
@@ -88,9 +82,6 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
     if (event.hook_event_name !== "PreToolUse") return {};
     const { tool_name: name, tool_use_id: toolUseId, agent_id: subagentId } = event;
     const check = begin({ name, input: event.tool_input as ToolInput, toolUseId, subagentId });
-    // Who replies anew has the results of all earlier calls.
-    const isOver = ({ call, reply }: Check) => call.subagentId === subagentId && reply !== check.reply;
-    [...checks].filter(isOver).forEach((earlier) => checks.delete(earlier));
     checks.add(check);
     check.endWith(signal);
     const late = wait(LONGEST_IN_HOOK_MS, undefined, { ref: false });
@@ -98,11 +89,9 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
     const result = await Promise.race([settled, check.needsPerson, late]);
     // Only the other answer can end the turn, and the library puts words of its own before a refusal from here.
     const isAllowed = result?.behavior === "allow" && !stopped.aborted;
-    const additionalContext = takeInstructions?.(subagentId, check.reply);
     return {
       hookSpecificOutput: {
         hookEventName: "PreToolUse",
-        ...(additionalContext && { additionalContext }),
         ...(isAllowed
           ? { permissionDecision: "allow", updatedInput: result.updatedInput! }
           : { permissionDecision: "ask" }),
@@ -120,5 +109,11 @@ export function createPermissionCheck(request: AgentQueryRequest, questions: () 
     return check.result;
   };
 
-  return { beforeCall, canUseTool };
+  return {
+    beforeCall,
+    canUseTool,
+    forget(toolUseIds: readonly string[]): void {
+      for (const check of checks) if (toolUseIds.includes(check.call.toolUseId)) checks.delete(check);
+    },
+  };
 }

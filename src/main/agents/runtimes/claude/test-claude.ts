@@ -60,7 +60,7 @@ export async function startClaude() {
       tools: [],
       disallowedTools: [],
       permissionMode: () => "auto",
-      allowance: { spend() {}, isLimited: () => false, reachedLimit: () => undefined },
+      allowance: { spend() {}, reachedLimit: () => undefined },
       abortSignal: new AbortController().signal,
       onSessionId: (id) => (runtimeSessionId = id),
       onRetry: (status) => retries.push(status),

@@ -363,7 +363,7 @@ test("what a service without a web search says from memory is no search result",
 
 test("each request counts once toward a limit, a sub-agent's too, and the calls of the last one still run", async () => {
   const { provider, turn, lastSent } = await startClaude();
-  const { countReply, isSet: isLimited, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 3 }));
+  const { countReply, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 3 }));
   const used: SDKTokenUsage[] = [];
   function spend(usage: SDKTokenUsage, { isWhole }: { isWhole: boolean }) {
     used.push(usage);
@@ -376,7 +376,7 @@ test("each request counts once toward a limit, a sub-agent's too, and the calls 
     { steps: [...steps, { call: "Agent", with: { description: "看看", prompt: "列出文件" } }], usage },
     { steps: [...steps, { call: "Bash", with: { command: "echo 二" } }], usage },
   );
-  const { results, resume } = await turn({ allowance: { spend, isLimited, reachedLimit } });
+  const { results, resume } = await turn({ allowance: { spend, reachedLimit } });
   expect(results).toMatchObject([{ subtype: "error_max_turns", is_error: true }]);
   const sumOf = (counter: keyof SDKTokenUsage) => used.reduce((sum, one) => sum + one[counter]!, 0);
   expect([provider.requests.length, sumOf("input_tokens"), sumOf("output_tokens")]).toEqual([3, 3_000, 300]);
