@@ -8,7 +8,7 @@ import { expect, onTestFinished } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { askAgent, reply } from "./frame/agent";
-import { composerOf } from "./frame/chat";
+import { composerOf, lastAsked } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -65,7 +65,7 @@ test.for<AgentRuntime>(["pi", "claude"])(
     await page.keyboard.type("怎么去重？");
     await page.keyboard.press("Enter");
     await page.getByText("按订单号。", { exact: true }).waitFor();
-    expect(JSON.stringify(provider.requests.at(-1)!.body)).toMatch(
+    expect(lastAsked(provider)).toMatch(
       /<quoted_context [^>]*日报怎么来的 · 清洗[^>]*object_id=[^>]*clean[^>]*>\\n清洗：按订单号去重。/,
     );
 

@@ -130,7 +130,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
         return () => (resolve(), promise.then(settled));
       },
       overtake: hooks.overtaken,
-      end: () => (hooks.end({} as RunCompletion), settled()),
+      end: (how: Partial<RunCompletion> = {}) => (hooks.end(how as RunCompletion), settled()),
     };
   }
 
@@ -399,6 +399,18 @@ test("what changes while a command runs stays, unless it is chosen", async () =>
   await bench.takeBack("lock", "made", "out", "from", "to", "late");
   expect(readdirSync(bench.project).sort()).toEqual(["from", "idle", "late", "lock", "saved"]);
   expect(["lock", "late", "saved", "idle"].map(bench.read)).toEqual([`${text()}mine\n`, "old", "mine", "mine"]);
+});
+
+test("what a command that goes on writes is its work too while the next turn takes its first look", async () => {
+  const bench = setUp({ built: "old" });
+  const first = await bench.begin();
+  const end = await first.start("make");
+  await first.end({ backgroundTasksPending: true });
+  const next = bench.begin();
+  bench.write("built", "new");
+  await end();
+  await (await next).end();
+  expect(await bench.takeBack()).toEqual({ built: "skip unconfirmed-change or restore" });
 });
 
 test("a document that nobody has open is likely to be the work of the command that ran", async () => {

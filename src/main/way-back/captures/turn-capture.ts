@@ -92,18 +92,22 @@ export function accompanyTurn(
   const placesFound = findPlaces();
   placesFound.catch(() => {});
 
+  // From the beginning: what they write before the first capture has come by is theirs too.
+  const stillRunning = [...leftRunning].map(({ call: { endedAt: _endedAt, ...begun }, ended }) => {
+    const call = { ...begun, seq: calls.length + 1 };
+    calls.push(call);
+    open.add(call);
+    return { call, ended };
+  });
+
   const baseline = workspace
     .run(async (shadow) => {
       await placesFound;
       before = await shadow.captureSince(begunAt, "turn-before", roots);
       if (!before.ok) throw new Error(before.error);
-      for (const { call, ended } of leftRunning) {
-        const { endedAt: _endedAt, ...begun } = call;
-        const watched = { ...begun, seq: calls.length + 1 };
-        calls.push(watched);
-        open.add(watched);
-        workspace.tellNeighbours(roots, watched);
-        watchInBackground(watched, ended);
+      for (const { call, ended } of stillRunning) {
+        workspace.tellNeighbours(roots, call);
+        watchInBackground(call, ended);
       }
       leftRunning.clear();
     })

@@ -38,6 +38,8 @@ test("a key that is held calls once", async ({ skip }) => {
   press(input.KeyRelease);
   await server.client.sync();
   expect(called).toHaveBeenCalledTimes(1);
+  // In the same moment it would still be held.
+  await new Promise((resolve) => setTimeout(resolve, 20));
   press(input.KeyPress);
   press(input.KeyRelease);
   await expect.poll(() => called.mock.calls.length).toBe(2);
