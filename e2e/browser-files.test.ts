@@ -80,10 +80,13 @@ test("agent and person open files in the browser; a page that cannot be reached 
 
   await riziro.stop();
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();
-  await again.evaluate(([id, url]) => window.desktopAPI.createAgentBrowserTab({ sessionId: id, url }), [
-    sessionId,
-    `${site}/`,
-  ] as const);
+  // Refused until the window shows the session.
+  const openSite = () =>
+    again.evaluate(
+      ([id, url]) => window.desktopAPI.createAgentBrowserTab({ sessionId: id, url }).then(Boolean, () => false),
+      [sessionId, `${site}/`] as const,
+    );
+  await expect.poll(openSite).toBe(true);
   const title = () => again.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   await expect.poll(title).toMatchObject({ title: "已登录" });
 });
