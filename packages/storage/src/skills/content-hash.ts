@@ -135,19 +135,21 @@ function withoutVersion(path: string, bytes: Buffer): Uint8Array {
 export function createSkillHashes() {
   const known = new Map<string, { stamp: string; hash: Promise<string | undefined> }>();
   return async (folder: string, look?: FolderLook): Promise<string | undefined> => {
-    const { stamp, isFresh } = (await stampOf(folder, look)) ?? {};
+    const stamp = await folderStamp(folder, look);
     const found = known.get(folder);
     if (stamp !== undefined && found?.stamp === stamp) return found.hash;
     const hash = hashIfReadable(folder);
-    if (stamp !== undefined && !isFresh) known.set(folder, { stamp, hash });
+    if (stamp !== undefined) known.set(folder, { stamp, hash });
     return hash;
   };
 }
 
-/** At once for all small folders: a thousand looks that each wait for a thread take ten times as long. */
-async function stampOf(root: string, look?: FolderLook): Promise<{ stamp: string; isFresh: boolean } | undefined> {
+/**
+ * At once for all small folders: a thousand looks that each wait for a thread take ten times as long.
+ * Undefined when something in the folder cannot be read, or has changed only just now.
+ */
+async function folderStamp(root: string, look?: FolderLook): Promise<string | undefined> {
   const stamps: string[] = [];
-  let isFresh = false;
   const waiting = [{ folder: root, look }];
   const pace = createPace();
   for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
@@ -155,7 +157,7 @@ async function stampOf(root: string, look?: FolderLook): Promise<{ stamp: string
     const { folder } = next;
     try {
       const found = next.look ?? lookInto(folder);
-      isFresh ||= found.isFresh;
+      if (found.isFresh) return undefined;
       for (const { name, stamp, changedAt } of found.files) {
         if (isHashed(name)) stamps.push(`${folder}${sep}${name}@${stamp}-${changedAt}`);
       }
@@ -166,5 +168,5 @@ async function stampOf(root: string, look?: FolderLook): Promise<{ stamp: string
       return undefined;
     }
   }
-  return { stamp: stamps.join("|"), isFresh };
+  return stamps.join("|");
 }
