@@ -1,3 +1,5 @@
+import type { ConversationSearchHit } from "./records";
+
 /** Finds the text as it was typed, in whatever case. The match is always as long as the query. */
 export function searchPattern(query: string): RegExp {
   return new RegExp(query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "i");
@@ -27,8 +29,10 @@ export const wordsOf = (query: string): string[] =>
 const BEFORE = 30;
 const AFTER = 90;
 
+type Snippet = Pick<ConversationSearchHit, "snippet" | "matchStart" | "matchLength">;
+
 /** One line of text around a match, as lists of results show it: in words, without the signs of Markdown. */
-export function snippetAround(text: string, start: number, length: number): { snippet: string; matchStart: number } {
+export function snippetAround(text: string, start: number, length: number): Snippet {
   const end = start + length;
   const before = inWords(`\n${text}`.slice(Math.max(0, start - CONTEXT), start + 1)).trimStart();
   const after = inWords(text.slice(end, end + CONTEXT));
@@ -36,7 +40,7 @@ export function snippetAround(text: string, start: number, length: number): { sn
   const shownAfter = after.slice(0, wholeCharacterFrom(after, Math.min(after.length, AFTER)));
   // The match stays as it was found, and so in its place.
   const match = text.slice(start, end).replace(/\s/g, " ");
-  return { snippet: shownBefore + match + shownAfter, matchStart: shownBefore.length };
+  return { snippet: shownBefore + match + shownAfter, matchStart: shownBefore.length, matchLength: length };
 }
 
 /** As much as the signs may take that do not stand in the snippet, addresses of links above all. */

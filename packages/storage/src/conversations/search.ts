@@ -39,14 +39,12 @@ export async function searchConversations(
     const { message } = await codec.hydrate({ kind: "chat", id }, stored);
     const found = findIn(message.content)?.exec(message.content);
     if (!found) return undefined;
-    const matchLength = found[0].length;
     return {
       conversationId: id,
       conversationTitle: title,
       messageId: message.id,
       role: message.role,
-      ...snippetAround(message.content, found.index, matchLength),
-      matchLength,
+      ...snippetAround(message.content, found.index, found[0].length),
       archived,
       ...origin,
     };

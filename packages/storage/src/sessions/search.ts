@@ -40,9 +40,7 @@ export function createSessionSearch(
         const { message } = await codec.hydrate({ kind: "agent", id }, stored);
         const text = spokenText(message);
         const found = findIn(text)?.exec(text);
-        if (!found) continue;
-        const matchLength = found[0].length;
-        return { message, start, matchLength, ...snippetAround(text, found.index, matchLength) };
+        if (found) return { message, start, ...snippetAround(text, found.index, found[0].length) };
       }
     } catch (error) {
       console.warn(`[Agent 会话] 无法搜索会话 (${id}):`, error);
