@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { HttpClient } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { withoutKey } from "@riziro/shared/providers";
-import { answerIn } from "@riziro/shared/thoughts";
+import { shortAnswerIn } from "@riziro/shared/thoughts";
 import { clientFor, type OpenedModel } from "./model-access";
 import { withAccess, type FormedRequest } from "./protocols/adapter";
 import { parseObject } from "./service-line/failure-in";
@@ -59,7 +59,7 @@ async function send(
     const words = excerpt(withoutKey(text, model.apiKey), 300);
     const withWords = (reason: string) => (words ? `${reason}: ${words}` : reason);
     if (status < 200 || status > 299) return { text: null, status, reason: withWords(`HTTP ${status}`) };
-    const answered = answerIn(readWords(model, text) ?? "");
+    const answered = shortAnswerIn(readWords(model, text));
     return answered ? { text: answered } : { text: null, status, reason: withWords("响应中没有可用的标题文本") };
   } catch (error) {
     return { text: null, reason: messageOf(error) };
@@ -67,7 +67,7 @@ async function send(
 }
 
 /** Some providers stream whatever they are asked for. */
-function readWords({ adapter }: OpenedModel, text: string): string | null {
+function readWords({ adapter }: OpenedModel, text: string): string {
   const answer = parseObject(text);
   if (answer) return adapter.readAnswer(answer);
   const read = adapter.openReader();

@@ -9,7 +9,8 @@ export interface ProtocolAdapter {
   openReader(): (event: unknown) => ReplyEvent[];
   /** A small question with a short answer, which comes at once. */
   formQuestion(question: ShortQuestion): FormedRequest;
-  readAnswer(answer: unknown): string | null;
+  /** Its words. Empty when it has none. */
+  readAnswer(answer: unknown): string;
   /** The key in its place. */
   withKey(url: string, access: Pick<ModelAccess, "provider" | "apiKey">): Omit<ProviderRequest, "body">;
   /** Where the team account's service takes Chat's questions; "root" leaves them the path of their protocol. */

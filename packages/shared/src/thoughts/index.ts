@@ -38,7 +38,7 @@ export function splitThoughts(text: string, isStreaming = false): WrittenPart[] 
 }
 
 /** What a short answer says. Its thoughts may have used up all the room that it had. */
-export const answerIn = (text: string): string =>
+export const shortAnswerIn = (text: string): string =>
   textsIn(splitThoughts(text.replace(/<\/think>/gi, "$&\n"), true))
     .join("")
     .trim();

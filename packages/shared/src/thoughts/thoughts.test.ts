@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { answerIn, splitThoughts } from ".";
+import { shortAnswerIn, splitThoughts } from ".";
 
 test.each([
   ["<think>想</think>\n答", false, ["thinking 想", "text \n答"]],
@@ -20,4 +20,4 @@ test.each([
   ["<think>想</think>\n好", "好"],
   ["想</think>好", "好"],
   ["<think>想不完", ""],
-])("the answer in %j", (text, answer) => expect(answerIn(text)).toBe(answer));
+])("the answer in %j", (text, answer) => expect(shortAnswerIn(text)).toBe(answer));

@@ -1,6 +1,6 @@
 /** What goes to a model that names a conversation, and what may come back. */
 import { draftInWords } from "../quotes";
-import { answerIn } from "../thoughts";
+import { shortAnswerIn } from "../thoughts";
 
 export const MAX_TITLE_LENGTH = 30;
 /** A message of this length is its own title. */
@@ -49,7 +49,7 @@ export function buildWindowTitlePrompt(messages: readonly string[]): string {
 
 /** Empty when nothing in the answer can be a title. */
 export function sanitizeGeneratedTitle(answer: string): string {
-  const lines = answerIn(answer).split("\n");
+  const lines = shortAnswerIn(answer).split("\n");
   const line = lines.map((one) => one.trim()).find(Boolean) ?? "";
   const title = line
     .replace(/^(?:#+\s*|[-*]\s+)/, "")

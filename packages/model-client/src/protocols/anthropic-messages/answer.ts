@@ -65,14 +65,14 @@ export const openReader: ProtocolAdapter["openReader"] = () => {
   };
 };
 
-export function readAnswer(answer: unknown): string | null {
+export function readAnswer(answer: unknown): string {
   const { content } = answer as Answer;
-  if (!Array.isArray(content)) return null;
+  if (!Array.isArray(content)) return "";
   const text = content.find((block) => block?.type === "text");
-  if (text) return asText(text.text) || null;
+  if (text) return asText(text.text);
   const thoughts = asText(content.find((block) => block?.type === "thinking")?.thinking);
   const lastLine = thoughts.trim().split("\n").at(-1) ?? "";
-  return lastLine.trim().replace(/^- /, "") || null;
+  return lastLine.trim().replace(/^- /, "");
 }
 
 const say = (type: "text" | "reasoning", delta: unknown): ReplyEvent[] =>

@@ -33,8 +33,8 @@ export const openReader: ProtocolAdapter["openReader"] = () => {
   };
 };
 
-export const readAnswer = (answer: unknown): string | null =>
-  asText((answer as Answer).candidates?.[0]?.content?.parts?.find((part) => !part?.thought)?.text) || null;
+export const readAnswer = (answer: unknown): string =>
+  asText((answer as Answer).candidates?.[0]?.content?.parts?.find((part) => !part?.thought)?.text);
 
 /** The protocol knows a call only by its function's name; the number tells two of them apart here. */
 function startCall({ functionCall, thoughtSignature }: Part, number: number): ReplyEvent[] {

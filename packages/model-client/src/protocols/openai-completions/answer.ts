@@ -48,8 +48,8 @@ export function readEvent(event: unknown): ReplyEvent[] {
   return events;
 }
 
-export const readAnswer = (answer: unknown): string | null =>
-  readContent((answer as Completion).choices?.[0]?.message?.content).text || null;
+export const readAnswer = (answer: unknown): string =>
+  readContent((answer as Completion).choices?.[0]?.message?.content).text;
 
 export const isAnswer: ProtocolAdapter["isAnswer"] = ({ choices }) =>
   Array.isArray(choices) && isRecord(choices[0]) && isRecord(choices[0]["message"]);

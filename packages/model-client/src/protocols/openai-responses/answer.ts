@@ -20,11 +20,11 @@ interface Answer {
 
 const endReasons: Readonly<Record<string, EndReason>> = { max_output_tokens: "length", content_filter: "filter" };
 
-export function readAnswer(answer: unknown): string | null {
+export function readAnswer(answer: unknown): string {
   const { output_text: text, output } = answer as Answer;
   if (asText(text).trim()) return asText(text).trim();
   const parts = Array.isArray(output) ? output.flatMap((item) => item?.content ?? []) : [];
-  return parts.map((part) => asText(part?.text)).join("") || null;
+  return parts.map((part) => asText(part?.text)).join("");
 }
 
 export function readEvent(said: unknown): ReplyEvent[] {
