@@ -13,8 +13,8 @@ const question = z.object({
     .describe("Two to four choices, the recommended one first. The user can always type another answer"),
   multiSelect: z.boolean().optional().describe("Whether several choices may be taken together"),
 });
-const questions = z.object({ questions: z.array(question).min(1) });
-const nothing = z.object({});
+const questionsInput = z.object({ questions: z.array(question).min(1) });
+const noInput = z.object({});
 
 export function createConversationTools({ requestCompaction }: { requestCompaction(): void }): PiTool[] {
   return [
@@ -23,7 +23,7 @@ export function createConversationTools({ requestCompaction }: { requestCompacti
       description:
         "Ask the user up to four questions and wait for the answers. Use it for a decision that is theirs and that " +
         "you cannot find out yourself. Call it alone, without other tools in the same response.",
-      input: questions,
+      input: questionsInput,
       run({ questions }, { approvedInput }) {
         const answers = isRecord(approvedInput["answers"]) ? approvedInput["answers"] : {};
         const lines = Object.entries(answers).map(([asked, answer]) => `- ${asked}\n  ${String(answer)}`);
@@ -37,7 +37,7 @@ export function createConversationTools({ requestCompaction }: { requestCompacti
       description:
         "Replace the older part of this conversation with a summary, then go on with the task. Use it between two " +
         "stages of long work, after saving what must not be lost. Call it alone, without other tools.",
-      input: nothing,
+      input: noInput,
       run() {
         requestCompaction();
         return { ...textResult("即将压缩上下文，完成后会自动继续当前任务。"), terminate: true };

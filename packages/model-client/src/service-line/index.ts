@@ -80,13 +80,13 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   const failure = failureIn(said);
   if (!failure && isQuestion && asksForStream(request)) {
     const events = [said].flat().filter(isRecord);
-    const [first = {}] = events;
-    if (!("choices" in first || "content" in first || "candidates" in first)) {
+    const [firstEvent = {}] = events;
+    if (!("choices" in firstEvent || "content" in firstEvent || "candidates" in firstEvent)) {
       throw await strangerIn(wholeAnswer(answer, 200, text), request);
     }
     const told = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
     // Google's own client takes that for an event.
-    const end = "candidates" in first ? "" : "data: [DONE]\n\n";
+    const end = "candidates" in firstEvent ? "" : "data: [DONE]\n\n";
     return asStream(wholeAnswer(answer, 200, told + end), request);
   }
   return wholeAnswer(answer, failure?.status ?? 200, text);
