@@ -1,9 +1,11 @@
+import type { ExitPlanModeRequest } from "@riziro/shared/messages";
 import { atom, createStore, Provider } from "jotai";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { agentStateOf } from "../../../state/agents";
 import { useAnswerInWords } from "./answer-in-words";
+import { begunAnswerOf } from "./begun-answer";
 
 vi.mock("../../../lib/desktop-api", () => ({
   desktopAPI: { respondExitPlanMode: () => Promise.reject(new Error("已在别处回答")) },
@@ -17,8 +19,8 @@ test("words that the agent does not get are in the composer again, before what w
     (get) => get(written),
     (_, set, text: string) => set(written, text),
   );
-  const plans = [{ requestId: "r", sessionId: "s" }] as never;
-  store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans });
+  const plan = { requestId: "r", sessionId: "s" } as ExitPlanModeRequest;
+  store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans: [plan] });
   let answer: ReturnType<typeof useAnswerInWords>;
   function Composer() {
     answer = useAnswerInWords("s", draft);
@@ -37,4 +39,6 @@ test("words that the agent does not get are in the composer again, before what w
     store.set(draft, "还有");
   });
   expect(store.get(draft)).toBe("先改第二步\n\n还有");
+  // The banner would send them, and leave them in the composer.
+  expect(store.get(begunAnswerOf(plan, { feedback: "" })).feedback).toBe("");
 });

@@ -9,7 +9,7 @@ import type { Store } from "../../../state";
 import { agentStateOf, removeRequest } from "../../../state/agents";
 import { putBack, type DraftAtom } from "../../composer/draft";
 import { begunAnswerOf } from "./begun-answer";
-import { answerText, noAnswer } from "./question-answers";
+import { answersByQuestion, answerTexts, nothingAnswered } from "./question-answers";
 
 /**
  * What is written below a question or a plan is meant as the answer: behind the turn it would wait for ever, since the
@@ -39,25 +39,21 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
 /** Answers the question that is shown. With the last one all answers go; until then the next one is shown. */
 async function answerQuestion(store: Store, request: AskUserRequest, said: string): Promise<void> {
   const { questions, requestId, sessionId, runId } = request;
-  const begun = begunAnswerOf(request, { answers: questions.map(() => noAnswer), place: 0 });
+  const begun = begunAnswerOf(request, nothingAnswered(request));
   const { answers, place } = store.get(begun);
   const selected = optionsIn(questions[place]!, said);
   const isOwn = selected.length === 0;
   const given = answers.with(place, { selected, customText: isOwn ? said : "", showCustom: isOwn });
-  const texts = questions.map((question, at) => answerText(question, given[at]!));
+  const texts = answerTexts(questions, given);
   const next = texts.indexOf("");
-  store.set(begun, { answers: given, place: next < 0 ? place : next });
-  if (next >= 0) return;
-  const byQuestion = Object.fromEntries(questions.map(({ question }, at) => [question, texts[at]!]));
-  await desktopAPI.respondAskUser({ requestId, sessionId, runId, answers: byQuestion });
+  if (next >= 0) return store.set(begun, { answers: given, place: next });
+  await desktopAPI.respondAskUser({ requestId, sessionId, runId, answers: answersByQuestion(questions, texts) });
   removeRequest(store, sessionId, requestId);
 }
 
 async function answerPlan(store: Store, request: ExitPlanModeRequest, said: string): Promise<void> {
   const { requestId, sessionId, runId } = request;
   const verdict = verdictIn(said);
-  // Should it not arrive, it stands where it can be sent again.
-  store.set(begunAnswerOf(request, { isWriting: false, feedback: "" }), { isWriting: !verdict, feedback: said });
   const action = verdict === "deny" ? "deny" : verdict ? "approve_edit" : "feedback";
   await desktopAPI.respondExitPlanMode({ requestId, sessionId, runId, action, ...(!verdict && { feedback: said }) });
   removeRequest(store, sessionId, requestId);

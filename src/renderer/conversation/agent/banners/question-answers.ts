@@ -1,4 +1,4 @@
-import type { UserQuestion } from "@riziro/shared/messages";
+import type { AskUserRequest, UserQuestion } from "@riziro/shared/messages";
 import { answerToQuestion } from "@riziro/shared/permissions";
 
 export interface UserQuestionAnswer {
@@ -9,6 +9,12 @@ export interface UserQuestionAnswer {
 }
 
 export const noAnswer: UserQuestionAnswer = { selected: [], customText: "", showCustom: false };
+
+/** What a person begins with: the first question shows. */
+export const nothingAnswered = ({ questions }: AskUserRequest) => ({
+  answers: questions.map(() => noAnswer),
+  place: 0,
+});
 
 /** The row behind the last option is "其他...". */
 export function withRowChosen(
@@ -30,3 +36,10 @@ export function withRowChosen(
 export function answerText(question: UserQuestion, { selected, customText, showCustom }: UserQuestionAnswer): string {
   return answerToQuestion(question, selected, showCustom ? customText : "");
 }
+
+export const answerTexts = (questions: readonly UserQuestion[], answers: readonly UserQuestionAnswer[]): string[] =>
+  questions.map((question, at) => answerText(question, answers[at]!));
+
+/** As the host takes them. */
+export const answersByQuestion = (questions: readonly UserQuestion[], texts: readonly string[]) =>
+  Object.fromEntries(questions.map(({ question }, at) => [question, texts[at]!]));

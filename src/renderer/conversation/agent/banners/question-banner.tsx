@@ -6,7 +6,13 @@ import { Button } from "../../../ui/button";
 import { BannerBody, BannerFrame } from "./banner-frame";
 import { useBegunAnswer } from "./begun-answer";
 import { rowAfterKey } from "./choice-row";
-import { answerText, noAnswer, withRowChosen, type UserQuestionAnswer } from "./question-answers";
+import {
+  answersByQuestion,
+  answerTexts,
+  nothingAnswered,
+  withRowChosen,
+  type UserQuestionAnswer,
+} from "./question-answers";
 import { AskUserQuestionItem } from "./question-item";
 import { useAnswer, type BannerProps } from "./use-answer";
 
@@ -14,17 +20,13 @@ import { useAnswer, type BannerProps } from "./use-answer";
 export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<AskUserRequest>) {
   const { questions } = request;
   const body = useRef<HTMLDivElement>(null);
-  const [{ answers, place }, setBegun] = useBegunAnswer(request, { answers: questions.map(() => noAnswer), place: 0 });
+  const [{ answers, place }, setBegun] = useBegunAnswer(request, nothingAnswered(request));
   const [focused, setFocused] = useState(-1);
   const question = questions[place]!;
   const answer = answers[place]!;
-  const textsOf = (given: readonly UserQuestionAnswer[]) => questions.map((each, at) => answerText(each, given[at]!));
-  const texts = textsOf(answers);
+  const texts = answerTexts(questions, answers);
   const send = useAnswer(request, (ids, given: string[]) =>
-    desktopAPI.respondAskUser({
-      ...ids,
-      answers: Object.fromEntries(questions.map((each, at) => [each.question, given[at]!])),
-    }),
+    desktopAPI.respondAskUser({ ...ids, answers: answersByQuestion(questions, given) }),
   );
 
   function show(other: number): void {
@@ -37,7 +39,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
 
   /** To the next question without an answer, or off with them all. */
   function goOn(given = answers): void {
-    const all = textsOf(given);
+    const all = answerTexts(questions, given);
     if (!all[place]) return;
     if (all.includes("")) show(all.indexOf(""));
     else send.run(all);
