@@ -22,7 +22,7 @@ export * from "./session-list";
 export { loadSkills, useSkillNames } from "./skill-names";
 export { GlobalAgentListeners } from "./agent-listeners";
 export { setUnread } from "./unread";
-export { agentStateOf, restingStatusOf, workingSessionsAtom, type SessionStatus } from "./session-state";
+export { agentStateOf, hasRequests, restingStatusOf, workingSessionsAtom, type SessionStatus } from "./session-state";
 export type { AgentRetryState, AgentStreamingState } from "./stream-state";
 export * from "./workspaces";
 export * from "./projects";

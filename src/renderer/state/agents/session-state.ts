@@ -67,6 +67,7 @@ interface AgentSessionState {
 }
 
 export const noRequests: WaitingRequests = { permissions: [], questions: [], plans: [] };
+export const hasRequests = (requests: WaitingRequests) => Object.values(requests).some(({ length }) => length > 0);
 export const noMessages: readonly SDKMessage[] = [];
 
 export const agentStates = new Map<string, AgentSessionState>();
@@ -114,8 +115,7 @@ function createState(sessionId: string): AgentSessionState {
     isBusy,
     isActive,
     status: atom((get) => {
-      const { permissions, questions, plans } = get(requests);
-      if (permissions.length + questions.length + plans.length > 0) return "blocked";
+      if (hasRequests(get(requests))) return "blocked";
       if (get(stream).running) return "running";
       if (get(isActive)) return get(waitsElsewhere) ? "blocked" : "running";
       return restingStatusOf(get(record));

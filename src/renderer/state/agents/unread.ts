@@ -15,7 +15,7 @@ import {
   showAgentSession,
   showWaitingSessions,
 } from "./session-list";
-import { agentStateOf, workingSessionsAtom } from "./session-state";
+import { agentStateOf, hasRequests, workingSessionsAtom } from "./session-state";
 
 export async function setUnread(store: Store, sessionId: string, isUnread: boolean): Promise<void> {
   showWaitingSessions(store);
@@ -60,9 +60,7 @@ const badgeCountAtom = atom((get) => {
   const unread = get(agentSessionsAtom).filter(
     ({ id, archived, completedButUnconfirmed }) => completedButUnconfirmed && !archived && !working.has(id),
   );
-  const waiting = [...working.keys()].filter((id) =>
-    Object.values(get(agentStateOf(id).requests)).some((requests) => requests.length > 0),
-  );
+  const waiting = [...working.keys()].filter((id) => hasRequests(get(agentStateOf(id).requests)));
   return waiting.length + (get(isMainWindowAtom) ? unread.length : 0);
 });
 

@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import { useAction } from "../../../lib/use-action";
-import { agentStateOf } from "../../../state/agents";
+import { agentStateOf, hasRequests } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { takeBackFiles } from "../sending/agent-message";
 import { returnToComposer } from "../sending/send-draft";
@@ -45,7 +45,7 @@ export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps)
     <QueuedMessageList
       items={items}
       canSendNow={canSend && !stopping && !compactInFlight}
-      isAsking={Object.values(requests).some(({ length }) => length > 0)}
+      isAsking={hasRequests(requests)}
       paused={!isAdvancing && (stopping || !isBusy)}
       onResume={() => !isBusy && sendNow.run(items[0]!.id)}
       onSendNow={sendNow.run}
