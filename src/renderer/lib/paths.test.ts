@@ -10,7 +10,15 @@ test.each([
 ])("when %s becomes %s, %s is %s", (from, to, path, now) => expect(afterMove({ from, to }, path)).toBe(now));
 
 test("files of one name are told apart by their folders, and others have only their name", () => {
-  const paths = ["/p/src/a/index.ts", "/p/src/b/index.ts", "/p/b/index.ts", "/p/index.ts", "C:\\p\\表.xlsx", "/p/"];
+  const paths = [
+    "/p/src/a/index.ts",
+    "/p/src/b/index.ts",
+    "/p/b/index.ts",
+    "/p/index.ts",
+    "C:\\p\\表.xlsx",
+    "/p/",
+    "/",
+  ];
   const names = namesApart(paths);
   expect(paths.map((path) => names.get(path))).toEqual([
     "a/index.ts",
@@ -19,5 +27,6 @@ test("files of one name are told apart by their folders, and others have only th
     "index.ts",
     "表.xlsx",
     "p",
+    "/",
   ]);
 });

@@ -17,7 +17,7 @@ export function namesApart(paths: readonly string[]): ReadonlyMap<string, string
     for (let count = 1; left.length > 0; count++) {
       const groups = Map.groupBy(left, ({ steps }) => steps.slice(-count).join("/"));
       left = [...groups].flatMap(([name, group]) => {
-        for (const { path } of group) names.set(path, legiblePath(name));
+        for (const { path } of group) names.set(path, legiblePath(name || path));
         return group.length > 1 ? group.filter(({ steps }) => steps.length > count) : [];
       });
     }

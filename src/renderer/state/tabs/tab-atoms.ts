@@ -15,10 +15,10 @@ const fileTitlesAtom = atom((get) => {
   const files = get(tabsAtom).flatMap(({ id, type, filePath }) =>
     type === "preview" && filePath ? { id, filePath } : [],
   );
-  const names = namesApart([...new Set(files.map(({ filePath }) => filePath))]);
+  const names = namesApart(files.map(({ filePath }) => filePath));
   return new Map(files.map(({ id, filePath }) => [id, names.get(filePath)!]));
 });
-/** As it stands beside the others. */
+/** As the tab shows it beside the others. */
 export function useTabTitle({ id, title }: TabRecord): string {
   return useAtomValue(useMemo(() => atom((get) => get(fileTitlesAtom).get(id) ?? title), [id, title]));
 }
