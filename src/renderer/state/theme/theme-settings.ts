@@ -31,7 +31,10 @@ export function followThemeSettings(store: Store): () => void {
   return () => releases.forEach((release) => release());
 }
 
-/** Shows a theme at once and saves it; the host tells the other windows. When saving fails the user is told, and the old theme returns. */
+/**
+ * Shows a theme at once and saves it; the host tells the other windows. When saving fails the user is told, and the old
+ * theme returns.
+ */
 export async function chooseTheme(store: Store, choice: Partial<ThemeSettings>, failure: string): Promise<void> {
   show(store, choice);
   if (!(await store.set(updateAppSettingsAtom, choice, failure))) showSaved(store, store.get(appSettingsAtom));

@@ -7,8 +7,8 @@ import { mergeTexts } from "../../../lib/merge-texts";
 import { nameOf } from "../../../lib/paths";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
-import type { PreviewViewProps } from "../preview-view";
 import type { TextDraft } from "../../../state/previews/text-drafts";
+import type { PreviewViewProps } from "../preview-view";
 import { useDraft } from "./use-draft";
 
 /** Long enough to see what is gone. */
