@@ -438,8 +438,9 @@ test("a document that a command has converted another one into is likely to be i
     "other.xlsx": "old",
     "~$other.xlsx": "",
   });
+  // It stands for the converter, which not every machine has.
   await bench.turn((agent) =>
-    agent.run("soffice --headless --convert-to xlsx list.csv", () => {
+    agent.run("sh -c : list.csv", () => {
       for (const path of ["list.xlsx", "other.xlsx"]) bench.write(path, "new");
     }),
   );
