@@ -40,9 +40,8 @@ export function createPlan({ graphs }: Pick<DelegationPorts, "graphs">) {
     begun(delegation: Delegation, title: string, task: string): void {
       const { parentId } = delegation;
       const others = beginning.get(parentId);
-      if (others) return void others.push({ delegation, title, task });
-      beginning.set(parentId, [{ delegation, title, task }]);
-      record(parentId, () => addBeginning(parentId));
+      beginning.set(parentId, [...(others ?? []), { delegation, title, task }]);
+      if (!others) record(parentId, () => addBeginning(parentId));
     },
     changed(parentId: string, delegationId: string, status: DelegationStatus): void {
       record(parentId, () => graphs.append(parentId, delegationStatusEvent(delegationId, status, Date.now())));

@@ -63,7 +63,7 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
   const tell: RunListener = (...told) => listeners.forEach((listener) => listener(...told));
   /** By session, what its turn has answered. */
   const answers = new Map<string, RunCompletion>();
-  /** What agents have asked, by its id with the session. */
+  /** By the id of what an agent has asked, and nobody has answered yet: its session. */
   const questions = new Map<string, string>();
   followApprovals(follow)((sessionId, event) => {
     if ("request" in event) questions.set(event.request.requestId, sessionId);

@@ -76,7 +76,10 @@ function gitVariables({ env }: Machine): Record<string, string> {
   ]);
   // What stands in the person's profile would win over them.
   const editors = ["GIT_EDITOR", "GIT_SEQUENCE_EDITOR"].filter((name) => env[name]).map((name) => [name, NO_EDITOR]);
-  return { GIT_CONFIG_COUNT: String(before + settings.length / 2), ...Object.fromEntries([...settings, ...editors]) };
+  return {
+    GIT_CONFIG_COUNT: String(before + SETTINGS_FOR_GIT.length),
+    ...Object.fromEntries([...settings, ...editors]),
+  };
 }
 
 function chooseWindowsShellEnv(machine: Machine, { status: { shell }, windowsShells }: ExecutionFacts): ExecutionEnv {

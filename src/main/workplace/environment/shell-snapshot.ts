@@ -111,22 +111,15 @@ async function lookAround(machine: Machine, shell: string): Promise<Surroundings
   return { env, pathEntries, commandPaths, source: login ? "login-shell" : "process-env" };
 }
 
-function createShellSnapshot(
-  place: Place,
-  shell: ShellSnapshot["shell"],
-  { env, pathEntries, commandPaths, source }: Surroundings,
-): ShellSnapshot {
+function createShellSnapshot(place: Place, shell: ShellSnapshot["shell"], surroundings: Surroundings): ShellSnapshot {
   const now = Date.now();
   const content: Omit<ShellSnapshot, "envHash"> = {
     id: randomUUID(),
     ...place,
     shell,
-    env,
-    pathEntries,
-    commandPaths,
+    ...surroundings,
     createdAt: now,
     capturedAt: now,
-    source,
     version: VERSION,
   };
   return { ...content, envHash: digestOf(content) };

@@ -34,13 +34,14 @@ export async function unheardIn(
  */
 export function sinceReplyOf(modelId: string, messages: readonly SDKMessage[]): SDKMessage[] | undefined {
   const reply = messages.findLastIndex((message) => isMainReply(message) && message._channelModelId === modelId);
-  const since = messages.slice(Math.max(0, reply));
+  if (reply < 0) return undefined;
+  const since = messages.slice(reply);
   const known = new Set(since.map(({ uuid }) => uuid));
   const isEnough = since.every(
     ({ _errorCode, _unheard }) =>
       _errorCode !== "content_refused" && (!Array.isArray(_unheard) || _unheard.every((uuid) => known.has(uuid))),
   );
-  return reply >= 0 && isEnough ? since : undefined;
+  return isEnough ? since : undefined;
 }
 
 /** A command to the runtime tells the agent nothing. */

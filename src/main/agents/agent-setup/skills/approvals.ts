@@ -12,11 +12,13 @@ export function createSkillApprovals(
 ) {
   const hashOf = createSkillHashes();
 
-  const claimOf = async (skill: SkillPlace) => claimOn(skill, await hashOf(skill.path));
-
   /** Undefined when it cannot be read whole: nobody could say what they allow. */
-  function claimOn({ slug, path }: SkillPlace, hash: string | undefined): ProjectClaim | undefined {
-    if (!hash) return undefined;
+  async function claimOf(skill: SkillPlace): Promise<ProjectClaim | undefined> {
+    const hash = await hashOf(skill.path);
+    return hash ? claimOn(skill, hash) : undefined;
+  }
+
+  function claimOn({ slug, path }: SkillPlace, hash: string): ProjectClaim {
     const { name, description } = describeSkill(path);
     const about = `${slug}（${name}）：${description.slice(0, 300)}`.replace(/\s+/g, " ");
     return { kind: "skill", value: `${about} · SHA-256 ${hash}` };
@@ -40,8 +42,7 @@ export function createSkillApprovals(
     if (!workspace.rootPath) return undefined;
     const looked = skills.map(async (skill): Promise<[string, string][]> => {
       const hash = await hashOf(skill.path);
-      const claim = claimOn(skill, hash);
-      return claim && approvals.isApproved(workspace, claim) ? [[skill.path, hash!]] : [];
+      return hash && approvals.isApproved(workspace, claimOn(skill, hash)) ? [[skill.path, hash]] : [];
     });
     return new Map((await Promise.all(looked)).flat());
   }

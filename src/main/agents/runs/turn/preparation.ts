@@ -109,10 +109,9 @@ function whileProjectIsThere(rootPath: string | undefined, canUseTool: CanUseToo
   const message = `项目文件夹已被移走或删除: ${rootPath}。请就此停下，并请用户重新定位项目。`;
   return async (...call) => {
     // Nobody is asked in vain, and no other advice is given, such as to create the folder.
-    const decision = isProjectThere(rootPath) ? await canUseTool(...call) : undefined;
+    if (!isProjectThere(rootPath)) return { behavior: "deny", message };
+    const decision = await canUseTool(...call);
     // The person may have taken long to answer.
-    return decision && (decision.behavior === "deny" || isProjectThere(rootPath))
-      ? decision
-      : { behavior: "deny", message };
+    return decision.behavior === "deny" || isProjectThere(rootPath) ? decision : { behavior: "deny", message };
   };
 }

@@ -20,8 +20,8 @@ export async function projectSources(
   // A repository around the project may ignore all of it, which says nothing about what is in it.
   const ignored = (await ignoredFoldersIn(rootPath)).filter((folder) => folder !== ".");
   const ignoredPaths = new Set(ignored.map((folder) => join(rootPath, folder)));
-  const isLeftOut = (name: string, path: string) =>
-    ignoredPaths.has(path) || (dirname(path) === join(rootPath, ".riziro") && OURS_LEFT_OUT.test(name));
+  const isLeftOut = (one: string, path: string) =>
+    ignoredPaths.has(path) || (dirname(path) === join(rootPath, ".riziro") && OURS_LEFT_OUT.test(one));
   const told = ignored.filter(
     (folder) => !MADE_BY_TOOLS.has(folder.split("/").at(-1)!) && !folder.startsWith(".riziro"),
   );

@@ -1,4 +1,7 @@
-/** For each kind of watched folder: where not to look, and what a change means. Paths begin below that folder; of an empty one, anything may have changed. */
+/**
+ * For each kind of watched folder: where not to look, and what a change means. Paths begin below that folder; an empty one
+ * says that anything may have changed.
+ */
 import { isSessionState } from "../reach";
 import { SKIPPED_FILES, SKIPPED_FOLDERS } from "../skipped-names";
 
@@ -25,7 +28,7 @@ export const workRules: ChangeRules = {
 export const repositoryRules = (workTree: string): ChangeRules => ({
   logTag: "[Git 监听]",
   skipsFolder: () => true,
-  meaningOf: (path) => (/^((index|HEAD|ORIG_HEAD)$|$)/.test(path) ? "files" : "nothing"),
+  meaningOf: (path) => (/^(index|HEAD|ORIG_HEAD)?$/.test(path) ? "files" : "nothing"),
   standsFor: workTree,
 });
 

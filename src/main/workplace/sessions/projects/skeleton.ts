@@ -100,7 +100,7 @@ function repositoryAround(root: string): string | undefined {
 /** Of a linked worktree it is that of the main one. Both must say so: either of them alone could name any folder. */
 function ownFolderOf(repository: string | undefined): string | undefined {
   const entry = repository === undefined ? undefined : entryAt(repository);
-  if (!entry?.isFile() || entry.size > LARGEST_SHARED_FILE) return entry?.isDirectory() ? repository : undefined;
+  if (!entry?.isFile()) return entry?.isDirectory() ? repository : undefined;
   try {
     const linked = realpathSync(gitFolderOf(repository!));
     const main = dirname(dirname(linked));

@@ -85,9 +85,9 @@ export function createSkillProjections() {
 }
 
 async function fill(folder: string, name: string, skills: readonly SkillToProject[]): Promise<void> {
-  await mkdir(join(folder, ".claude-plugin"));
-  await mkdir(join(folder, "skills"));
   const rootPath = join(folder, "skills");
+  await mkdir(join(folder, ".claude-plugin"));
+  await mkdir(rootPath);
   for (const { skill, hash, isOfProject } of skills) {
     const copy = resolveInsideDirectory(rootPath, skill.slug, "runtime Skill slug");
     const text = join(copy, "SKILL.md");
