@@ -7,9 +7,9 @@ import { closeSync, existsSync, fdatasyncSync, ftruncateSync, openSync, readFile
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
-import { atomicWriteFile, atomicWriteFileSync, createLineLog, fileStamp, tellDamage } from "../files";
+import { atomicWriteFile, atomicWriteFileSync, createLineLog, fileStamp, readBytesAtOnce, tellDamage } from "../files";
 import { flushFolderSync } from "../files/durable-write";
-import { readBytesAt, readLineBatches, type FileLine } from "../files/line-batches";
+import { readLineBatches, type FileLine } from "../files/line-batches";
 import { createPacedReader } from "../files/paced-lines";
 import type { MessageLines } from "./message-lines";
 import { placeOf, type PlacedMessage } from "./placed-message";
@@ -91,7 +91,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
     try {
       for (const group of neighbours(places)) {
         const start = group[0]!.start;
-        const bytes = readBytesAt(file, start, group.at(-1)!.end - start);
+        const bytes = readBytesAtOnce(file, start, group.at(-1)!.end);
         yield group.flatMap((place) => {
           const line = bytes.subarray(place.start - start, place.end - start);
           const { message } = lines.parse(line, place.parentId);

@@ -1,6 +1,7 @@
-import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, fstatSync, openSync } from "node:fs";
 import { errorCode } from "./error-code";
 import { createLineIndex } from "./line-index";
+import { readBytesAtOnce } from "./read-bytes";
 
 export interface FileLine {
   /** Where it begins in the file. */
@@ -29,7 +30,7 @@ export function* readWholeLines(path: string, from = 0, room?: Buffer): Generato
     const { size } = fstatSync(file);
     let wanted = BATCH_BYTES;
     for (let start = from; start < size;) {
-      const bytes = readBytesAt(file, start, Math.min(wanted, size - start), room);
+      const bytes = readBytesAtOnce(file, start, Math.min(start + wanted, size), room);
       if (bytes.length === 0) return;
       const isLast = bytes.length < wanted;
       const length = isLast ? bytes.length : bytes.lastIndexOf("\n") + 1;
@@ -42,18 +43,6 @@ export function* readWholeLines(path: string, from = 0, room?: Buffer): Generato
   } finally {
     closeSync(file);
   }
-}
-
-/** Fewer when the file ends before. They lie in `room` when it is large enough. */
-export function readBytesAt(file: number, start: number, length: number, room?: Buffer): Buffer {
-  const bytes = room && room.length >= length ? room : Buffer.allocUnsafe(length);
-  let known = 0;
-  while (known < length) {
-    const count = readSync(file, bytes, known, length - known, start + known);
-    if (count === 0) break;
-    known += count;
-  }
-  return bytes.subarray(0, known);
 }
 
 /** The lines in bytes that begin where a line does; `start` is that place in the file. */

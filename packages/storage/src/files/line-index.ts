@@ -1,4 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
+import { readBytes } from "./read-bytes";
 
 /**
  * Where the lines of a file begin. It learns the bytes of the file in their order, once each, and keeps none of the
@@ -80,18 +81,6 @@ export function createLineIndex(
       return true;
     },
   };
-}
-
-/** The bytes between two places, or fewer when the file ends before. */
-export async function readBytes(file: FileHandle, from: number, to: number): Promise<Buffer> {
-  const bytes = Buffer.allocUnsafe(to - from);
-  let length = 0;
-  while (length < bytes.length) {
-    const { bytesRead } = await file.read(bytes, length, bytes.length - length, from + length);
-    if (bytesRead === 0) break;
-    length += bytesRead;
-  }
-  return bytes.subarray(0, length);
 }
 
 function hasText(bytes: Buffer): boolean {

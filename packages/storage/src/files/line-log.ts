@@ -22,8 +22,9 @@ import { assertHere } from "./away";
 import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushEntry } from "./durable-write";
 import { errorCode } from "./error-code";
 import { openKeptLineIndex } from "./kept-line-index";
-import { linesIn, readBytesAt, readLineBatches, type FileLine } from "./line-batches";
-import { createLineIndex, readBytes, type LineIndex } from "./line-index";
+import { linesIn, readLineBatches, type FileLine } from "./line-batches";
+import { createLineIndex, type LineIndex } from "./line-index";
+import { readBytes, readBytesAtOnce } from "./read-bytes";
 
 export interface LineLog {
   /**
@@ -132,11 +133,11 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
       const stats = fstatSync(file);
       const { size, tail } = index.state();
       const isKnown = identityOf(stats) === identity && stats.size === size;
-      if (!isKnown || !tail.equals(readBytesAt(file, size - tail.length, tail.length))) return undefined;
+      if (!isKnown || !tail.equals(readBytesAtOnce(file, size - tail.length, size))) return undefined;
       const { total, startIndex, from, to } = pageIn(index, count, before);
       if (to - from > SMALL_BYTES) return undefined;
       void kept?.keep(identity, index);
-      return { lines: linesIn(readBytesAt(file, from, to - from), from).map(decodeLine), startIndex, total };
+      return { lines: linesIn(readBytesAtOnce(file, from, to), from).map(decodeLine), startIndex, total };
     } catch {
       // The longer way says why.
       return undefined;
