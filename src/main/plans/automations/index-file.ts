@@ -62,17 +62,14 @@ function parse(stored: unknown): AutomationIndex {
   };
 }
 
+const emptyIndex = (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] });
+
 /** Those in a file of another computer. */
 export const automationsIn = (stored: unknown): Automation[] => parse(stored).automations;
 
 /** For who does not run them: a Core that has this desktop's data writes the file. */
 export const readAutomationIndex = (path: string): AutomationIndex =>
-  createJsonDocument({
-    path,
-    parse,
-    initial: (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] }),
-    isReadOnly: true,
-  }).read().value;
+  createJsonDocument({ path, parse, initial: emptyIndex, isReadOnly: true }).read().value;
 
 /** What runs in a session now. */
 export function automationAtWork({ automations, triggers }: AutomationIndex, sessionId: string) {
@@ -113,7 +110,7 @@ export function openAutomationIndex(path: string): AutomationIndexFile {
       if (!isDeepStrictEqual(index, stored)) outdated.add(index);
       return index;
     },
-    initial: () => ({ version: VERSION, automations: [], triggers: [] }),
+    initial: emptyIndex,
   });
   let { value } = document.read();
   function write(index: AutomationIndex): void {

@@ -225,6 +225,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
      * for the next turn; and one that has just failed is not waited for again.
      */
     async toolsWithin(server: ServerInUse, limitMs: number) {
+      // Mostly none has failed, and then no key has to be made.
       const hasFailed = failures.size > 0 && failures.has(keyOf(server));
       const patience = hasFailed ? Math.min(limitMs, 1_000) : limitMs;
       const timeUp = Promise.withResolvers<never>();
