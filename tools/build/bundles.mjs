@@ -57,12 +57,12 @@ export function companionBundles(folder = "dist") {
   return [
     {
       ...program("document-reader", "packages/documents/src/reader-program.ts"),
-      // Those for PDF and JPEG XL load files from their folders; the others are large and seldom needed.
+      // The libraries for PDF and JPEG XL load files from their folders; the others are large and seldom needed.
       external: ["pdfjs-dist", "mammoth", "@e965/xlsx", "heic-decode", "ag-psd", "jxl-oxide-wasm"],
     },
     {
       ...program("terminal-runtime", "src/utility/terminal-runtime/index.ts"),
-      // It brings binaries, and helpers beside its own files.
+      // The library for terminals brings binaries, and helpers beside its own files.
       external: ["@lydell/node-pty"],
     },
     program("process-watcher", "packages/agent-core/src/processes/watcher.ts"),

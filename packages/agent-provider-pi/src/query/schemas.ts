@@ -36,7 +36,7 @@ function nameAnew(parameters: Parameters): Named {
   return { name, parameters, text, standIn };
 }
 
-/** As `standIn` is written. Within a text of somebody's the quotes would be marked. */
+/** How a `standIn` is written. No text can hold this: its quotes would be escaped. */
 const NAMED = /"parameters":\{"schema":"([\w-]+)"\}/g;
 
 export function createSchemas(): Schemas {

@@ -66,7 +66,7 @@ export function createReplyGatherer(): ReplyGatherer {
       return isClosed;
     },
     add(event) {
-      // Several protocols end in the same word.
+      // Other protocols end their streams in the same way, so an end alone proves nothing.
       hasEvents ||= event.type !== "closed";
       switch (event.type) {
         case "text":

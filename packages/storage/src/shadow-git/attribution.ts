@@ -179,7 +179,7 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
   return created.some((path) => isAmong(command.targets, path) || isAmong(command.mentions, path));
 }
 
-/** A program that converts a document is only told what to read, and calls the new one after that. */
+/** Who converts a document often names only the old file: the new one gets its name, with another ending. */
 const CONVERTED = ["csv", "tsv", "txt", "md", "html", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
 const sourcesOf = (path: string) => CONVERTED.map((ending) => path.replace(/[^.]*$/, ending));
 

@@ -12,7 +12,7 @@ import { isSkillContent } from "./skill-folder";
 
 export interface PlaceOfState {
   path: string;
-  /** So far down it is looked: a file has 0, and a folder with only what lies directly in it 1. */
+  /** How far down to look: 0 for a file, 1 for a folder and what lies directly in it. */
   depth: number;
 }
 
@@ -60,7 +60,7 @@ function lookIfThere(folder: string) {
 export function createFolderStates(program: string) {
   let thread: Thread<readonly PlaceOfState[], string | undefined> | undefined;
   const questions = createKeyedQueue();
-  /** By their places, those that it has not come to: whoever asks the same meanwhile gets that answer. */
+  /** Questions that the thread has not begun, by their places. Whoever asks the same gets the same answer. */
   const waiting = new Map<string, Promise<string | undefined>>();
 
   async function ask(places: readonly PlaceOfState[]): Promise<string | undefined> {
