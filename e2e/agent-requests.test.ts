@@ -195,7 +195,7 @@ test("what is written below a question or a plan answers it, unless it was begun
   await send(page, "只要利润");
   await bannerOf(page).getByRole("heading", { name: "第一版" }).waitFor();
   expect(lastAsked(provider)).toMatch(/列表.*只要利润/);
-  await send(page, "请先备份");
+  await send(page, "/srv/data 请先备份");
   await bannerOf(page).getByRole("heading", { name: "第二版" }).waitFor();
-  expect(lastAsked(provider)).toContain("请先备份");
+  expect(lastAsked(provider)).toContain("/srv/data 请先备份");
 });

@@ -161,7 +161,7 @@ export const rootPlaces = {
   executionLockDir: machine("运行锁", ".core-execution-lock"),
   executionLockIdentityPath: machine("运行锁", ".core-execution-lock.json"),
 
-  /** What belongs to the program and not to the user's work. It can be deleted without loss. */
+  /** What belongs to the program and not to the user's work. */
   applicationDir: withKeys(remade("程序缓存", "application")),
   browserProfileDir: machine("窗口数据", "application/browser"),
   certificateBlacklistPath: remade("程序缓存", "application/certificate-blacklist.json"),

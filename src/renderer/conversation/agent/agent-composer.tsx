@@ -71,8 +71,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const hasAttachments = useTrayEntries(tray).length > 0;
 
   function send(text: string): void {
-    // Files cannot go with an answer, and commands are none.
-    if (answer && !hasAttachments && !/^\/[a-z]/.test(text)) answer.send(text);
+    // Files cannot go with an answer, and commands are none. A path is no command.
+    if (answer && !hasAttachments && !/^\/[a-z][^\s/]*(?:\s|$)/.test(text)) answer.send(text);
     else void sendDraft(store, sessionId, text);
   }
 
