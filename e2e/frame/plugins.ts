@@ -1,9 +1,10 @@
-import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { projectFolder } from "../../tools/setup/project.mjs";
 import type { Picker } from "./picker";
+import { copyFolder } from "../../tools/testing/copy-folder";
 import { removeFolder } from "../../tools/testing/remove-folder";
 import { openSettings } from "./settings-dialog";
 
@@ -36,7 +37,7 @@ export async function installPluginCopies(page: Page, picker: Picker, count: num
     const sample = samples[number % samples.length]!;
     const folder = mkdtempSync(path.join(folders, sample));
     const name = path.basename(folder);
-    cpSync(path.join(pluginSamples, sample), folder, { recursive: true });
+    copyFolder(path.join(pluginSamples, sample), folder);
     const manifest = path.join(folder, "plugin.json");
     const fields = JSON.parse(readFileSync(manifest, "utf8")) as object;
     writeFileSync(manifest, JSON.stringify({ ...fields, name, id: `com.example.${name.toLowerCase()}` }));

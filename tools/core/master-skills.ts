@@ -1,13 +1,14 @@
 /** An older Core still lets people change the Skills that it brought along, and keeps what each was before. */
-import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ConfigLayout } from "@riziro/storage/root";
+import { copyFolder } from "../testing/copy-folder";
 
 export function createMasterSkills({ defaultSkillsDir, defaultSkillsHistoryDir }: ConfigLayout) {
   const folderOf = (slug: string) => path.join(defaultSkillsDir, slug);
   const snapshotOf = (slug: string, id: string) => path.join(defaultSkillsHistoryDir, slug, id);
   const manualOf = (slug: string) => path.join(folderOf(slug), "SKILL.md");
-  const keep = (slug: string) => cpSync(folderOf(slug), snapshotOf(slug, `before-${Date.now()}`), { recursive: true });
+  const keep = (slug: string) => copyFolder(folderOf(slug), snapshotOf(slug, `before-${Date.now()}`));
   return {
     readMasterSkillContent: (slug: string) => readFileSync(manualOf(slug), "utf8"),
     saveMasterSkill(slug: string, content: string) {
@@ -17,7 +18,7 @@ export function createMasterSkills({ defaultSkillsDir, defaultSkillsHistoryDir }
     rollbackMasterSkill(slug: string, snapshotId: string) {
       keep(slug);
       rmSync(folderOf(slug), { recursive: true });
-      cpSync(snapshotOf(slug, snapshotId), folderOf(slug), { recursive: true });
+      copyFolder(snapshotOf(slug, snapshotId), folderOf(slug));
     },
   };
 }

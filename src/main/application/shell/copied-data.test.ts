@@ -1,9 +1,10 @@
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/storage/root";
 import { expect, onTestFinished, test } from "vitest";
+import { copyFolder } from "../../../../tools/testing/copy-folder";
 import { tellPersonOfCopy } from "./copied-data";
 
 test("who copies their data to a new computer hears once there what both do now", () => {
@@ -18,7 +19,7 @@ test("who copies their data to a new computer hears once there what both do now"
   mkdirSync(office);
   // Its network has another name for it, and nothing was copied.
   for (const computer of ["办公室", "办公室", "bogon"]) expect(start(office, computer)).toEqual([]);
-  cpSync(office, home, { recursive: true });
+  copyFolder(office, home);
   expect(start(home, "家里")).toEqual([expect.stringMatching(/定时任务「日报」[^]*「bogon」/)]);
   expect(start(home, "家里")).toEqual([]);
   expect(start(office, "办公室")).toEqual([]);
