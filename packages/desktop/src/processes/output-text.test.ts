@@ -27,6 +27,14 @@ test("lines of the code page and of UTF-8 come through one stream, however it is
   expect.assertions(written.length + 1);
 });
 
+test("what a program has cut in the middle of a sign is still UTF-8", () => {
+  let seen = "";
+  const { take, end } = createOutputTranslator((piece) => (seen += piece.toString()));
+  take(Buffer.concat([Buffer.from("正").subarray(0, 2), Buffer.from("打印完毕\n")]));
+  end();
+  expect(seen).toBe("\uFFFD打印完毕\n");
+});
+
 test("a long line of UTF-8 is never taken for the code page, though its pieces end within signs", () => {
   const written = "番茄".repeat(50_000);
   let seen = "";

@@ -1,5 +1,6 @@
 /** Programs of Windows write UTF-16, UTF-8 or the system's code page, and do not say which. */
 import { isUtf8 } from "node:buffer";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 
 const codePage = new TextDecoder("gbk");
 
@@ -34,7 +35,8 @@ function cutOff(bytes: Buffer): number {
  */
 export function createOutputTranslator(pass: (piece: Buffer) => void) {
   let held = Buffer.alloc(0);
-  const translated = (line: Buffer) => (isUtf8(line) ? line : Buffer.from(codePage.decode(line)));
+  const isOfCodePage = (line: Buffer) => !isUtf8(line) && encodingOfText(line) === "gb18030";
+  const translated = (line: Buffer) => (isOfCodePage(line) ? Buffer.from(codePage.decode(line)) : line);
 
   function passLines(bytes: Buffer): void {
     const lines: Buffer[] = [];

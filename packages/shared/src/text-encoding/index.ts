@@ -11,10 +11,11 @@ export function encodingOfText(bytes: Uint8Array): TextEncoding | undefined {
 
   const utf8 = new TextDecoder().decode(bytes);
   if (!utf8.includes("\ufffd")) return "utf-8";
-  // A log that was cut in the middle of a character is still in its encoding: the one with fewer faults wins.
+  // A text that was cut in the middle of a character is still in its encoding: the one with fewer faults wins. But cut
+  // UTF-8 can pass for GBK without a fault, while GBK that is read as UTF-8 has hardly a Chinese character.
   const chinese = new TextDecoder("gb18030").decode(bytes);
   const faults = count(utf8, /\ufffd/g);
-  const isMostlyUtf8 = faults * 20 < count(utf8, /\P{ASCII}/gu);
+  const isMostlyUtf8 = faults < count(utf8, /\p{Script=Han}/gu) || faults * 20 < count(utf8, /\P{ASCII}/gu);
   return isMostlyUtf8 || faults <= count(chinese, /\ufffd/g) ? "utf-8" : "gb18030";
 }
 
