@@ -40,6 +40,19 @@ export const openFileInBrowser = (store: Store, sessionId: string, filePath: str
 
 async function showOpened(store: Store, sessionId: string, opening: Promise<BrowserSessionState>): Promise<void> {
   const isStillHere = markPlace(store);
+  let focused = document.activeElement;
+  let shownId: string | undefined;
+  function show(id: string): void {
+    if (!isStillHere()) return;
+    const active = document.activeElement;
+    const isInPage = active?.closest<HTMLElement>("[data-tab-view]")?.dataset.tabView === id;
+    // Whoever writes or has opened a menu by now goes on there.
+    const hasGoneOn = active !== focused && active !== document.body && !isInPage;
+    if (hasGoneOn && shownId === id) return;
+    showPage(store, id, { takesKeys: !hasGoneOn });
+    if (!hasGoneOn) focused = document.activeElement;
+    shownId = id;
+  }
   const before = store.get(tabsAtom);
   // The tab is there at once. Its page may take seconds, with a browser that has to start first.
   const stopWaiting = store.sub(tabsAtom, () => {
@@ -49,11 +62,11 @@ async function showOpened(store: Store, sessionId: string, opening: Promise<Brow
       .find((tab) => tab.type === "browser" && tab.sessionId === sessionId && isNew(tab.id));
     if (!opened) return;
     stopWaiting();
-    if (isStillHere()) showPage(store, opened.id);
+    show(opened.id);
   });
   const state = await opening.finally(stopWaiting);
   applyBrowserSessionState(store, state);
-  if (isStillHere()) showPage(store, browserTabIdFor(state.sessionId, state.activeTabId ?? ""));
+  show(browserTabIdFor(state.sessionId, state.activeTabId ?? ""));
 }
 
 /** For the session to which the tab in front belongs. */

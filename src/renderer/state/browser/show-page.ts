@@ -4,10 +4,10 @@ import { focusTabView } from "../keys";
 import { activateTab } from "../sessions/activate-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 
-/** Brings the tab of a page into view, with the keyboard in it. */
-export function showPage(store: Store, id: string): void {
+/** Brings the tab of a page into view, with the keyboard in it unless that is wanted elsewhere. */
+export function showPage(store: Store, id: string, { takesKeys = true } = {}): void {
   const tab = store.get(tabsAtom).find((each) => each.id === id);
   if (!tab) return;
   flushSync(() => activateTab(store, tab));
-  focusTabView(id);
+  if (takesKeys) focusTabView(id);
 }
