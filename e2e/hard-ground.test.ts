@@ -48,6 +48,8 @@ test.runIf(canMount)(
     await page.getByRole("tab", { name: "小对话" }).click();
     await composerOf(page).pressSequentially("还没发的话");
     await page.getByText("没有发送的文字暂时没能保存").waitFor();
+    // What else was being saved can have given back some room since.
+    disk.fill(riziro.id, 0);
     await page.close({ runBeforeUnload: true });
     await page.getByText("草稿纸没能保存，窗口没有关闭").waitFor();
     await page.getByText("没有发送的文字没能保存，窗口没有关闭").waitFor();
