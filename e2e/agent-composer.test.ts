@@ -15,7 +15,7 @@ import {
   turnHasEnded,
   type Agent,
 } from "./frame/agent";
-import { composerOf, lastAsked, messagesOf, send } from "./frame/chat";
+import { composerOf, editorOf, lastAsked, messagesOf, send } from "./frame/chat";
 import { dragBefore } from "./frame/drag";
 import { test } from "./frame/test";
 
@@ -50,7 +50,7 @@ test.for(["pi", "claude"] as const)(
     await row("不要了").getByRole("button", { name: "删除" }).click();
     await row("不要了").waitFor({ state: "detached" });
     await row("再想想").getByRole("button", { name: "撤回到输入框" }).click();
-    await expect.poll(() => composerOf(page).innerText()).toBe("再想想");
+    await expect.poll(() => editorOf(page).innerText()).toBe("再想想");
     await dragBefore(row("第三条"), row("第二条"));
     await expect.poll(() => queued(page)).toEqual(["第三条", "第二条"]);
     await page.reload();
@@ -108,14 +108,14 @@ test.for(["pi", "claude"] as const)(
 
     // Somebody else begins a turn in the very moment of the key: the host refuses, and the text returns.
     provider.play(reply({ say: "别人的一轮" }, "silence"));
-    await composerOf(again).and(again.locator("[contenteditable]")).fill("晚了一步");
-    await composerOf(again).evaluate((field, sessionId) => {
+    await editorOf(again).fill("晚了一步");
+    await editorOf(again).evaluate((field, sessionId) => {
       void window.desktopAPI.sendAgentMessage({ sessionId, userMessage: "先到" });
       field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
     }, agent.sessionId);
     await again.getByText("消息没有发出").waitFor();
     await again.getByText("别人的一轮").waitFor();
-    expect(await composerOf(again).innerText()).toBe("晚了一步");
+    expect(await editorOf(again).innerText()).toBe("晚了一步");
     expect(await messagesOf(again, "user").filter({ hasText: "晚了一步" }).count()).toBe(0);
     await button(again, "停止").click();
     await turnHasEnded(again);
@@ -249,7 +249,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   writeFileSync(cwd, "");
   await send(page, "看看这份数据");
   await page.getByText("消息没有发出").waitFor();
-  expect(await composerOf(page).innerText()).toBe("看看这份数据");
+  expect(await editorOf(page).innerText()).toBe("看看这份数据");
   expect([await tiles.count(), await messagesOf(page).count()]).toEqual([1, 0]);
   rmSync(cwd);
 
@@ -274,7 +274,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await turnHasEnded(page);
 
   provider.play(reply({ say: "不客气" }));
-  await composerOf(page).evaluate((field) => {
+  await editorOf(page).evaluate((field) => {
     const holding = (name: string) => {
       const data = new DataTransfer();
       data.items.add(new File(["x"], name));

@@ -2,7 +2,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { askAgent, reply } from "./frame/agent";
-import { composerOf, lastAsked } from "./frame/chat";
+import { editorOf, lastAsked } from "./frame/chat";
 import { test } from "./frame/test";
 
 const meterOf = (page: Page) => page.getByRole("button", { name: /^上下文已用/ });
@@ -42,7 +42,7 @@ test("the meter follows the provider, outlasts a restart and compacts; an old re
   await again.getByRole("button", { name: "压缩上下文" }).click();
   await again.getByText("上下文已压缩").waitFor();
   await expect.poll(async () => Number.parseInt(await meterOf(again).innerText())).toBeLessThan(42);
-  expect(await composerOf(again).evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(await editorOf(again).evaluate((field) => field === document.activeElement)).toBe(true);
   await askAgent(again, "接着做");
   expect(lastAsked(provider)).toContain("用户正在试用演示模型");
 });

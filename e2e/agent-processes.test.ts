@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
 import { reply, turnHasEnded } from "./frame/agent";
-import { composerOf, messagesOf, send } from "./frame/chat";
+import { editorOf, messagesOf, send } from "./frame/chat";
 import { processesOf } from "./frame/processes";
 import { test } from "./frame/test";
 
@@ -64,7 +64,7 @@ test("the person follows background work, stops a service, and none outlives a h
   await page.getByRole("alertdialog").getByRole("button", { name: "停止服务" }).click();
   await preview.waitFor({ state: "detached" });
   await page.getByText("服务已停止").waitFor();
-  await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => editorOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
   expect(["preview-service", "other-service"].map(isRunning)).toEqual([false, true]);
 
   await killHost();

@@ -4,12 +4,12 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { askedCommand } from "../tools/testing/asked-command";
 import { bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
-import { composerOf, lastAsked, send } from "./frame/chat";
+import { composerOf, editorOf, lastAsked, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 const runtimes = ["pi", "claude"] as const;
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
-const hasFocus = (page: Page) => composerOf(page).evaluate((field) => field === document.activeElement);
+const hasFocus = (page: Page) => editorOf(page).evaluate((field) => field === document.activeElement);
 
 test.for(runtimes)(
   "%s: a call waits for the person, and nothing but a real answer lets it run",
@@ -51,7 +51,7 @@ test.for(runtimes)(
 
     await banner.getByText(askedCommand("refused"), { exact: true }).waitFor();
     expect(exists("allowed")).toBe(true);
-    expect(await composerOf(page).innerText()).toBe("1 还在写");
+    expect(await editorOf(page).innerText()).toBe("1 还在写");
     await button(page, "拒绝").press("Enter");
 
     await banner.locator("[data-line=added]").filter({ hasText: "41" }).waitFor();
@@ -135,9 +135,9 @@ test.for(runtimes)(
       const [request] = (await window.desktopAPI.getPendingRequests()).askUsers;
       await window.desktopAPI.respondAskUser({ ...request!, answers: { [request!.questions[0]!.question]: "表格" } });
     });
-    await expect.poll(() => composerOf(page).innerText()).toBe("一份带图");
+    await expect.poll(() => editorOf(page).innerText()).toBe("一份带图");
     await page.keyboard.type("的报告");
-    await expect.poll(() => composerOf(page).innerText()).toBe("一份带图的报告");
+    await expect.poll(() => editorOf(page).innerText()).toBe("一份带图的报告");
     await composerOf(page).fill("");
 
     await banner.getByText("1-单选：格式").waitFor();

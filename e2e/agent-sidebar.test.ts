@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { sessionInFront, turnHasEnded } from "./frame/agent";
-import { composerOf, messagesOf } from "./frame/chat";
+import { composerOf, editorOf, messagesOf } from "./frame/chat";
 import { storedSessionFiles } from "./frame/stored-sessions";
 import { dragBefore } from "./frame/drag";
 import { test } from "./frame/test";
@@ -113,7 +113,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
 
   await riziro.stop();
   const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
-  await expect.poll(() => composerOf(returned).innerText()).toBe("还没发出去的话");
+  await expect.poll(() => editorOf(returned).innerText()).toBe("还没发出去的话");
   expect(await tabs(returned)).toEqual(["草稿纸", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
   expect(await lines(returned)).toEqual(["官网", "默认工作区", "很长的会话", "修测试", "财务"]);
   await list(returned).getByRole("img", { name: "未读" }).waitFor();

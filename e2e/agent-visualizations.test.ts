@@ -8,7 +8,7 @@ import { expect, onTestFinished } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { askAgent, reply } from "./frame/agent";
-import { composerOf, lastAsked } from "./frame/chat";
+import { composerOf, editorOf, lastAsked } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -172,7 +172,7 @@ test("a hostile visualization reaches nothing, and only four frames run at once"
   expect(Object.entries(outcomes).filter(([, outcome]) => outcome.startsWith("got"))).toEqual([]);
   await composerOf(page).click();
   await page.keyboard.type("写到一半", { delay: 60 });
-  await expect.poll(() => composerOf(page).textContent()).toBe("写到一半");
+  await expect.poll(() => editorOf(page).textContent()).toBe("写到一半");
   await hostile.getByText("外面").click({ noWaitAfter: true });
   await hostile.getByText("外面").waitFor();
   expect(page.frames().filter((frame) => frame.url() === "http://app.localhost/")).toEqual([page.mainFrame()]);
@@ -214,7 +214,7 @@ test("a page can use what pages are used to: forms, storage, the clipboard, a me
   await frame.contentFrame().getByRole("dialog").getByText("已复制").waitFor();
   await composerOf(page).click();
   await page.keyboard.press("ControlOrMeta+V");
-  await expect.poll(() => composerOf(page).textContent()).toBe("上海1");
+  await expect.poll(() => editorOf(page).textContent()).toBe("上海1");
   await expect.poll(async () => Math.round((await frame.boundingBox())!.height / 50)).toBe(13);
 });
 
@@ -233,7 +233,7 @@ test("a visualization that floods its window is dropped, and does not start by i
   await page.getByText(/不停地发送消息/).waitFor();
   await composerOf(page).click();
   await page.keyboard.type("还能写");
-  await expect.poll(() => composerOf(page).textContent()).toBe("还能写");
+  await expect.poll(() => editorOf(page).textContent()).toBe("还能写");
 
   await riziro.end();
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();

@@ -15,7 +15,7 @@ import { previewDir } from "../src/main/application/housekeeping/categories";
 import type { ModelProvider } from "../tools/model-provider";
 import { pdfWith } from "../tools/sample-files/pdf";
 import { pngOf } from "../tools/sample-files/png";
-import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
 import type { Riziro } from "./frame/riziro";
 import { dropFiles } from "./frame/drag";
 import { createPicker } from "./frame/picker";
@@ -163,7 +163,7 @@ test("what cannot go is told of, a refused question keeps its files, and a long 
   await page.getByRole("button", { name: /^查看 粘贴文本/ }).click();
   await page.getByRole("dialog").getByRole("button", { name: "放回输入框" }).click();
   await expect.poll(() => tilesOf(page)).toEqual([]);
-  await expect.poll(() => composerOf(page).textContent()).toBe(pasted);
+  await expect.poll(() => editorOf(page).textContent()).toBe(pasted);
   await composerOf(page).fill("");
   await composerOf(page).press("ControlOrMeta+V");
   await ask(page, "总结");

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
 import { focused, tabTo } from "./frame/keyboard";
 import { test } from "./frame/test";
 
@@ -62,7 +62,7 @@ test("model, thinking and how much is sent along are the user's choice", async (
   await page.getByRole("combobox", { name: "搜索模型" }).fill("large");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "模型：Riziro Large" }).waitFor();
-  await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => editorOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
   await page.getByRole("button", { name: "开启思考模式" }).click();
   await page.getByRole("button", { name: "上下文：全部历史" }).click();
   await page.getByRole("slider").press("Home");
@@ -97,7 +97,7 @@ test("a reply goes on behind another tab and through a reload, and stops with it
 
   await composerOf(page).fill("下一问");
   await page.keyboard.press("ControlOrMeta+Shift+Backspace");
-  expect(await composerOf(page).innerText()).toBe("下一问");
+  expect(await editorOf(page).innerText()).toBe("下一问");
 });
 
 test("who writes on in the moment when a reply stops or ends sees it stay above the next question", async ({
@@ -117,7 +117,7 @@ test("who writes on in the moment when a reply stops or ends sees it stay above 
   await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "答二"]);
 
   await composerOf(page).fill("〈问三〉");
-  await composerOf(page).evaluate(async (field) => {
+  await editorOf(page).evaluate(async (field) => {
     while (field.textContent) {
       field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
       await new Promise((resolve) => setTimeout(resolve));
@@ -135,7 +135,7 @@ test("a conversation whose model is gone sends nothing elsewhere, and keeps what
   await page.getByRole("button", { name: "选择模型" }).waitFor();
   await send(page, "还在吗");
   await page.getByText("当前模型不可用，请重新选择已启用的 Chat 模型").waitFor();
-  await expect.poll(() => composerOf(page).evaluate((field) => field.textContent)).toBe("还在吗");
+  await expect.poll(() => editorOf(page).evaluate((field) => field.textContent)).toBe("还在吗");
   expect(JSON.stringify(provider.requests)).not.toContain("还在吗");
 });
 

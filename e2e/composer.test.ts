@@ -3,13 +3,12 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
-import { composerOf, messagesOf, replyHasEnded, type Chat } from "./frame/chat";
+import { type Chat, composerOf, editorOf, messagesOf, replyHasEnded } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
-const editorIsThere = (page: Page) => composerOf(page).and(page.locator("[contenteditable]")).waitFor();
-const hasFocus = (page: Page) => composerOf(page).evaluate((field) => field === document.activeElement);
-const written = async (page: Page) => (await composerOf(page).innerText()).trim();
+const hasFocus = (page: Page) => editorOf(page).evaluate((field) => field === document.activeElement);
+const written = async (page: Page) => (await editorOf(page).innerText()).trim();
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole("tab", { name });
 
@@ -52,7 +51,7 @@ const fromTerminal = { "text/plain": terminal.replaceAll("\n", "\r\n"), "text/ht
 test("what is typed and pasted reaches the model as it is, on the key that the user chose", async ({ startChat }) => {
   const chat = await startChat();
   const { page, provider } = chat;
-  await editorIsThere(page);
+  await editorOf(page).waitFor();
   expect(await button(page, "发送消息（Enter）").isDisabled()).toBe(true);
 
   const inputMethod = await page.context().newCDPSession(page);
@@ -110,7 +109,7 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
   await openSettings(page, "使用偏好");
   await page.getByRole("switch", { name: "富文本输入" }).click();
   await page.keyboard.press("Escape");
-  await editorIsThere(page);
+  await editorOf(page).waitFor();
   await composerOf(page).click();
 
   await type(page, "这是**重点**和 `a **b** c` __init__ 2 * 3 * 4{Control+Enter}");
@@ -164,7 +163,7 @@ test("a draft stays with its conversation until that is deleted", async ({ start
     (await page.evaluate(() => window.desktopAPI.readDrafts("chat"))).map(([, text]) => text).sort();
   await type(page, "a{Shift+Enter}b ");
   // The hint of an empty field would stand behind them.
-  expect(await composerOf(page).evaluate((field) => getComputedStyle(field, "::before").content)).toBe("none");
+  expect(await editorOf(page).evaluate((field) => getComputedStyle(field, "::before").content)).toBe("none");
   await tab(page, "乙").click();
   await type(page, "c");
   await tab(page, "甲").click();
@@ -175,7 +174,7 @@ test("a draft stays with its conversation until that is deleted", async ({ start
   const second = await startRiziro({ home: riziro.home });
   let main = await second.mainWindow();
   await tab(main, "甲").click();
-  await editorIsThere(main);
+  await editorOf(main).waitFor();
   await expect.poll(() => written(main)).toBe("a\nb d");
   await composerOf(main).press("e");
   await second.stop();
@@ -190,7 +189,7 @@ test("a draft stays with its conversation until that is deleted", async ({ start
   });
   await expect.poll(() => third.windows().length).toBe(2);
   const own = third.windows().find((each) => each !== main)!;
-  await editorIsThere(own);
+  await editorOf(own).waitFor();
   await expect.poll(() => written(own)).toBe("a\nb de");
   await button(own, "发送消息（Enter）").hover();
   await own.getByRole("switch").click();
@@ -204,7 +203,7 @@ test("drafts that an earlier version kept in the browser are taken over, and onl
   startRiziro,
 }) => {
   const { page, riziro } = await startChat({ conversations: [{ title: "甲" }] });
-  await editorIsThere(page);
+  await editorOf(page).waitFor();
   await page.evaluate(async () => {
     const [conversation] = await window.desktopAPI.listConversations();
     const opening = indexedDB.open("chat-drafts");
@@ -217,7 +216,7 @@ test("drafts that an earlier version kept in the browser are taken over, and onl
 
   const second = await startRiziro({ home: riziro.home });
   const main = await second.mainWindow();
-  await editorIsThere(main);
+  await editorOf(main).waitFor();
   await expect.poll(() => written(main)).toBe("以前写的");
   await composerOf(main).press("Control+a");
   await composerOf(main).press("Delete");
@@ -241,7 +240,7 @@ test("no key is lost while the editor loads, and none when a message is refused"
   letEditorLoad();
   await hasLoaded;
   await inputMethod.send("Input.insertText", { text: "然" });
-  await editorIsThere(page);
+  await editorOf(page).waitFor();
   await type(page, "而");
   expect(await written(page)).toBe("先\n然而后");
 

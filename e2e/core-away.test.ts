@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { composerOf } from "./frame/chat";
+import { composerOf, editorOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a Core that goes away says so, loses no word, and comes back also at the next start", async ({
@@ -27,7 +27,7 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
   expect(await composerOf(page).getAttribute("aria-placeholder")).toContain("「楼上的工作室」还没有连接");
   await core!.startAgain();
   await page.getByText("连不上「楼上的工作室」").waitFor({ state: "detached" });
-  expect(await composerOf(page).innerText()).toContain("还没有发送的话");
+  expect(await editorOf(page).innerText()).toContain("还没有发送的话");
 
   await riziro.stop();
   await core!.kill();

@@ -5,7 +5,7 @@ import { expect } from "vitest";
 import { writeArtifacts } from "../tools/core/start";
 import { provideKeychain } from "../tools/testing/keychain";
 import { askAgent, reply, turnHasEnded } from "./frame/agent";
-import { composerOf, messagesOf, send } from "./frame/chat";
+import { composerOf, editorOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -56,7 +56,7 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   await until("it runs again", () => pidOfCore() !== undefined && pidOfCore() !== killed);
   // Where that takes longer, a bar says so.
   await page.getByText(/(正在启动|连不上)这台电脑上的内核/).waitFor({ state: "detached" });
-  expect(await composerOf(page).innerText()).toContain("还没有发送的话");
+  expect(await editorOf(page).innerText()).toContain("还没有发送的话");
   provider.play(reply({ say: "又回来了。" }));
   await composerOf(page).press("Enter");
   await said("又回来了。").waitFor();

@@ -1,7 +1,7 @@
 import { expect } from "vitest";
 import { askedCommand } from "../tools/testing/asked-command";
 import { askAgent, bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
-import { composerOf, messagesOf, send } from "./frame/chat";
+import { composerOf, editorOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a Core that dies in mid-turn takes no word along, and is worked with again by itself", async ({ startAgent }) => {
@@ -28,14 +28,14 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
   await core!.kill();
   await send(page, "还没发出的话");
   await page.getByText("消息没有发出").waitFor();
-  expect(await composerOf(page).innerText()).toBe("还没发出的话");
+  expect(await editorOf(page).innerText()).toBe("还没发出的话");
   await core!.startAgain();
   provider.play(reply({ say: "都收到了。" }));
   await expect
     .poll(
       async () => {
         await composerOf(page).press("Enter");
-        return composerOf(page).innerText();
+        return editorOf(page).innerText();
       },
       { interval: 1000 },
     )

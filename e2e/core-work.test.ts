@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect } from "vitest";
 import { pngOf } from "../tools/sample-files/png";
 import { reply } from "./frame/agent";
-import { ask, composerOf, messagesOf, replyHasEnded, send } from "./frame/chat";
+import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a chat on a Core keeps its files, and no question is lost or asked twice when the Core dies", async ({
@@ -44,7 +44,7 @@ test("a chat on a Core keeps its files, and no question is lost or asked twice w
   await core!.kill();
   await page.getByText("Core 连接已中断；未自动重发，重新连接后将恢复服务端状态").waitFor();
   await send(page, "还没发出的话");
-  await expect.poll(() => composerOf(page).innerText()).toBe("还没发出的话");
+  await expect.poll(() => editorOf(page).innerText()).toBe("还没发出的话");
   await core!.startAgain();
   await page.getByRole("group", { name: "对话内容" }).getByText("当前Core未连接").waitFor({ state: "detached" });
   await page.getByText("运行中断；用户消息已保存").waitFor();

@@ -5,7 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import { startSpeechService } from "../tools/speech-service";
 import { addressesFile } from "../tools/testing/addresses-file";
 import { removeFolder } from "../tools/testing/remove-folder";
-import { composerOf } from "./frame/chat";
+import { composerOf, editorOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
 import { browserWithMicrophone } from "./frame/microphone";
 import { pressKeys } from "./frame/pressed-keys";
@@ -47,7 +47,7 @@ test("words appear while they are spoken, and end up where the caret was", async
   await window.getByText("今天天气").waitFor();
   await pressKeys(display, ["Ctrl", "Alt", "Space"]);
   await until("the words are there", async () =>
-    (await composerOf(page).innerText()).includes("他说：今天天气很好，我们去公园。。"),
+    (await editorOf(page).innerText()).includes("他说：今天天气很好，我们去公园。。"),
   );
   expect(service.sessions[0]!.request).toMatchObject({ audio: { rate: 16_000 } });
 });

@@ -1,7 +1,7 @@
 import { expect } from "vitest";
 import type { Script } from "../tools/model-provider";
 import { askAgent, reply } from "./frame/agent";
-import { composerOf, messagesOf } from "./frame/chat";
+import { composerOf, editorOf, messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 const report = (status: string, summary: string, evidence: string[] = []): Script[] => [
@@ -25,7 +25,7 @@ test.for(["pi", "claude"] as const)(
     await page.getByRole("note").getByText("@verify:").waitFor();
     await page.keyboard.press("Enter");
     await page.getByText("目标不能为空，例如：/goal 完成登录页").waitFor();
-    expect(await composerOf(page).innerText()).toContain("/goal");
+    expect(await editorOf(page).innerText()).toContain("/goal");
 
     provider.play(reply({ say: "在写" }, { waitMs: 20_000 }));
     await page.keyboard.press("End");

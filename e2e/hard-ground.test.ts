@@ -9,7 +9,7 @@ import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { createSmallDisk } from "../tools/torture/small-disk";
-import { ask, composerOf } from "./frame/chat";
+import { ask, composerOf, editorOf } from "./frame/chat";
 import { processesOf } from "./frame/processes";
 import { isUsable } from "./frame/riziro";
 import { test } from "./frame/test";
@@ -31,7 +31,7 @@ test.runIf(canMount)(
     const { id } = await page.evaluate(() => window.desktopAPI.createConversation("大对话"));
     await page.evaluate(() => window.desktopAPI.createConversation("小对话"));
     await page.getByText("小对话").first().click();
-    await composerOf(page).and(page.locator("[contenteditable]")).waitFor();
+    await editorOf(page).waitFor();
     await page.getByRole("tab", { name: "草稿纸" }).click();
     const notes = page.getByRole("textbox", { name: "草稿纸" });
     await notes.waitFor();

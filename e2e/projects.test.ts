@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { askAgent, bash, reply, sessionInFront } from "./frame/agent";
-import { composerOf, send } from "./frame/chat";
+import { composerOf, editorOf, send } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -69,7 +69,7 @@ test("a folder becomes a project, is moved, found again, removed and opened, and
   expect(existsSync(path.join(second!, ".riziro/sessions", id))).toBe(false);
   await row(page, "做首页").click();
   await page.getByRole("tabpanel").getByText("首页写好了").waitFor();
-  await expect.poll(() => composerOf(page).innerText()).toBe("再加一页");
+  await expect.poll(() => editorOf(page).innerText()).toBe("再加一页");
 });
 
 test("a power cut while a project moves to a copy of its folder leaves it whole where it was", async ({

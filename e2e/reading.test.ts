@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
-import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
 import { testInConversations } from "./frame/shared-chat";
 
 const regionOf = (page: Page) => page.getByRole("group", { name: "对话内容" });
@@ -208,7 +208,7 @@ test("what a reply says stays text: nothing in it runs, loads or leads away", as
   await code.getByRole("button", { name: "复制" }).click();
   await code.getByRole("button", { name: "已复制" }).waitFor();
   await composerOf(page).press("ControlOrMeta+V");
-  await expect.poll(() => composerOf(page).evaluate((field) => field.textContent)).toBe("const answer = 42;");
+  await expect.poll(() => editorOf(page).evaluate((field) => field.textContent)).toBe("const answer = 42;");
 });
 
 test("no text freezes or blanks the window", async ({ startChat }) => {
@@ -269,7 +269,7 @@ test("a reply that failed or never began leads on, and deleting says how much go
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: /^(早上好|下午好|晚上好|夜深了)$/ }).waitFor();
   expect(storedMessages(riziro)).toEqual([]);
-  await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => editorOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
 test("another size of the page wraps all text anew around the line that is read", async ({ openConversation }) => {

@@ -4,7 +4,7 @@ import path from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { startModelProvider } from "../tools/model-provider";
 import { startSubscriptionService } from "../tools/subscription-service";
-import { composerOf } from "./frame/chat";
+import { composerOf, editorOf } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -53,7 +53,7 @@ test.runIf(canStandIn)("a ChatGPT subscription is signed in, works, suggests, an
   await page.locator('[contenteditable][aria-placeholder^="运行一遍测试"]').click();
   await page.keyboard.press("Tab");
   await page.keyboard.type("!");
-  await expect.poll(() => composerOf(page).textContent()).toBe("运行一遍测试!");
+  await expect.poll(() => editorOf(page).textContent()).toBe("运行一遍测试!");
 
   await openSettings(page, "模型渠道");
   await page.getByText(/ChatGPT 订阅 · /).click();

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { composerOf } from "./frame/chat";
+import { composerOf, editorOf } from "./frame/chat";
 import { isUsable, reachWithPointer, type Riziro } from "./frame/riziro";
 import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -90,14 +90,14 @@ test("a conversation goes into its own window with what is being written, and co
   const second = riziro.windows().find((page) => page !== first)!;
   await expect.poll(() => isUsable(second)).toBe(true);
   await reachWithPointer(second);
-  expect(await composerOf(second).innerText()).toBe("写到一半");
+  expect(await editorOf(second).innerText()).toBe("写到一半");
   await composerOf(second).press("End");
   await second.keyboard.type("，继续写");
 
   await conversationIn(first).click({ button: "right" });
   await first.getByRole("menuitem", { name: "移到此窗口" }).click();
   await tabOf(first).waitFor();
-  expect(await composerOf(first).innerText()).toBe("写到一半，继续写");
+  expect(await editorOf(first).innerText()).toBe("写到一半，继续写");
   // The other window has nothing left to show.
   await expect.poll(() => riziro.windows().length).toBe(1);
 });
@@ -109,7 +109,7 @@ test("what is being written outlives its conversation, which another window dele
   await first.evaluate((id) => window.desktopAPI.deleteConversation(id), conversationId);
   await second.getByText("「周报」已被删除").waitFor();
   await second.keyboard.type("，接着写");
-  await expect.poll(() => composerOf(second).innerText()).toContain("写到一半，接着写");
+  await expect.poll(() => editorOf(second).innerText()).toContain("写到一半，接着写");
   await expect.poll(() => tabOf(second).count()).toBe(0);
 });
 
@@ -120,5 +120,5 @@ test("the same holds for what an agent was to be told", async ({ startAgent }) =
   await page.evaluate((id) => window.desktopAPI.deleteAgentSession(id), sessionId);
   await page.getByText("没有发出的内容移到了新的会话里").waitFor();
   await page.keyboard.type("，接着写");
-  await expect.poll(() => composerOf(page).innerText()).toContain("写到一半，接着写");
+  await expect.poll(() => editorOf(page).innerText()).toContain("写到一半，接着写");
 });

@@ -61,6 +61,9 @@ export function channelsFile(provider: ModelProvider, providers: readonly Provid
 
 export const composerOf = (page: Page): Locator => page.getByRole("textbox", { name: "消息", exact: true });
 
+/** The same field as soon as its editor has taken the place of the plain one, which takes keys but tells no text. */
+export const editorOf = (page: Page): Locator => composerOf(page).and(page.locator("[contenteditable]"));
+
 /** Questions and replies, oldest first; the reply that is being written too. */
 export const messagesOf = (page: Page, role?: "user" | "assistant"): Locator =>
   page.locator(role ? `[data-message-role=${role}]` : "[data-message-role]");

@@ -1,4 +1,4 @@
-import { composerOf } from "../frame/chat";
+import { editorOf } from "../frame/chat";
 import type { Screen } from "./screen";
 
 const conversations = [{ title: "季度总结", messages: ["帮我看看这份总结", "好的，请把内容发给我。"] }];
@@ -20,13 +20,11 @@ export const composerScreens: Screen[] = [
     name: "composer-rich",
     chat: { conversations, settings: { richTextRenderingEnabled: true } },
     async show(page) {
-      await composerOf(page)
-        .and(page.locator("[contenteditable]"))
-        .evaluate((field, text) => {
-          const clipboardData = new DataTransfer();
-          clipboardData.setData("text/plain", text);
-          field.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
-        }, draft);
+      await editorOf(page).evaluate((field, text) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/plain", text);
+        field.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+      }, draft);
     },
   },
 ];
