@@ -4,7 +4,7 @@ import { createScrollController } from "./scroll-controller";
 vi.mock("./scroll-position", () => ({ captureScrollPosition: () => ({ top: 0 }), resolveScrollTop: () => 0 }));
 vi.mock("./reading-line", () => ({ findReadingLine: () => [] }));
 
-test("following outlasts a row that goes just before the reply comes, and ends when the reader turns back", () => {
+test("following outlasts what goes just before more comes, and ends when the reader turns back", () => {
   vi.stubGlobal("requestAnimationFrame", () => 1).stubGlobal("cancelAnimationFrame", () => {});
   onTestFinished(() => void vi.unstubAllGlobals());
   const viewport = { scrollTop: 0, scrollHeight: 1500, clientHeight: 500 };
@@ -22,7 +22,14 @@ test("following outlasts a row that goes just before the reply comes, and ends w
   controller.scrolled();
   expect(controller.following).toBe(true);
 
-  viewport.scrollTop = 900;
+  // Many steps of a running turn fold into one line, and the next step comes in the same frame.
+  controller.resized(false);
+  Object.assign(viewport, { scrollHeight: 900, scrollTop: 340 });
+  controller.scrolled();
+  expect(controller.following).toBe(true);
+
+  controller.resized(false);
+  viewport.scrollTop = 300;
   controller.scrolled();
   expect(controller.following).toBe(false);
 });

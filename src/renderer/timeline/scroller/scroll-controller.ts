@@ -184,6 +184,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
     scrolled() {
       const top = viewport.scrollTop;
       const movedUp = top < lastTop;
+      // What was there has become so much shorter that the browser had to move the view, and more may have come since.
+      const hasLostPlace = lastTop - endTop() > 1;
       lastTop = top;
       // Another width moves the view a little by itself, and `resized` is about to make up for all of it.
       if (isWrappedAnew()) return;
@@ -192,7 +194,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       const hasReachedEnd = !movedUp && Math.min(drawnEnd, endTop()) - top <= endTolerance;
       if (hasReachedEnd && ports.endsWithNewest()) return setFollowing(true);
       // A view that shrinks is moved by the browser, and then still stands at its end.
-      if (following && (!movedUp || isAtEnd())) return;
+      if (following && (!movedUp || hasLostPlace || isAtEnd())) return;
       pause();
     },
     userInput() {
