@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect } from "vitest";
 import { commitFiles, gitIn, writeFiles } from "../tools/sample-repository";
 import { reply, turnHasEnded } from "./frame/agent";
-import { composerOf, send } from "./frame/chat";
+import { editorOf, send } from "./frame/chat";
 import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
@@ -60,7 +60,7 @@ test("the file panel follows the project, and takes a change back after asking",
   await panel.getByRole("button", { name: "notes.txt" }).click();
   await page.getByText("新的一行").last().waitFor();
   // Files and what is read of them leave the conversation enough room to work in.
-  expect((await composerOf(page).boundingBox())!.width).toBeGreaterThan(550);
+  expect((await editorOf(page).boundingBox())!.width).toBeGreaterThan(550);
   const edge = page.getByRole("separator", { name: "文件面板宽度" });
   const { x, y } = (await edge.boundingBox())!;
   await page.mouse.move(x + 4, y + 300);

@@ -121,7 +121,7 @@ test("what cannot go is told of, a refused question keeps its files, and a long 
   const { page, provider, riziro } = await startChat({ settings: { longTextPasteAsAttachmentEnabled: true } });
   const large = fileOf(riziro, "folder/大.mp4", "");
   truncateSync(large, 100 * 1024 * 1024 + 1);
-  await dropFiles(composerOf(page), path.dirname(large), large);
+  await dropFiles(editorOf(page), path.dirname(large), large);
   await page.getByText("不能添加文件夹，请选择其中的文件：folder").waitFor();
   await page.getByText("以下文件超过 100MB，Chat 附件暂不支持，已跳过：大.mp4").waitFor();
   await pick(page, fileOf(riziro, "坏.png", red.subarray(0, 20)), fileOf(riziro, "程序.exe", "MZ\0\0"));

@@ -3,7 +3,7 @@ import { writePsdBuffer } from "ag-psd";
 import { expect } from "vitest";
 import { pngOf } from "../tools/sample-files/png";
 import { writeFiles } from "../tools/sample-repository";
-import { composerOf, lastAsked, messagesOf, replyHasEnded } from "./frame/chat";
+import { editorOf, lastAsked, messagesOf, replyHasEnded } from "./frame/chat";
 import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -37,7 +37,7 @@ test("a page is shown with the pictures of its project", async ({ startAgent }) 
 test("a layered picture reaches a chat's model as one that it can see", async ({ startChat }) => {
   const { page, provider, riziro } = await startChat();
   writeFiles(riziro.home, { "海报.psd": layered() });
-  await dropFiles(composerOf(page), path.join(riziro.home, "海报.psd"));
+  await dropFiles(editorOf(page), path.join(riziro.home, "海报.psd"));
   await page.getByRole("button", { name: "移除 海报.png" }).waitFor();
   await page.keyboard.type("这张海报怎么样？");
   await page.keyboard.press("Enter");

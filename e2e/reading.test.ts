@@ -255,7 +255,7 @@ test("a reply that failed or never began leads on, and deleting says how much go
   const column = (await reply.boundingBox())!;
   expect(column.width).toBe(600 - 48);
   expect((await page.locator(".riziro-question").boundingBox())!.x).toBe(column.x);
-  expect((await composerOf(page).boundingBox())!.width).toBeLessThanOrEqual(column.width);
+  expect((await editorOf(page).boundingBox())!.width).toBeLessThanOrEqual(column.width);
 
   await reply.getByRole("button", { name: "重试" }).click();
   await expect.poll(() => provider.requests.filter(({ method }) => method === "POST").length).toBe(2);
