@@ -35,7 +35,8 @@ test.for(["pi", "claude"] as const)(
     await allow("setsid sleep 600");
     await until("the command runs", () => existsSync(path.join(cwd, "begun")));
     const sleepers = ["a", "b"].map((name) => Number(readFileSync(path.join(cwd, name), "utf8")));
-    expect(processesOf(home).map(({ id }) => id)).toEqual(expect.arrayContaining(sleepers));
+    // One that is just turning into its program has neither a command nor an environment.
+    await expect.poll(() => processesOf(home).map(({ id }) => id)).toEqual(expect.arrayContaining(sleepers));
     await killHost();
     await expect.poll(() => processesOf(home)).toEqual([]);
   },
