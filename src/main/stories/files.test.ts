@@ -287,6 +287,30 @@ test("a commit in a terminal is news, wherever the repository keeps what it know
   }
 });
 
+test("a worktree that comes, changes its branch or goes is news, though it lies elsewhere", async () => {
+  // The session works in a worktree itself.
+  const { page, project, folder, sessionId } = await openProject((root, out) => {
+    commitFiles(join(out, "main"), { "a.txt": "a\n" });
+    gitIn(join(out, "main"), "worktree", "add", "-b", "here", root);
+  });
+  const worktree = join(folder, "功能");
+  const branches = async () =>
+    (await page.call("git:list-worktrees", project, sessionId)).map(({ branch }) => branch).slice(1);
+  expect(await branches()).toEqual(["here"]);
+  for (const [folderOfGit, words, listed] of [
+    [project, ["worktree", "add", "--quiet", "-b", "feature", worktree], ["here", "feature"]],
+    [worktree, ["checkout", "--quiet", "-b", "other"], ["here", "other"]],
+    [project, ["worktree", "remove", worktree], ["here"]],
+  ] as const) {
+    // What was done before is told by now.
+    await setTimeout(500);
+    const before = page.received("agent:workspace-files-changed").length;
+    gitIn(folderOfGit, ...words);
+    await until(() => page.received("agent:workspace-files-changed").length > before);
+    expect(await branches()).toEqual(listed);
+  }
+});
+
 test.skipIf(process.platform === "win32")("a project that was away is looked at anew when it is back", async () => {
   const { page, project, changes } = await openProject((root) => commitFiles(root, { "a.txt": "a\n" }));
   await changes();

@@ -69,7 +69,11 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
 
   messages.handle("git:list-worktrees", async (_, repoPath, sessionId) => {
     const folder = await (await accessOf(sessionId)).folder(repoPath);
-    return folder ? repositories.listWorktrees(folder) : [];
+    const root = folder && (await repositories.findGitRoot(folder));
+    if (!root) return [];
+    // Before they are read: git makes one in several steps, and a half-made one has no branch yet.
+    ports.files.followRepository(repositories.sharingWorkTreeOf(root));
+    return repositories.listWorktrees(root);
   });
   messages.handle("git:get-worktree-changes", async (_, worktreePath, baseBranch, sessionId) => {
     const folder = await (await accessOf(sessionId)).folder(worktreePath);

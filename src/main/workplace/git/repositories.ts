@@ -2,7 +2,7 @@
 import { lstat, readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isWithin, realpath } from "@riziro/storage/files";
-import type { Git, GitRunResult } from "@riziro/storage/git";
+import { sharedGitFolderOf, type Git, type GitRunResult } from "@riziro/storage/git";
 import type { GitWorktree } from "@riziro/shared/messages";
 import { parseWorktrees } from "./listings";
 
@@ -90,6 +90,12 @@ export function createRepositories(findGit: () => Promise<Git | undefined>) {
     return worktrees.flat();
   }
 
+  /** The one whose repository keeps what all its worktrees share. A submodule's lies elsewhere, and is followed by itself. */
+  function sharingWorkTreeOf(root: string): string {
+    const shared = sharedGitFolderOf(join(root, ".git"));
+    return basename(shared) === ".git" ? dirname(shared) : root;
+  }
+
   /** Both must say so: either of them alone could name any folder. */
   async function mainWorktreeOf(root: string): Promise<string | undefined> {
     if (!(await entryAt(join(root, ".git")))?.isFile()) return undefined;
@@ -99,5 +105,5 @@ export function createRepositories(findGit: () => Promise<Git | undefined>) {
       : undefined;
   }
 
-  return { run, ask, findGitRoot, findGitRoots, withSubmodules, listWorktrees, mainWorktreeOf };
+  return { run, ask, findGitRoot, findGitRoots, withSubmodules, listWorktrees, sharingWorkTreeOf, mainWorktreeOf };
 }

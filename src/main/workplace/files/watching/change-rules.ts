@@ -24,11 +24,14 @@ export const workRules: ChangeRules = {
   meaningOf: (path) => (SKIPPED_FILES.has(nameOf(path)) ? "nothing" : "files"),
 };
 
-/** Where a repository keeps its own data, which may be far from its files. A commit, checkout or reset changes these. */
+/**
+ * Where a repository keeps its own data, which may be far from its files. A commit, checkout or reset changes these, and
+ * so does a worktree that comes, goes or turns to another branch.
+ */
 export const repositoryRules = (workTree: string): ChangeRules => ({
   logTag: "[Git 监听]",
-  skipsFolder: () => true,
-  meaningOf: (path) => (/^(index|HEAD|ORIG_HEAD)?$/.test(path) ? "files" : "nothing"),
+  skipsFolder: (path) => !/^worktrees(\/[^/]+)?$/.test(path),
+  meaningOf: (path) => (/^(index|HEAD|ORIG_HEAD|worktrees(\/[^/]+(\/HEAD)?)?)?$/.test(path) ? "files" : "nothing"),
   standsFor: workTree,
 });
 
