@@ -294,11 +294,13 @@ test("a worktree that comes, changes its branch or goes is news, though it lies 
     gitIn(join(out, "main"), "worktree", "add", "-b", "here", root);
   });
   const worktree = join(folder, "功能");
-  const branches = async () =>
-    (await page.call("git:list-worktrees", project, sessionId)).map(({ branch }) => branch).slice(1);
+  async function branches(): Promise<string[]> {
+    const listed = await page.call("git:list-worktrees", project, sessionId);
+    return listed.flatMap(({ branch, isMain }) => (isMain ? [] : branch)).sort();
+  }
   expect(await branches()).toEqual(["here"]);
   for (const [folderOfGit, words, listed] of [
-    [project, ["worktree", "add", "--quiet", "-b", "feature", worktree], ["here", "feature"]],
+    [project, ["worktree", "add", "--quiet", "-b", "feature", worktree], ["feature", "here"]],
     [worktree, ["checkout", "--quiet", "-b", "other"], ["here", "other"]],
     [project, ["worktree", "remove", worktree], ["here"]],
   ] as const) {
