@@ -48,8 +48,9 @@ test("what waits for the end of a turn is sent with its files though no page is 
 
   await until(() => host.asked().length === 3);
   expect(host.asked()[2]).toMatch(/第一问.*答.*第二问.*答二.*第三问/);
-  const [, path] = /- 表\.csv: ([^\\]+)/.exec(host.asked()[1]!)!;
-  expect(readFileSync(path!, "utf8")).toBe("a,1");
+  // The path stands in JSON.
+  const [, path] = /- 表\.csv: ((?:[^\\]|\\\\)+)/.exec(host.asked()[1]!)!;
+  expect(readFileSync(JSON.parse(`"${path}"`) as string, "utf8")).toBe("a,1");
   expect(host.asked()[2]).toContain(`- 片.mp4: ${inJson(film.localPath)}`);
 });
 
