@@ -83,17 +83,23 @@ test("files are captured, and no link, pipe, repository or cache is; what has no
   expect((await git.run(["fsck", "--strict"], { gitDir: paths.repoDir })).ok).toBe(true);
 });
 
-test("of a project that holds too much, the largest files are left out, unless one is about to be written", async () => {
+test("of a project that holds too much, the largest files are left out, unless one is asked for by name", async () => {
   const { open, run, captured, roots, rootPath } = setUp(
-    "mkdir films; seq 99 > films/a; seq 98 > films/b; echo me > z",
+    "mkdir films; seq 99 > films/a; seq 99 > films/c; seq 98 > films/b; echo me > z",
   );
+  const [a, c] = ["a", "c"].map((name) => join(rootPath, "films", name)) as [string, string];
   const repository = await open({ maxTotalBytes: 400 });
   expect((await repository.capture()).result).toMatchObject({ ok: true, roots: [{ partial: true }] });
   expect(await captured()).toEqual(["films/b", "z"]);
-  await repository.look(roots, join(rootPath, "films/a"));
-  run("echo new > films/a");
-  const { changes } = await repository.look(roots, join(rootPath, "films/a"));
-  expect(changes).toMatchObject([{ before: { sha: blobIdOf(Buffer.from(`${lines(99)}\n`)) } }]);
+  await repository.look(roots, a);
+  expect(await repository.hold(roots, [c])).toMatchObject({ areHeld: true });
+  run("seq 100 > films/a; rm films/c");
+  const { changes } = await repository.look(roots);
+  const before = { sha: blobIdOf(Buffer.from(`${lines(99)}\n`)) };
+  expect(changes).toMatchObject([
+    { path: "films/c", before, after: null },
+    { path: "films/a", before, after: { sha: blobIdOf(Buffer.from(`${lines(100)}\n`)) } },
+  ]);
 });
 
 test("a folder that OneDrive or iCloud keeps is not fetched, only the file that is about to be written", async () => {

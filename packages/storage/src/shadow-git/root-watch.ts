@@ -94,7 +94,9 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return { entry: REPOSITORY };
     // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
     if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return { entry: onlyListed(found) };
-    const most = isUrgent ? limits : { ...limits, maxFileBytes: mostFileBytes };
+    // One that was held for its name's sake could not be taken back if its next version were not.
+    const isWanted = isUrgent || storedOf(files.get(path));
+    const most = isWanted ? limits : { ...limits, maxFileBytes: mostFileBytes };
     const content = readContent(join(rootPath, path), found, most);
     if (!content) return undefined;
     const { size, mtimeMs, ctimeMs, ino, mode } = content.stats;
