@@ -33,6 +33,7 @@ const attacks: Record<string, string> = {
   navigation: `void (top.location = TARGET + "navigation")`,
   microphone: `navigator.mediaDevices.getUserMedia({ audio: true })`,
   clipboard: `navigator.clipboard.readText()`,
+  copying: `navigator.clipboard.writeText("x")`,
   notice: `Notification.requestPermission().then((answer) => answer === "granted" || reject())`,
   peer: `new Promise((done, fail) => { const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:9" }] }); peer.onicecandidate = ({ candidate }) => candidate ? done() : fail(); peer.createDataChannel("x"); peer.createOffer().then((offer) => peer.setLocalDescription(offer)) })`,
   secret: `riziro.network.fetch({ requestId: "a", url: TARGET })`,

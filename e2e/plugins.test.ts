@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { strToU8, zipSync } from "fflate";
@@ -100,6 +100,39 @@ test("an agent counts working days by the calendar that a person has written", a
   await page.getByRole("button", { name: "用插件处理消息" }).last().click();
   await page.getByRole("menuitem", { name: "收进摘录本" }).click();
   await page.frameLocator("iframe[aria-label=摘录本]").getByText("四天").waitFor();
+});
+
+test("whoever clicks can copy from a plugin's page", async ({ startRiziro }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const riziro = await startRiziro({ environment: picker.environment });
+  const page = await riziro.mainWindow();
+  const folder = path.join(riziro.home, "table");
+  mkdirSync(folder);
+  const pages = [{ id: "table", title: "表格", entry: "index.html" }];
+  const manifest = {
+    schemaVersion: 1,
+    id: "com.example.table",
+    name: "👩‍💻 表格",
+    version: "1.0.0",
+    contributes: { pages },
+  };
+  writeFileSync(path.join(folder, "plugin.json"), JSON.stringify(manifest));
+  writeFileSync(
+    path.join(folder, "index.html"),
+    `<!doctype html><button>复制</button><script>
+      document.querySelector("button").onclick = () => navigator.clipboard.writeText("甲,乙");
+    </script>`,
+  );
+  await installPlugin(page, picker, { folder, name: "👩‍💻 表格" });
+  await page.getByRole("button", { name: "表格", exact: true }).click();
+
+  const table = page.frameLocator("iframe[aria-label=表格]");
+  await table.getByRole("button", { name: "复制" }).click();
+  await until(
+    "the text is copied",
+    async () => (await page.evaluate(() => navigator.clipboard.readText())) === "甲,乙",
+  );
 });
 
 test("a plugin keeps a message of a conversation, and takes nothing along when it crashes", async ({ startChat }) => {

@@ -9,13 +9,23 @@ const { theme, locale } = document.currentScript!.dataset;
 // A frame inside of a plugin's page is none of Riziro's.
 if (window.parent !== window && window.parent === window.top) openBridge(openFrameLine(window.parent));
 
+/** The operations that take nothing. */
+type PlainOperation = {
+  [Name in PluginOperationName]: void extends InputOf<Name> ? Name : never;
+}[PluginOperationName];
+
 function openBridge(line: FrameLine): void {
   const listeners = new Set<(context: PluginContext) => void>();
   const call = createOperationCall(line);
   const operation =
-    <Name extends PluginOperationName>(name: Name) =>
+    <Name extends Exclude<PluginOperationName, PlainOperation>>(name: Name) =>
     (input?: InputOf<Name>): Promise<ResultOf<Name>> =>
       call(name, input);
+  /** Passes on nothing: as a listener it gets an event, which cannot be sent. */
+  const plain =
+    <Name extends PlainOperation>(name: Name) =>
+    (): Promise<ResultOf<Name>> =>
+      call(name);
 
   void line.ask("plugin-host:begin");
   // Before the first thing is drawn.
@@ -44,13 +54,13 @@ function openBridge(line: FrameLine): void {
     },
     tools: createToolRunner(line),
     requests: { cancel: operation("requests.cancel") },
-    models: { list: operation("models.list"), generate: operation("models.generate") },
-    routing: { getRules: operation("routing.get"), setRules: operation("routing.set") },
-    context: { read: operation("context.read") },
-    attachments: { select: operation("attachments.select") },
+    models: { list: plain("models.list"), generate: operation("models.generate") },
+    routing: { getRules: plain("routing.get"), setRules: operation("routing.set") },
+    context: { read: plain("context.read") },
+    attachments: { select: plain("attachments.select") },
     network: { fetch: operation("network.fetch") },
     workspace: {
-      list: operation("workspace.list"),
+      list: plain("workspace.list"),
       files: {
         list: operation("workspace.files.list"),
         read: operation("workspace.files.read"),
@@ -77,12 +87,12 @@ function openBridge(line: FrameLine): void {
     },
     window: {
       floating: {
-        open: operation("window.floating.open"),
-        show: operation("window.floating.show"),
-        hide: operation("window.floating.hide"),
-        close: operation("window.floating.close"),
-        isVisible: operation("window.floating.is-visible"),
-        getBounds: operation("window.floating.get-bounds"),
+        open: plain("window.floating.open"),
+        show: plain("window.floating.show"),
+        hide: plain("window.floating.hide"),
+        close: plain("window.floating.close"),
+        isVisible: plain("window.floating.is-visible"),
+        getBounds: plain("window.floating.get-bounds"),
         setBounds: operation("window.floating.set-bounds"),
         setIgnoreMouseEvents: (ignore) => call("window.floating.set-ignore-mouse-events", { ignore }),
       },

@@ -86,9 +86,9 @@ function Frame({ view, title, onEnded, onStopped }: FrameProps) {
       src={view.address}
       aria-label={title}
       // Its origin is its own, and reaches nothing of ours.
-      sandbox="allow-scripts allow-same-origin allow-forms"
-      // It gets the keyboard when a person clicks in it or tabs to it, never by itself.
-      allow="focus-without-user-activation 'none'"
+      sandbox="allow-scripts allow-same-origin allow-forms allow-downloads"
+      // It gets the keyboard when a person clicks in it or tabs to it, never by itself, and copies only then too.
+      allow="focus-without-user-activation 'none'; clipboard-write"
       referrerPolicy="no-referrer"
       className="block size-full border-0"
     />

@@ -1,5 +1,6 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import { PLUGIN_PERMISSIONS, type PluginManifest } from "@riziro/shared/plugins";
+import { plain } from "../packages/manifest";
 import { askedBy } from ".";
 
 export interface PersonPorts {
@@ -14,7 +15,7 @@ export async function askPerson(
   window: DesktopWindow,
 ): Promise<boolean> {
   const asked = askedBy(manifest);
-  const inDetail = (list: readonly string[] | undefined) => (list?.length ? `（${list.join("、")}）` : "");
+  const inDetail = (list: readonly string[] | undefined) => (list?.length ? `（${list.map(plain).join("、")}）` : "");
   const lines = [
     ...asked.permissions.map((permission) => PLUGIN_PERMISSIONS[permission]),
     ...asked.origins.map((origin) => `网络：${origin}`),

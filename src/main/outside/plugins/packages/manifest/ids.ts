@@ -20,5 +20,5 @@ export const isContributionId = (id: unknown): id is string => typeof id === "st
 
 export const trimmed = (value: unknown): string => (typeof value === "string" ? plain(value).trim() : "");
 
-/** In one line: what a plugin has written cannot go on as if we had. */
-export const plain = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\u2028\u2029]+/gu, " ");
+/** In one line: what a plugin has written cannot go on as if we had. The joiners that make one emoji of several stay. */
+export const plain = (text: string): string => text.replace(/(?:(?![\u200c\u200d])[\p{Cc}\p{Cf}\u2028\u2029])+/gu, " ");

@@ -20,7 +20,7 @@ test("a manifest is read in one form, whatever its author has written", () => {
     id: " COM.Example.Notes ",
     unknown: true,
     permissions: ["agent.tools", "agent.tools"],
-    workspaceScopes: [{ workspaceId: " w ", prefixes: [" notes//a/ ", "notes/a"] }],
+    workspaceScopes: [{ workspaceId: " w ", prefixes: [" notes//a/ ", "notes/a", "👩‍💻 工作.md"] }],
     contributes: {
       tools: [tool],
       messageActions: [{ id: "count", title: "数一数", pageId: "main" }],
@@ -37,7 +37,7 @@ test("a manifest is read in one form, whatever its author has written", () => {
   expect(readManifest(written, "1.5.3")).toEqual({
     ...plugin(),
     permissions: ["agent.tools"],
-    workspaceScopes: [{ workspaceId: "w", prefixes: ["notes/a"] }],
+    workspaceScopes: [{ workspaceId: "w", prefixes: ["notes/a", "👩‍💻 工作.md"] }],
     contributes: {
       tools: [tool],
       messageActions: [{ id: "count", title: "数一数", pageId: "main" }],

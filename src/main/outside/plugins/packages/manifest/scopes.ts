@@ -58,8 +58,7 @@ export const readProviderScopes = (value: unknown) =>
 
 /** A folder or file of a workspace, from its root. */
 export function normalizeScopePrefix(value: unknown): string {
-  if (typeof value !== "string" || /[\p{Cc}\p{Cf}\u2028\u2029\\]|^\//u.test(value))
-    throw new Error("资源 scope 前缀非法");
+  if (typeof value !== "string" || /[\0\\]|^\//.test(value)) throw new Error("资源 scope 前缀非法");
   const path = value.trim();
   if (path === "" || path.split("/").some((segment) => segment === "." || segment === "..")) {
     throw new Error("资源 scope 前缀必须是相对路径");
