@@ -20,9 +20,11 @@ export function NumberField({ value, least = 0, most, unit, onChange, ...label }
   function commit(): void {
     if (typed === undefined) return;
     setTyped(undefined);
+    // An emptied field means 0, where that is possible.
+    if (typed === "" && least > 0) return;
     const next = Math.min(most, Math.max(least, Number(typed)));
-    if (typed !== "" && next !== value) onChange(next);
-    if (typed !== "" && next !== Number(typed)) sayAloud(`已改为 ${next}${unit}`);
+    if (next !== value) onChange(next);
+    if (next !== Number(typed)) sayAloud(`已改为 ${next}${unit}`);
   }
   useOnLeaving(commit);
 

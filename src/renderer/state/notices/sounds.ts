@@ -23,33 +23,36 @@ export const DEFAULT_NOTIFICATION_SOUNDS: Readonly<Record<NotificationSoundEvent
 };
 
 const ringSeconds = 0.6;
-let isPlaying = false;
+/** Sessions that end together sound once. */
+const TOGETHER_MS = 300;
+let last = { id: "none", at: 0, end: new AbortController() };
 
-/** `id` is one of the built-in sounds, one of `custom`, or "none". Sessions that end together sound once. */
+/** `id` is one of the built-in sounds, one of `custom`, or "none". It takes the place of the one that still plays. */
 export function playSound(id: string, custom: readonly CustomNotificationSound[] = []): void {
-  if (id === "none" || isPlaying) return;
-  isPlaying = true;
+  const at = performance.now();
+  if (id === "none" || (id === last.id && at - last.at < TOGETHER_MS)) return;
+  last.end.abort();
+  const end = new AbortController();
+  last = { id, at, end };
   const own = custom.find((sound) => sound.id === id);
   // Opening the sound device takes a moment, in which the end of the run should be drawn.
   setTimeout(() => {
-    const playing = own ? playFile(own.fileName) : strike(id);
-    playing
-      .catch((error: unknown) => console.error("[通知] 提示音无法播放:", error))
-      .finally(() => (isPlaying = false));
+    const playing = own ? playFile(own.fileName, end.signal) : strike(id, end.signal);
+    playing.catch((error: unknown) => {
+      if (!end.signal.aborted) console.error("[通知] 提示音无法播放:", error);
+    });
   }, 50);
 }
 
-async function playFile(fileName: string): Promise<void> {
+async function playFile(fileName: string, signal: AbortSignal): Promise<void> {
   const audio = new Audio(await desktopAPI.getCustomSoundUrl(fileName));
-  // A media key can pause it, and a damaged file breaks off: then it is over too.
-  const hasEnded = new Promise((resolve) => {
-    for (const end of ["ended", "pause", "error"]) audio.addEventListener(end, resolve, { once: true });
-  });
+  if (signal.aborted) return;
+  signal.addEventListener("abort", () => audio.pause());
   await audio.play();
-  await hasEnded;
 }
 
-async function strike(id: string): Promise<void> {
+async function strike(id: string, signal: AbortSignal): Promise<void> {
+  if (signal.aborted) return;
   const { pitches, step, volume = 0.12 } = sounds[Object.hasOwn(sounds, id) ? id : "done"]!;
   const audio = new AudioContext();
   for (const [index, frequency] of pitches.entries()) {
@@ -63,6 +66,9 @@ async function strike(id: string): Promise<void> {
     tone.start(start);
     tone.stop(start + ringSeconds);
   }
-  await new Promise((resolve) => setTimeout(resolve, (pitches.length * step + ringSeconds) * 1000 + 200));
+  await new Promise((resolve) => {
+    setTimeout(resolve, (pitches.length * step + ringSeconds) * 1000 + 200);
+    signal.addEventListener("abort", resolve);
+  });
   await audio.close();
 }

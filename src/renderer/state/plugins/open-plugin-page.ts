@@ -3,7 +3,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { openHere } from "../sessions/open-session";
 import { settingsOpenAtom } from "../settings/settings-dialog";
-import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
+import { currentSessionIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { isSessionTab } from "../tabs/tab-record";
 
 interface PluginPageRequest {
@@ -11,7 +11,7 @@ interface PluginPageRequest {
   page: { id: string; title: string };
   /** From where it is opened. */
   placement: "tab" | "sidebar" | "settings";
-  /** Else it is about the session in front, if there is one. */
+  /** Else it is about the session in front or, behind a page that belongs to none, about the last one. */
   reference?: PluginPageReference;
 }
 
@@ -31,7 +31,9 @@ export async function openPluginPage(store: Store, request: PluginPageRequest): 
 }
 
 function referenceInFront(store: Store): PluginPageReference | undefined {
-  const sessionId = store.get(currentSessionIdAtom);
-  const owner = store.get(tabsAtom).find((tab) => isSessionTab(tab) && tab.sessionId === sessionId);
-  return owner && isSessionTab(owner) ? { kind: owner.type, sessionId: owner.sessionId } : undefined;
+  const sessions = store.get(tabsAtom).filter(isSessionTab);
+  const owner = [store.get(currentSessionIdAtom), ...store.get(tabMruAtom)]
+    .map((id) => sessions.find(({ sessionId }) => sessionId === id))
+    .find((tab) => tab !== undefined);
+  return owner && { kind: owner.type, sessionId: owner.sessionId };
 }

@@ -6,8 +6,6 @@ import type { PluginPageView, PluginViews } from "./views";
 const VIEW = { width: 1024, height: 768 };
 /** The browser for such pages may have to start first. */
 const OPENING_MS = 30_000;
-/** So long after its last use a page ends. */
-const IDLE_MS = 5 * 60_000;
 
 interface UnseenPage {
   view: Promise<PluginPageView>;
@@ -15,7 +13,6 @@ interface UnseenPage {
   end: AbortController;
   users: number;
   isStuck: boolean;
-  idle?: NodeJS.Timeout;
 }
 
 export type UnseenPages = ReturnType<typeof createUnseenPages>;
@@ -50,20 +47,12 @@ export function createUnseenPages({
     return { view: openView(), end, users: 0, isStuck: false };
   }
 
-  function leave(page: UnseenPage): void {
-    page.users--;
-    if (page.users > 0) return;
-    if (page.isStuck) page.end.abort();
-    else page.idle = setTimeout(() => page.end.abort(), IDLE_MS).unref();
-  }
-
   return {
     /** Gives `run` the page in which the plugin's tools run, opened if need be. */
     async use<Result>(pluginId: string, pageId: string, run: (view: PluginPageView) => Promise<Result>) {
       const key = `${pluginId}:${pageId}`;
       let page = pages.get(key);
       if (!page || page.isStuck || page.end.signal.aborted) pages.set(key, (page = open(pluginId, pageId)));
-      clearTimeout(page.idle);
       page.users++;
       try {
         return await run(await page.view);
@@ -72,7 +61,9 @@ export function createUnseenPages({
         page.isStuck ||= error instanceof PluginHostError && error.code === "PLUGIN_REQUEST_TIMEOUT";
         throw error;
       } finally {
-        leave(page);
+        page.users--;
+        // Any other stays, with its login and what it remembers, until the plugin changes or goes.
+        if (page.isStuck && page.users === 0) page.end.abort();
       }
     },
   };

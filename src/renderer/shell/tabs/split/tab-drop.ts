@@ -22,16 +22,18 @@ const armingDistance = 24;
 
 /** Below its bar a tab can go to one side of the main surface, or to the right surface. */
 export function dropPlaceOf(store: Store, tab: TabRecord): DropPlace {
+  let place: TabDrop | null = null;
   return {
     show(x, y) {
-      const place = placeAt(x, y);
+      place = placeAt(x, y);
       const isPossible = place === "right-surface" ? isWorkTab(tab) : place !== null && canPair(store, tab, place);
       store.set(tabDropAtom, isPossible ? place : null);
-      return isPossible;
+      // Whoever lets go of another session's tab there is told why nothing happens.
+      const isForeign = place !== null && store.get(activeTabAtom)?.sessionId !== tab.sessionId;
+      return isPossible || isForeign;
     },
     hide: () => store.set(tabDropAtom, null),
     drop() {
-      const place = store.get(tabDropAtom);
       if (place === "right-surface") moveToRight(store, tab);
       else if (place) dropIntoSplit(store, tab.id, place);
     },
