@@ -24,7 +24,7 @@ export function AgentIcon({ sessionId }: { sessionId: string }) {
   return <Icon aria-hidden className={tabIconLook} />;
 }
 
-/** Of a page whether it loads, can be heard, or is the one in which the agent works. */
+/** Of a page whether it loads, can be heard, or is the agent's: it works there, or has opened it. */
 export function PageIcon({ tab: { sessionId, browserTabId } }: { tab: TabRecord }) {
   const browser = useAtomValue(browserSessionStatesAtom).get(sessionId);
   const page = browser?.tabs.find(({ tabId }) => tabId === browserTabId);
@@ -37,9 +37,10 @@ export function PageIcon({ tab: { sessionId, browserTabId } }: { tab: TabRecord 
     );
   }
   if (page?.audible) return <Volume2 aria-label="正在发声" className={tabIconLook} />;
-  if (page && page.tabId === browser?.agentTabId) {
+  const isAtWork = page && page.tabId === browser?.agentTabId;
+  if (isAtWork || page?.openedByAgent) {
     const AgentMark = sessionKinds.agent.icon;
-    return <AgentMark aria-label="Agent 的页面" className={tabIconLook} />;
+    return <AgentMark aria-label={isAtWork ? "Agent 正在使用的页面" : "Agent 打开的页面"} className={tabIconLook} />;
   }
   return <Globe aria-hidden className={tabIconLook} />;
 }

@@ -15,5 +15,6 @@ export const chosenWorkspaceIdAtom = atom<string | null>(null);
 export const currentWorkspaceIdAtom = atom((get) => {
   const workspaces = get(usedWorkspacesAtom);
   const chosenId = get(chosenWorkspaceIdAtom) ?? get(appSettingsAtom).agentWorkspaceId;
-  return (workspaces.find(({ id }) => id === chosenId) ?? workspaces[0])?.id ?? null;
+  const next = workspaces.find(({ slug }) => slug === "default") ?? workspaces[0];
+  return (workspaces.find(({ id }) => id === chosenId) ?? next)?.id ?? null;
 });

@@ -54,6 +54,8 @@ interface ToolDisplay {
   subject: string;
   /** The subject is a command or a pattern, in which every sign counts. */
   isCode?: boolean;
+  /** The subject is the name of the Skill that is taken up. */
+  isSkill?: boolean;
 }
 
 type Subject = (input: unknown, details: unknown, result?: string) => string;
@@ -83,6 +85,7 @@ const subagent: KnownTool = { Icon: Bot, deed: "委派子任务", subject: field
 const skill = {
   Icon: Blocks,
   deed: "使用技能",
+  isSkill: true,
   subject: (input: unknown) => textField(input, "skill").replace(/^.*:/, ""),
 };
 
@@ -213,12 +216,13 @@ export function toolDisplay(
     /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]([^\\/]+)[\\/]SKILL\.md$/.exec(pathOf(input))?.[1];
   if (readSkill) return { ...skill, subject: readSkill };
   const row = known.get(ownToolName(toolName) ?? "");
-  const { subject = anySubject, isCode } = row ?? {};
+  const { subject = anySubject, isCode, isSkill } = row ?? {};
   const group = !ownName && groupOfOwnTool(toolName);
   return {
     Icon: row?.Icon ?? (group ? groupIcons[group] : Wrench),
     deed: row?.deed ?? ((!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? readableToolName(toolName)}`),
     subject: subject(input, details, result).slice(0, 200),
     isCode,
+    isSkill,
   };
 }

@@ -59,12 +59,13 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
   const state = agentStateOf(id);
   const { running, startedAt } = useAtomValue(state.stream);
   const isAsking = useAtomValue(state.status) === "blocked";
-  const isRunning = running || delegationStatus === "running";
+  /** Its task is open: it waits for its turn, or its host is away. */
+  const isWaiting = !running && delegationStatus === "running";
   const isPast = useAtomValue(useMemo(() => atom((get) => isOfPerson(get(state.messages))), [state]));
-  const seconds = useElapsedSeconds(isRunning && startedAt !== undefined, startedAt);
+  const seconds = useElapsedSeconds(running && startedAt !== undefined, startedAt);
   const end = ends[delegationStatus as keyof typeof ends];
-  const phase = isRunning ? "running" : delegationStatus;
-  if (!isRunning && !end) return null;
+  const phase = running ? "running" : isWaiting ? "unknown" : delegationStatus;
+  if (!running && !isWaiting && !end) return null;
   return (
     <p
       role="status"
@@ -77,7 +78,7 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
           <CircleAlert aria-hidden className="size-4 text-warning" />
           子会话等待你的答复
         </>
-      ) : isRunning ? (
+      ) : running ? (
         <>
           <Spinner />
           子代理运行中
@@ -86,6 +87,11 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
               · {formatTaskDuration(seconds)}
             </span>
           )}
+        </>
+      ) : isWaiting ? (
+        <>
+          <CircleMinus aria-hidden className="size-4 text-muted-foreground" />
+          子代理当前未运行
         </>
       ) : (
         <>

@@ -11,6 +11,7 @@ import {
   chosenWorkspaceIdAtom,
   isProjectFolder,
 } from "../../../state/agents";
+import { activeMainViewAtom } from "../../../state/main-view/main-view";
 import type { DropPlace } from "../../../ui/row-drag";
 import { reporting } from "../rows/change-session";
 import { foldedWorkspaceIdsAtom, listViewAtom, pendingDeletionAtom } from "../sidebar-atoms";
@@ -23,6 +24,7 @@ export function setFolded(store: Store, id: string, isFolded: boolean): void {
 
 /** New sessions begin there from now on. So does the one that is in front and has not begun yet. */
 export function chooseWorkspace(store: Store, workspaceId: string): void {
+  store.set(activeMainViewAtom, "conversations");
   store.set(chosenWorkspaceIdAtom, workspaceId);
   setFolded(store, workspaceId, false);
   const inFront = store.get(agentSessionsByIdAtom).get(store.get(currentSessionIdAtom) ?? "");

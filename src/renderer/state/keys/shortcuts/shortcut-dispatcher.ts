@@ -73,9 +73,12 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
     dispatch(event) {
       if (suspensions > 0 || event.isComposing || isForShell(event) || isOwnKey(event)) return;
       const isInText = isEditable(event.target);
+      // A web page uses such keys itself, and only its loading is stopped from here.
+      const isInWebPage = event.target instanceof Element && event.target.closest("[data-web-view]") !== null;
+      const isPassedOver = (id: ShortcutId) => isInText || (isInWebPage && id !== "browser-stop");
       const binding = bindings.find(
-        ({ definition, accelerator }) =>
-          !(definition.skipInEditable && isInText) && matchesShortcut(event, accelerator),
+        ({ id, definition, accelerator }) =>
+          !(definition.skipInEditable && isPassedOver(id)) && matchesShortcut(event, accelerator),
       );
       const meant = handlersOf(binding?.id, event.target);
       if (meant.length === 0) return;

@@ -75,14 +75,23 @@ function FailedCount({ steps }: { steps: readonly TurnStep[] }) {
   return <span className="ml-1 shrink-0 text-caption">其中 {count} 次未成功</span>;
 }
 
+/** One for each tool, and for each Skill with its name: it is why the agent went about it this way. */
 function ToolBadges({ steps }: { steps: readonly TurnStep[] }) {
   const displays = steps.flatMap((step) => (step.type === "tool" ? toolDisplay(step.call) : []));
-  const badges = [...new Map(displays.map(({ deed, Icon }) => [Icon, deed]))];
+  const badges = [
+    ...new Map(
+      displays.map(({ deed, subject, Icon, isSkill }) => {
+        const name = isSkill && subject ? `${deed}：${subject}` : deed;
+        return [name, { name, Icon, isNamed: name !== deed }];
+      }),
+    ).values(),
+  ].sort((one, other) => Number(other.isNamed) - Number(one.isNamed));
   return (
-    <span aria-hidden className="ml-1 flex items-center gap-1.5 text-caption opacity-70">
-      {badges.slice(0, mostBadges).map(([Icon, deed]) => (
-        <span key={deed} title={deed}>
-          <Icon className="size-3.5" />
+    <span className="ml-1 flex min-w-0 items-center gap-1.5 text-caption opacity-70">
+      {badges.slice(0, mostBadges).map(({ name, Icon, isNamed }) => (
+        <span key={name} title={name} aria-hidden={!isNamed} className="flex min-w-0 items-center gap-1">
+          <Icon aria-hidden className="size-3.5 shrink-0" />
+          {isNamed && <span className="truncate">{name}</span>}
         </span>
       ))}
       {badges.length > mostBadges && `+${badges.length - mostBadges}`}
