@@ -20,7 +20,7 @@ import {
 /** A task a word: "b:pending<a" waits for a. Later ones are younger. */
 function graphOf(tasks: string): Pick<TaskGraph, "nodes"> {
   const nodes = tasks.split(" ").flatMap((word, createdAt): [string, TaskGraphNode][] => {
-    const [, id, status, dependency] = /^(\w+):(\w+)(?:<(\w+))?$/.exec(word) ?? [];
+    const [, id, status, dependency] = /^([\w:]+):(\w+)(?:<(\w+))?$/.exec(word) ?? [];
     if (!id) return [];
     const dependsOn = dependency ? [dependency] : [];
     const common = { description: "", dependedBy: [], artifact: [], reviewStatus: "none", updatedAt: createdAt };
@@ -39,6 +39,7 @@ describe("selectNextTask", () => {
     ["a:failed b:pending<a", "b", "blocked", undefined, expect.stringContaining("均被依赖阻塞")],
     ["a:pending<constructor", undefined, "blocked", undefined, expect.stringContaining("均被依赖阻塞")],
     ["a:completed b:cancelled", undefined, "blocked", undefined, "图中的任务均已结束，没有待处理任务"],
+    ["delegation:a:in_progress", undefined, "blocked", undefined, "图中剩下的任务都已委派给其他会话"],
   ])("%s after %s: %s %s", (tasks, focus, kind, id, reason) => {
     expect(selectNextTask(graphOf(tasks), focus)).toMatchObject({ kind, reason, ...(id && { task: { id } }) });
   });

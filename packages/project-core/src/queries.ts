@@ -56,13 +56,14 @@ export function selectNextTask(graph: Graph, previousFocusTaskId?: string): Next
   if (previous) return { kind: "previous_focus", task: previous, reason: "沿用仍可执行的上次焦点任务" };
   if (ready[0]) return { kind: "ready", task: ready[0], reason: "选择创建时间最早的就绪任务" };
 
-  if (tasks.length === 0) return { kind: "graphless", reason: "当前会话尚无任务图" };
-  return {
-    kind: "blocked",
-    reason: tasks.some(({ status }) => status === "pending")
-      ? "图中不存在可执行任务；所有待处理任务均被依赖阻塞或图存在循环"
-      : "图中的任务均已结束，没有待处理任务",
-  };
+  if (Object.keys(graph.nodes).length === 0) return { kind: "graphless", reason: "当前会话尚无任务图" };
+  const isOpen = ({ status }: TaskGraphNode) => status === "pending" || status === "in_progress";
+  const reason = tasks.some(isOpen)
+    ? "图中不存在可执行任务；所有待处理任务均被依赖阻塞或图存在循环"
+    : tasksOf(graph).some(isOpen)
+      ? "图中剩下的任务都已委派给其他会话"
+      : "图中的任务均已结束，没有待处理任务";
+  return { kind: "blocked", reason };
 }
 
 /** Oldest first; the id decides between tasks that one call created. */

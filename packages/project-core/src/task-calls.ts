@@ -1,6 +1,6 @@
 /** The runtimes have a list of steps of their own. What an agent does there shows in the graph too. */
 import { isRecord, asTextOrNumber } from "@riziro/shared";
-import type { TaskGraph } from "@riziro/shared/messages";
+import type { TaskGraph, TaskGraphNode } from "@riziro/shared/messages";
 import type { TaskGraphEvent } from "./task-events";
 import { isTaskStatus } from "./task-status";
 import { parseTaskText } from "./task-text";
@@ -45,17 +45,13 @@ export function eventsOfTaskCall(
   const dependsOn = texts(given.dependsOn);
 
   if (toolName === "TaskCreate") {
-    const own = text(given, "forkFrom") ?? marks.forkFrom;
-    const isLinked = dependsOn !== undefined || marks.dependsOn.length > 0 || own !== undefined;
-    const forkFrom = own ?? (isLinked || currentTaskId === taskId ? undefined : currentTaskId);
-    const done = Object.values(graph.nodes).filter(({ id, status }) => status === "completed" && id !== taskId);
-    const last = done.sort((one, other) => other.updatedAt - one.updatedAt)[0]?.id;
-    const implied = isLinked || forkFrom || !last ? [] : [last];
+    const forkFrom = text(given, "forkFrom") ?? marks.forkFrom;
+    const isLinked = dependsOn !== undefined || marks.dependsOn.length > 0 || forkFrom !== undefined;
+    const links = isLinked
+      ? { dependsOn: dependsOn ?? [], ...(forkFrom && { forkFrom }) }
+      : impliedLinks(graph, taskId, currentTaskId);
     const subject = text(given, "subject") ?? text(stored, "subject") ?? "未命名任务";
-    return [
-      event("task_created", { subject, description, dependsOn: dependsOn ?? implied, ...(forkFrom && { forkFrom }) }),
-      event("task_session_linked", { sessionId }),
-    ];
+    return [event("task_created", { subject, description, ...links }), event("task_session_linked", { sessionId })];
   }
 
   const { status } = given;
@@ -69,6 +65,18 @@ export function eventsOfTaskCall(
     ...(Object.keys(changes).length > 0 ? [event("task_updated", changes)] : []),
     ...(reason ? [abandonment(taskId, timestamp, reason)] : []),
   ];
+}
+
+/** A task for which its agent names no other one comes from the current task, or else after the one that was finished last. */
+export function impliedLinks(
+  { nodes }: Pick<TaskGraph, "nodes">,
+  taskId: string,
+  currentTaskId: string | undefined,
+): Pick<TaskGraphNode, "dependsOn" | "forkFrom"> {
+  if (currentTaskId !== undefined && currentTaskId !== taskId) return { dependsOn: [], forkFrom: currentTaskId };
+  const done = Object.values(nodes).filter(({ id, status }) => status === "completed" && id !== taskId);
+  const last = done.sort((one, other) => other.updatedAt - one.updatedAt)[0];
+  return { dependsOn: last ? [last.id] : [] };
 }
 
 export const abandonment = (taskId: string, timestamp: number, reason: string): TaskGraphEvent => ({

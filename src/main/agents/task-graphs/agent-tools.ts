@@ -1,7 +1,13 @@
 /** With these an agent keeps the plan of its work, which the person sees as a graph. */
 import { randomUUID } from "node:crypto";
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { abandonment, annotateTaskDescription, TASK_STATUSES } from "@riziro/project-core";
+import {
+  abandonment,
+  annotateTaskDescription,
+  impliedLinks,
+  selectNextTask,
+  TASK_STATUSES,
+} from "@riziro/project-core";
 import * as z from "zod";
 import type { TaskGraphs } from ".";
 
@@ -24,12 +30,16 @@ export function createTaskGraphTools(
           description: text.optional().describe("任务说明"),
           dependsOn: z.array(text).optional().describe("必须先完成的任务 ID（此任务等它们完成才能开始）"),
         }),
-      async run({ subject, description = "", dependsOn = [] }) {
+      async run({ subject, description = "", dependsOn }) {
         const common = { taskId: randomUUID(), timestamp: Date.now() };
-        const enrichedDescription = annotateTaskDescription(description, dependsOn);
+        const enrichedDescription = annotateTaskDescription(description, dependsOn ?? []);
+        const graph = await load(sessionId);
+        const current = selectNextTask(graph);
+        const currentId = current.kind === "in_progress" ? current.task.id : undefined;
+        const links = dependsOn ? { dependsOn } : impliedLinks(graph, common.taskId, currentId);
         append(
           sessionId,
-          { ...common, type: "task_created", payload: { subject, description: enrichedDescription, dependsOn } },
+          { ...common, type: "task_created", payload: { subject, description: enrichedDescription, ...links } },
           { ...common, type: "task_session_linked", payload: { sessionId } },
         );
         return jsonOutcome({ task: { id: common.taskId, subject }, enrichedDescription });

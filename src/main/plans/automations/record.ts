@@ -33,7 +33,7 @@ export interface Outage {
   againAt: number | undefined;
 }
 
-/** A run that somebody asked for leaves the schedule as it is: what became due meanwhile still runs. */
+/** A run that somebody asked for leaves wall times as they are: what became due meanwhile still runs. */
 export function recordRun(automation: Automation, run: AutomationRun, isManual: boolean, outage?: Outage): void {
   const now = Date.now();
   automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
@@ -55,8 +55,9 @@ export function recordRun(automation: Automation, run: AutomationRun, isManual: 
     Object.assign(automation, { active: false, completedAt: now });
     console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
   }
-  // An interval counts from the end of a run. A wall time that has come since its begin is made up for.
-  if (scheduleType !== "once" && !isManual) goOn(automation, scheduleType === "interval" ? now : run.runAt);
+  // An interval counts from the end of every run. A wall time that has come since its begin is made up for.
+  if (scheduleType === "interval") goOn(automation, now);
+  else if (scheduleType !== "once" && !isManual) goOn(automation, run.runAt);
 }
 
 /** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */

@@ -79,9 +79,8 @@ const endings: Partial<Record<GoalStatus, string>> = {
 };
 
 function resultMessage(goal: AgentGoal, text: string): SDKMessage {
-  const { status, lastEvidence = [], updatedAt } = goal;
+  const { status, lastEvidence: evidence = [], updatedAt } = goal;
   const key = outcomeKeyOf(goal);
-  const evidence = status === "completed" ? lastEvidence : [];
   const lines = [
     `Goal ${GOAL_STATUS_LABELS[status]}\n\n${text}`,
     evidence.length > 0 && `证据：\n${evidence.map((item) => `- ${item}`).join("\n")}`,

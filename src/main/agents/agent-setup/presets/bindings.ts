@@ -53,7 +53,7 @@ export function createPresetBindings(
     const slug = slugOf(session);
     const { presetId, presetReference, ...bound } = bindingTo(chosen(slug), slug);
     const named = catalog.resolve(presetReference, slug).permissionMode;
-    const mode = { ...bound, permissionMode: named || modeWithoutOne(session.permissionMode) };
+    const mode = { ...bound, permissionMode: named || DEFAULT_PERMISSION_MODE };
     const own = session.permissionModeSource === "user" && session.permissionMode;
     const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
     const model = session.draft && modelForNewSession(slug, presetReference);
@@ -132,7 +132,7 @@ export function createPresetBindings(
   };
 }
 
-/** A preset that names no mode does not end the questions that were asked before it. */
+/** A preset from which its mode was taken does not end the questions that are asked in the sessions that have it. */
 function modeWithoutOne(before: PermissionMode | undefined): PermissionMode {
   return !before || before === DEFAULT_PERMISSION_MODE ? DEFAULT_PERMISSION_MODE : "auto";
 }

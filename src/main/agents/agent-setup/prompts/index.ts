@@ -17,6 +17,7 @@ import { assembleAgentSystemPrompt } from "./system-prompt";
 import { sinceReplyOf, unheardIn } from "./unheard-messages";
 import {
   buildAgentTurnContext,
+  buildTimeLine,
   buildConversationHistoryBlock,
   buildMentionedToolsBlock,
   buildRecoveryBlock,
@@ -224,7 +225,14 @@ export function createPrompts(ports: PromptPorts): Prompts {
         const prompt = await asked?.promptFor(true);
         const missing = noticeOfMissingServers(servers, mentionedMcpServers);
         return {
-          text: paragraphs(assemble(queued).taskPrompt, surroundings(), named, prompt, queued),
+          text: paragraphs(
+            assemble(queued).taskPrompt,
+            buildTimeLine(new Date()),
+            surroundings(),
+            named,
+            prompt,
+            queued,
+          ),
           notice: paragraphs(asked?.notice, missing, references.notice) || undefined,
         };
       },

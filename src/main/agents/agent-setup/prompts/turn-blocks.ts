@@ -55,12 +55,14 @@ function timeText(time: Date): string {
   return text;
 }
 
+export const buildTimeLine = (now: Date): string => `**当前时间: ${timeText(now)}**`;
+
 const UNATTENDED = "这一轮可能没有人在场。后果难以撤销又缺少授权的事先不做，完成其余部分，并写清需要谁决定什么。";
 
 export function buildAgentTurnContext(facts: TurnFacts): string {
   const { workspace, cwd, initiator, servers, globalMemoryIndex, surroundings, now } = facts;
   return paragraphs(
-    `**当前时间: ${timeText(now)}**`,
+    buildTimeLine(now),
     workspace?.name &&
       lines(
         "<workspace_state>",

@@ -5,7 +5,6 @@ import { findProgram } from "@riziro/desktop/processes";
 import { describeSkill, type SkillDescriptor } from "@riziro/storage/skills";
 import type { SkillCard } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
-import { isPresetToolName } from "@riziro/shared/product-tools";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { builtinRulesOf } from "./routing";
 import { combineRoutingRules, readRoutingFile, type SkillRoutingRules } from "./routing-rules";
@@ -48,7 +47,7 @@ export function lintSkill(input: SkillToLint): SkillLintDiagnostic[] {
   }
   lintDescription(skill.description, report);
   lintKeywords(rules, skill.description, report);
-  lintNeeds(skill, rules, report);
+  lintNeeds(skill, report);
   const kib = (statSync(join(input.path, "SKILL.md"), { throwIfNoEntry: false })?.size ?? 0) / 1024;
   if (kib > LARGEST_KIB) {
     report("body-oversize", "warning", `SKILL.md 体积 ${Math.round(kib)} KiB，超过建议上限 ${LARGEST_KIB} KiB`);
@@ -126,16 +125,8 @@ function lintKeywords({ keywords = [], implicit }: SkillRoutingRules, descriptio
   }
 }
 
-function lintNeeds(
-  { manifest }: SkillDescriptor,
-  { requiredTools = [], requiredMcpServers = [] }: SkillRoutingRules,
-  report: Report,
-): void {
-  // Which tools other servers offer is known only in a turn.
-  for (const tool of requiredMcpServers.length > 0 ? [] : requiredTools) {
-    if (tool.startsWith("mcp__") || isPresetToolName(tool)) continue;
-    report("dependency-tool-unavailable", "warning", `依赖的工具当前不可用: ${tool}`);
-  }
+/** Which tools there are is known only in a turn. */
+function lintNeeds({ manifest }: SkillDescriptor, report: Report): void {
   // Windows' Python has no number in its name.
   for (const command of manifest?.dependencies?.commands ?? []) {
     if (findProgram(command) ?? (command === "python3" && findProgram("python"))) continue;

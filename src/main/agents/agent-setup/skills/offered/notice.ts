@@ -7,7 +7,6 @@ import type { RunSkillSnapshot } from "./snapshot";
 export const faultTexts: Record<NonNullable<SkillFacts["fault"]>, string> = {
   unreadable: "它的文件无法读取，或者没有写描述或使用说明",
   "invalid-routing": "它的 SKILL.json 或 riziro-routing.json 有错误",
-  "other-surface": "它的 SKILL.json 写明它不用于桌面端",
 };
 
 const reasons: Record<SkillDiagnostic["code"], string | undefined> = {

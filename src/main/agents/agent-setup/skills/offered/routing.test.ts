@@ -90,7 +90,7 @@ test("what could keep a Skill from being found is told", () => {
     ["description-too-short", "description-no-usage-marker", "keywords-deprecated", "triggers-in-manifest"],
     ["manifest-slug-mismatch", "keywords-deprecated", "keywords-redundant"],
     ["manifest-unknown-field"],
-    ["keywords-missing", "dependency-tool-unavailable", "dependency-command-missing"],
+    ["keywords-missing", "dependency-command-missing"],
   ]);
   expect(lintSkill({ path: folders[1]!, slug: "short" }).at(-1)!.message).toContain(
     "有 1 个词表词描述里没写（如 图表）",

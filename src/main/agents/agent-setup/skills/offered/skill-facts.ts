@@ -23,7 +23,7 @@ export interface SkillFacts {
   /** Only the person may bring it into a turn. */
   disableModelInvocation: boolean;
   rules: SkillRoutingRules;
-  fault?: "unreadable" | "invalid-routing" | "other-surface";
+  fault?: "unreadable" | "invalid-routing";
 }
 
 /** Never rejects: a Skill that cannot be used says why. */
@@ -48,9 +48,7 @@ export async function readSkillFacts({ slug, path: folder }: SkillPlace): Promis
     if (!rules || issues.some(({ severity }) => severity === "error")) {
       return { ...facts, disableModelInvocation, rules: builtin, fault: "invalid-routing" };
     }
-    const { surfaces = [] } = manifest?.policy ?? {};
-    const isElsewhere = surfaces.length > 0 && !surfaces.includes("desktop");
-    return { ...facts, disableModelInvocation, rules, ...(isElsewhere && { fault: "other-surface" as const }) };
+    return { ...facts, disableModelInvocation, rules };
   } catch {
     return { ...facts, disableModelInvocation: false, rules: builtin, fault: "unreadable" };
   }
