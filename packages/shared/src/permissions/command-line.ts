@@ -1,19 +1,9 @@
-import { isReadOnlyGitCommand } from "./git-command";
-import { here, pathsIn, readFoundFiles, readShellCommand, textsOf, type PathUse } from "./shell-command";
+import { readsOnly } from "./programs";
+import { pathsIn, textsOf, type Look } from "./programs/looks";
 import type { Argument } from "./shell-expansion";
 import { readShellScript, type SimpleCommand } from "./shell-script";
 
-export interface ReadingStep {
-  /** Relative to the folder that the shell is in by then. */
-  paths: PathUse[];
-  /** The shell goes there, unless this step is skipped or fails. */
-  enters?: string;
-  /** Git runs there, and the paths are relative to it. It runs what the repository's configuration names. */
-  gitFolder?: string;
-  /** Git calls the repository's server, with the person's login. */
-  callsServer?: true;
-  /** npm runs there, and does what the project's settings say. */
-  runsNpm?: true;
+export interface ReadingStep extends Look {
   /** No file that they match may be called like an option. */
   patterns: string[];
   /** It may print the value of any variable. */
@@ -103,10 +93,10 @@ function readStep(command: SimpleCommand, earlier: readonly SimpleCommand[]): Re
   if (outputs.length > 0 || hasDocument || !settings.every((setting) => language.test(setting))) return undefined;
   // Shells open connections for some names below /dev.
   if (inputs.some(({ text, isUnknown }) => isUnknown || /^\/dev\/(?!null$)/.test(text))) return undefined;
-  const step = readProgram(words, earlier);
+  const step = readsOnly(words, earlier);
   if (!step || (inputs.length > 0 && step.gitFolder !== undefined)) return undefined;
   const paths = [...step.paths, ...pathsIn(inputs, "file")];
-  if (paths.some(({ path }) => namesNetworkFolder(path))) return undefined;
+  if ([step.gitFolder ?? "", ...paths.map(({ path }) => path)].some(namesNetworkFolder)) return undefined;
   const patterns = textsOf(words.filter(({ text, isPattern }) => isPattern && !text.startsWith("-")));
   return { ...step, paths, patterns, ...(showsEnvironment(words) && { showsEnvironment: true }) };
 }
@@ -114,61 +104,6 @@ function readStep(command: SimpleCommand, earlier: readonly SimpleCommand[]): Re
 function showsEnvironment([program, ...rest]: readonly Argument[]): boolean {
   if (/^(jq|g?awk)$/.test(program!.text)) return rest.some(({ text }) => /env/i.test(text));
   return /^(print)?env$/.test(program!.text) || rest.some(({ isUnknown }) => isUnknown);
-}
-
-function readProgram(words: readonly Argument[], earlier: readonly SimpleCommand[]) {
-  const [program, ...rest] = words;
-  const name = program?.isPattern ? undefined : program?.text;
-  if (name === "cd" || name === "git" || name === "xargs") {
-    if (words.some(({ isUnknown }) => isUnknown)) return undefined;
-    return name === "cd" ? readCd(rest) : name === "git" ? readGit(rest) : readXargs(rest, earlier);
-  }
-  const paths = readShellCommand(words);
-  // Its version alone it tells without them.
-  return paths && { paths, ...(name === "npm" && !/^-/.test(rest[0]!.text) && { runsNpm: true as const }) };
-}
-
-type ProgramStep = Omit<ReadingStep, "patterns"> | undefined;
-
-function readCd(words: readonly Argument[]): ProgramStep {
-  const [folder, second] = words;
-  if (!folder || second || folder.isPattern || /^[-+]/.test(folder.text)) return undefined;
-  return { paths: pathsIn(words, "names"), enters: folder.text };
-}
-
-function readGit(words: readonly Argument[]): ProgramStep {
-  const rest = [...words];
-  const skipPager = () => rest[0]?.text === "--no-pager" && rest.shift();
-  skipPager();
-  const folder = rest[0]?.text === "-C" ? rest.splice(0, 2)[1] : undefined;
-  skipPager();
-  if (folder && (folder.isPattern || namesNetworkFolder(folder.text))) return undefined;
-  // The shell fills patterns in where it stands itself, not where git goes.
-  if (folder && rest.some(({ isPattern }) => isPattern)) return undefined;
-  if (!isReadOnlyGitCommand(textsOf(rest))) return undefined;
-  const [subcommand, query, ...options] = textsOf(rest);
-  const callsServer = subcommand === "remote" && query === "show" && !options.includes("-n");
-  return {
-    // What it shows is in the repository, where everybody can read it.
-    paths: [here("tree"), ...pathsIn(rest.slice(1), "tree")].map((use) => ({ ...use, passesOverServerKeys: true })),
-    gitFolder: folder?.text ?? ".",
-    ...(callsServer && { callsServer }),
-  };
-}
-
-/** Only behind a `find` whose output is the paths that it found, some or all of them. */
-function readXargs(words: readonly Argument[], [source, ...filters]: readonly SimpleCommand[]): ProgramStep {
-  const [program, ...find] = source?.words ?? [];
-  if (program?.text !== "find" || find.some(({ text }) => /^-(printf|ls|exec)$/.test(text))) return undefined;
-  const keepsLines = /^(sort|head( -n)?( -?\d+)?|grep -v [^-\s]\S*)$/;
-  const isFilter = ({ words, inputs }: SimpleCommand) =>
-    keepsLines.test(textsOf(words).join(" ")) && inputs.length === 0 && !words.some(({ isPattern }) => isPattern);
-  if (!filters.every(isFilter)) return undefined;
-
-  const start = words.findIndex(({ text }) => !/^(-0|-r|-n\d+)$/.test(text));
-  const paths = readFoundFiles(find, words.slice(Math.max(start, 0)));
-  const splitsNames = !textsOf(words.slice(0, start)).includes("-0");
-  return paths && { paths: paths.map((use) => (use.reach === "linked tree" ? { ...use, splitsNames } : use)) };
 }
 
 /** "\\server\share": only to look there, Windows logs in, and so hands the server what proves the user's password. */

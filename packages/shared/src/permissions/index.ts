@@ -1,5 +1,4 @@
 export { dangerousPart } from "./command-danger";
-export { readFileCommand, type FileCommand } from "./file-command";
 export { readCommandLine, readMixedLine, type ActingCommand, type ReadingStep } from "./command-line";
 export * from "./permission-mode";
 export { WITHOUT_SERVER_KEYS } from "./passed-over";
@@ -7,6 +6,7 @@ export { isReadOnlyPowerShellCommand } from "./powershell-command";
 export { runtimeToolEffect, writesFiles } from "./runtime-tools";
 export { exactScopeOf, scopeOf } from "./remembered-command";
 export * from "./person-requests";
-export { interpreter } from "./program-words";
+export { changesOnly, rowFor } from "./programs";
+export type { FileChange } from "./programs/changes";
+export { textsOf, valuesIn, type PathUse, type Reach } from "./programs/looks";
 export { answerIn, optionsIn, verdictIn } from "./said-answers";
-export { textsOf, valuesIn, type PathUse, type Reach } from "./shell-command";

@@ -2,7 +2,7 @@
  * The servers of a project lie with their keys in its hidden folder, and most searches through the project never come
  * there. Those that could are asked about.
  */
-import { hasOption } from "./options";
+import { having } from "./options";
 
 const FOLDER = ".riziro";
 /** With copies of them: backups, what a write has left, and damaged ones. */
@@ -24,7 +24,7 @@ const matches = (pattern: string, name: string) =>
 
 /** Whether a search below a project leaves its servers' keys out. The words are those behind the program's name. */
 export function passesOverServerKeys(program: string, words: readonly string[]): boolean {
-  if (program === "rg") return !hasOption(words, { letters: "u.", names: ["--hidden", "--unrestricted"] });
+  if (program === "rg") return !having("-u -. --hidden --unrestricted")(words);
   if (program === "find") return isFindElsewhere(words);
   const valuesOf = (name: string) =>
     words.flatMap((word, at) =>

@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
 import { isReadOnlyPowerShellCommand, readCommandLine } from ".";
-import { isReadOnlyGitCommand } from "./git-command";
 import { literalText, readShellTokens } from "./shell-words";
 
 const isReadOnlyCommandLine = (line: string) => readCommandLine(line) !== undefined;
@@ -473,11 +472,6 @@ describe("the rules beneath it", () => {
   ])("words of %s", (line, words) => {
     const found = readShellTokens(line)?.map((token) => ("word" in token ? literalText(token.word) : undefined));
     expect(found).toEqual(words);
-  });
-
-  it("judges git by its words", () => {
-    expect(isReadOnlyGitCommand(["tag", "-n"])).toBe(true);
-    expect(isReadOnlyGitCommand(["remote", "add", "origin", "u"])).toBe(false);
   });
 });
 

@@ -2,7 +2,7 @@
 import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { realPathOf } from "@riziro/storage/files";
-import type { FileCommand } from "@riziro/shared/permissions";
+import type { FileChange } from "@riziro/shared/permissions";
 import { isUsedByPrograms } from "./ordinary-files";
 import { matchesOf } from "./real-path";
 
@@ -21,7 +21,7 @@ const MOST_FILES = 100;
  * word may stand for.
  */
 export async function changesOf(
-  { does, files, target }: FileCommand,
+  { does, files, target }: FileChange,
   folder: string,
   placesOf: (path: string) => string[],
 ): Promise<FileChanges | "links" | "too many"> {

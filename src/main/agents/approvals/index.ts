@@ -1,7 +1,7 @@
 /**
  * The host decides every tool call of an agent (`run-guard.ts`): input guards, a look at the disk, the pure
  * `verdictOn`, then the person. Waiting calls are judged again when the mode changes. A command line counts as reading
- * only when `shared/permissions` understands all of it; a new reading program is one row there.
+ * only when `shared/permissions` understands all of it; what each program does stands in its table (`programs`).
  *
  * A tool of our own says what it does (`effect`); the runtimes' own stand in `shared/permissions/runtime-tools.ts`. What
  * a rewind takes back is written and deleted unasked, by whichever tool or command, but for files that programs run or

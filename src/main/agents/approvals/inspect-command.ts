@@ -6,6 +6,7 @@ import {
   dangerousPart,
   readCommandLine,
   readMixedLine,
+  rowFor,
   textsOf,
   type ActingCommand,
   type ReadingStep,
@@ -65,10 +66,7 @@ export function dangerOf(line: string, deeds: readonly Deed[] = []): CallFacts |
   return culprit === undefined ? undefined : { effect: "acts", concern: "dangerous", culprit };
 }
 
-const mayBringFiles = ({ words }: ActingCommand) =>
-  /^(mv|cp|ln|tar|unzip|7z|rsync|git (pull|merge|checkout|switch|stash|apply|am|cherry-pick|restore|mv)\b.*)$/.test(
-    words[0]!.text === "git" ? `git ${words[1]?.text}` : words[0]!.text,
-  );
+const mayBringFiles = ({ words }: ActingCommand) => rowFor(words).bringsFiles === true;
 
 /** Among what is unpacked or fetched can be a link, and nobody knows yet where it will lead. */
 const readsWhatComes = (steps: readonly ReadingStep[], cwd: string, paths: ProtectedPaths) =>

@@ -2,14 +2,7 @@
 import { tmpdir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { isWithin, realPathOf } from "@riziro/storage/files";
-import {
-  exactScopeOf,
-  interpreter,
-  readFileCommand,
-  scopeOf,
-  textsOf,
-  type ActingCommand,
-} from "@riziro/shared/permissions";
+import { changesOnly, exactScopeOf, rowFor, scopeOf, textsOf, type ActingCommand } from "@riziro/shared/permissions";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { concernOfNamed } from "./concerns";
 import { changesOf, isFolder } from "./file-changes";
@@ -39,7 +32,8 @@ export async function inspectDeed(command: ActingCommand, place: CallPlace, path
   if (command.folder !== undefined && !(await isFolder(folder))) return { command };
   const ground: Ground = { folder, placesOf: (path) => paths.placesOf(path, folder) };
   const { outputs } = command;
-  const fileCommand = readFileCommand(command);
+  // With a setting, its name can mean another program.
+  const fileCommand = command.settings.length === 0 ? changesOnly(command.words) : undefined;
   const changes = fileCommand && (await changesOf(fileCommand, folder, ground.placesOf));
   const isKnown = typeof changes === "object";
   const named = namedBy(command, ground, place);
@@ -86,7 +80,7 @@ function skillOf(path: string, { configDir }: CallPlace): string | undefined {
 function namedBy({ words }: ActingCommand, { folder, placesOf }: Ground, place: CallPlace) {
   const texts = textsOf(words);
   const skills = texts.map((text) => skillOf(placesOf(text)[0]!, place));
-  const script = interpreter.test(texts[0]!) ? 1 : 0;
+  const script = rowFor(words).runsScripts ? 1 : 0;
   const inFolder = (text: string) => (isAbsolute(text) && isWithin(folder, text) ? relative(folder, text) : text);
   return {
     // To run a script of a Skill is no change of ours; to write there is.
@@ -102,10 +96,6 @@ function namedBy({ words }: ActingCommand, { folder, placesOf }: Ground, place: 
   };
 }
 
-/** Whoever allows one of these thinks of files, and of those here. */
-const movesFiles =
-  /^(cp|mv|ln|install|rsync|tar|unzip|zip|gzip|gunzip|7z|tee|touch|mkdir|chmod|ffmpeg|convert|magick|pandoc|soffice|libreoffice)$/;
-
 /** To run the program again. It would be free to write on the whole disk, so it is held to the folder. */
 async function grantsOfRunning(
   command: ActingCommand,
@@ -115,14 +105,14 @@ async function grantsOfRunning(
   const scope = scopeOf(command);
   if (!scope) return undefined;
   const program = { toolName: "Bash", ...scope };
-  const [name, ...rest] = textsOf(command.words);
-  const runsScript = interpreter.test(name!) && !rest[0]?.startsWith("-");
-  if (scope.isExact || runsScript) return [program];
+  const rest = textsOf(command.words.slice(1));
+  const { runsScripts, worksOnFiles } = rowFor(command.words);
+  if (scope.isExact || (runsScripts && !rest[0]?.startsWith("-"))) return [program];
   const operands = rest.map((text) => text.replace(/^-[\w-]*=?/, ""));
   const reached = await Promise.all(operands.flatMap(placesOf).map(realPathOf));
   const scratch = await realPathOf(tmpdir());
   const exact = [{ toolName: "Bash", ...exactScopeOf(command) }];
-  if (!movesFiles.test(name!)) {
+  if (!worksOnFiles) {
     const isKnown = (real: string) =>
       isWithin(folder, real) || real === "/dev/null" || (isWithin(scratch, real) && !isWithin(home, real));
     return reached.every(isKnown) ? [program] : exact;

@@ -69,8 +69,7 @@ async function inspectSteps(
     if (folders.size > MAX_FOLDERS) return undefined;
   }
   const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
-  // What is asked for can be anything that the agent knows.
-  const sends = steps.some(({ callsServer, runsNpm }) => callsServer || runsNpm);
+  const sends = steps.some((step) => step.sends);
   const read = steps.flatMap((step) => step.paths).filter(({ reach }) => reach !== "names");
   const readsKeys = await nameKeysOfProject(read, folders, paths);
   return { effect: "reads", concern, sends, readsKeys };

@@ -1,0 +1,128 @@
+/** Programs that look into files, or handle them. */
+import { having } from "../options";
+import { filesOfAwk, filesOfSed } from "../text-scripts";
+import { editsInPlace, handles } from "./changes";
+import { findsFiles, takesFoundFiles } from "./finding";
+import { alone, filesFoundBy, looksAt, noFiles, oneFile, onlyAs, searches } from "./looks";
+import {
+  always,
+  anyOf,
+  behindOptions,
+  byName,
+  namingAddress,
+  programs,
+  saying,
+  type Programs,
+  type Row,
+} from "./program";
+
+/** With it a program reads files that the line does not name. */
+const listOfFiles = "--files0-from";
+const converts: Row = { worksOnFiles: true, remembered: byName, unless: namingAddress };
+
+const searchesText = searches(
+  "grep",
+  // Not of grep itself, but of a program that answers to its name on some machines: start others, write settings.
+  "--filter --pager --view --save-config",
+  "-r -R -d --recursive --dereference-recursive --directories",
+  "-R -S --dereference-recursive",
+);
+
+// What stands beside an option is why it is refused.
+export const files: Programs = programs({
+  "basename dirname": { reads: noFiles, takesAnyFile: true },
+  "ls stat": { reads: looksAt("names"), takesAnyFile: true },
+  "cat head tail": { reads: looksAt("file"), takesAnyFile: true },
+  "wc du": { reads: looksAt("file", listOfFiles), takesAnyFile: true },
+  // Writes a compiled list; writes times; starts programs that unpack.
+  file: {
+    reads: looksAt("file", "-C -p -z -Z --compile --preserve-date --uncompress --uncompress-noreport"),
+    takesAnyFile: true,
+  },
+  grep: { reads: searchesText, takesAnyFile: true },
+  "egrep fgrep": { reads: searchesText },
+  "df realpath readlink": { reads: looksAt("names") },
+  "nl tac rev cut paste column comm cmp fold expand od hexdump pdfinfo": { reads: looksAt("file") },
+  "md5sum sha1sum sha256sum shasum cksum": { reads: looksAt("file", "-c --check") },
+  diff: { reads: looksAt("linked tree", "-l --paginate") },
+  // All of them start programs.
+  rg: {
+    reads: searches("rg", "-z --pre --pre-glob --hostname-bin --search-zip", "always", "-L --follow"),
+  },
+  // Writes a file; writes into a folder; starts a program.
+  sort: {
+    reads: looksAt("file", `-o -T --output --temporary-directory --compress-program ${listOfFiles}`),
+  },
+  uniq: { reads: oneFile(/^(-[cdui]+(\0|$))*/) },
+  xxd: { reads: oneFile(/^((-[pu]|-[lscg]\0?\d\w*)(\0|$))*/) },
+  // Writes a file; writes one into every folder.
+  tree: { reads: looksAt("file", "-o -R --output") },
+  fd: { reads: looksAt("names", "-x -X -l --exec --exec-batch --list-details") },
+  find: {
+    reads: (words) => findsFiles(words, files),
+    dangerous: saying(/(^| )-delete( |$)/),
+    starts: (words) => words.flatMap((word, at) => (/^-(exec|ok)(dir)?$/.test(word) ? [words.slice(at + 1)] : [])),
+  },
+  xargs: {
+    reads: (words, earlier) => takesFoundFiles(words, earlier, files),
+    starts: behindOptions(/^-[nIPLsdaE]$/),
+  },
+  sed: { reads: filesFoundBy(filesOfSed), changes: editsInPlace },
+  "awk gawk": { reads: filesFoundBy(filesOfAwk) },
+  jq: {
+    reads(words) {
+      // A filter can load files, so it must stand in the line.
+      const filter = words.find(({ text }) => !text.startsWith("-"));
+      if (filter?.isPattern || words.some(({ text }) => /\b(import|include|modulemeta)\b/.test(text))) return undefined;
+      return looksAt("file", "-f -L --from-file --library-path --run-tests")(words);
+    },
+  },
+  // To the terminal, and not into a file.
+  pdftotext: {
+    reads: (words) => (words.length > 1 && words.at(-1)!.text === "-" ? looksAt("file")(words) : undefined),
+  },
+  iconv: { reads: looksAt("file", "-o --output") },
+  pwd: { reads: onlyAs(/^(-[LP])?$/) },
+  "[": { reads: onlyAs(/^(! )?-[defrswxL] \S+ \]$/) },
+  test: { reads: onlyAs(/^(! )?-[defrswxL] \S+$/) },
+  whoami: { reads: alone },
+
+  tee: { changes: handles("writes", /^(-a|--append)$/), worksOnFiles: true },
+  touch: { changes: handles("writes", /^-[acm]+$/), worksOnFiles: true, remembered: byName },
+  mkdir: { changes: handles("makes folders", /^(-[pv]+|--parents)$/), worksOnFiles: true, remembered: byName },
+  rm: { changes: handles("removes", /^(-[rRfv]+|--recursive|--force)$/), dangerous: always },
+  rmdir: { changes: handles("removes", /^-v$/), remembered: byName },
+  cp: { changes: handles("copies", /^-[fnvpurRa]+$/), bringsFiles: true, worksOnFiles: true, remembered: byName },
+  mv: { changes: handles("moves", /^-[fnvu]+$/), bringsFiles: true, worksOnFiles: true, remembered: byName },
+  ln: { bringsFiles: true, worksOnFiles: true, remembered: byName },
+  install: { worksOnFiles: true, remembered: byName },
+  "chmod chown chgrp": { dangerous: having("-R --recursive"), worksOnFiles: true, remembered: byName },
+  "dd shred truncate unlink srm": { dangerous: always },
+  "del erase rd remove-item clear-content": { dangerous: always },
+
+  // What they unpack is seen by nobody before.
+  tar: { dangerous: having("--remove-files"), bringsFiles: true, worksOnFiles: true },
+  unzip: { reads: onlyAs(/^-[lZpv]1? \S/, looksAt("file")), bringsFiles: true, worksOnFiles: true },
+  "7z": { bringsFiles: true, worksOnFiles: true },
+  "7za 7zr 7zz": "7z",
+  zip: {
+    dangerous: having("-m --move"),
+    worksOnFiles: true,
+    remembered: byName,
+    // It starts a program, or takes files out again.
+    unless: having("-T --test --unzip-command -d --delete"),
+  },
+  "gzip gunzip": converts,
+  "ffmpeg convert magick soffice libreoffice": converts,
+  pandoc: {
+    ...converts,
+    unless: anyOf(namingAddress, having("-F -L -d --filter --lua-filter --defaults --pdf-engine")),
+  },
+  rsync: {
+    dangerous: (words) => words.some((word) => /^--(del|remove-)/.test(word) || /^[\w.-]+(@[\w.-]+)?:/.test(word)),
+    bringsFiles: true,
+    worksOnFiles: true,
+    remembered: byName,
+    unless: having("-e --rsh --rsync-path"),
+  },
+});

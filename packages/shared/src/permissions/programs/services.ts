@@ -1,0 +1,167 @@
+/** What runs in containers, in databases or on other machines. */
+import { having } from "../options";
+import { textsOf, toldItsVersion } from "./looks";
+import { always, anyOf, behindOptions, byName, programs, saying, usual, type Named, type Row } from "./program";
+
+/** Headers and types only look like addresses. */
+const addressesIn = (words: readonly string[]): string[] =>
+  words
+    .filter((word) =>
+      /^https?:\/\/|^localhost\b|^\d+\.\d+\.\d+\.\d+\b|^[\w-]+(\.[\w-]+)*\.[a-z]{2,}(:\d+)?(\/|$)/i.test(word),
+    )
+    .map((word) => (word.includes("://") ? word : `http://${word}`));
+
+const isOwnMachine = /^(https?:\/\/)?(localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\]|[\w-]+\.localhost)([:/?]|$)/i;
+const carriesMore = (words: readonly string[]) => {
+  const method = /(?:^| )(?:-X|--request|--method)[ =]?(\w+)/.exec(words.join(" "))?.[1];
+  return (
+    (method !== undefined && !/^(get|head|options)$/i.test(method)) ||
+    words.some((word) =>
+      /^-[a-zA-Z]*[dFT]|^--(data|form|json|upload-file|post-(data|file)|body-(data|file))/.test(word),
+    )
+  );
+};
+/** A request to somebody else's machine that carries more than its address. */
+const sends = (words: readonly string[]) => {
+  const addresses = addressesIn(words);
+  return !(addresses.length > 0 && addresses.every((word) => isOwnMachine.test(word))) && carriesMore(words);
+};
+
+/** With any other option a request may go elsewhere, or write a file. */
+const onlySpeaks =
+  /^(-[sSiIvLkfNG46#]+|-X[A-Z]+|-m\d+|--(silent|show-error|include|head|verbose|location|insecure|fail|fail-with-body|no-buffer|get|compressed|http1\.1|no-progress-meter|(max-time|connect-timeout|retry(-delay|-max-time)?|request)=?\w*))$/;
+const takesText =
+  /^(-[sSiIvLkfNG46#]*[XHdAFmuw]|--(request|header|data(-raw|-binary|-urlencode)?|json|form|user|user-agent|max-time|connect-timeout|retry|retry-delay|retry-max-time|write-out))$/;
+
+/** To the same machine, at the same port, without writing a file. */
+function byServer({ name, rest }: Named): string | undefined {
+  const origins = new Set(addressesIn(rest).map((address) => /^https?:\/\/[^/?#]*/i.exec(address)![0]));
+  for (let at = 0; at < rest.length; at++) {
+    const word = rest[at]!;
+    if (takesText.test(word)) {
+      const value = rest[++at] ?? "";
+      if (/%output|^@/.test(value) && word.includes("w")) return undefined;
+    } else if (/^(-\w*o|--output)$/.test(word)) {
+      if (rest[++at] !== "/dev/null") return undefined;
+    } else if (word.startsWith("-") ? !onlySpeaks.test(word) : addressesIn([word]).length === 0) return undefined;
+  }
+  return origins.size === 1 ? [...name, ...origins].join(" ") : undefined;
+}
+
+const changesData = saying(
+  /\b(drop|truncate|delete|alter|update|replace|grant|revoke|flushall|flushdb|dropDatabase|del)\b/i,
+);
+
+/** Words that end something, among the commands of a program that has many: "prune", "delete-bucket", "DeleteInstance". */
+const ends =
+  /(^|-)(delete|destroy|remove|rm|rb|purge|prune|terminate|drop|reset|wipe|kill|uninstall|archive|transfer|revoke|deprovision)(-|$)|^(Delete|Destroy|Release|Remove|Reset|Revoke|Stop|Terminate)[A-Z]/;
+const publishes = /^(publish|unpublish|deprecate|yank|deploy|drain|login|logout|push)$/;
+const endsSomething = anyOf(
+  (_, command) => command.some((word) => ends.test(word) || publishes.test(word)),
+  having("--delete --force-reset --purge"),
+);
+
+const asksService = (refused = ""): Row => ({
+  ...usual,
+  reads: (words) => (having(`--help ${refused}`)(textsOf(words)) ? undefined : { paths: [], sends: true }),
+});
+
+const ownOptions = /^(-[nuwevpc]|--(namespace|user|workdir|env|volume|publish|name|container))$/;
+const runsInContainer: Row = {
+  // Behind the container's name.
+  starts: (words) => behindOptions(ownOptions)(words).map((rest) => rest.slice(1).filter((word) => word !== "--")),
+};
+const containers = {
+  "ps images logs top port stats version info ls": asksService(),
+  "build create start stop restart pause unpause pull tag rename wait attach commit": usual,
+  // With these it makes the data anew that containers keep.
+  up: { remembered: byName, unless: having("-V --renew-anon-volumes") },
+  "inspect list connect disconnect use show": usual,
+  "exec run": runsInContainer,
+};
+
+const isQuery = /^(list|ls|show|get|describe|status|logs?|view|search|whoami|version)(-|$)|^(Describe|List|Get)[A-Z]/;
+const isSecret = /secret|token|password|key|credential|parameter/i;
+
+/** They have more commands than anybody lists, so only what asks for something is remembered by its name. */
+const cloud: Row = {
+  hasManyCommands: true,
+  dangerous: endsSomething,
+  remembered: (call) =>
+    isQuery.test(call.name.at(-1)!) && !isSecret.test([...call.name, ...call.rest].join(" "))
+      ? call.name.join(" ")
+      : undefined,
+};
+
+/** It finds out about the repository by asking git. */
+const looksThere: Row = {
+  ...usual,
+  reads: (words) =>
+    having("-w --web --help")(textsOf(words))
+      ? undefined
+      : { paths: [], gitFolder: ".", callsServer: true, sends: true },
+};
+const codeHost: Row = {
+  dangerous: anyOf(endsSomething, (_, command) =>
+    command.some((word) => /^(merge|close|create|edit|set|rename|lock|run|comment|review)$/.test(word)),
+  ),
+  commands: {
+    "pr mr issue repo run release workflow": {
+      commands: {
+        "view list status diff checks": looksThere,
+        "checkout clone download watch": usual,
+      },
+    },
+    api: { dangerous: anyOf(carriesMore, having("-f -F --field --raw-field --input")) },
+  },
+};
+
+export const services = programs({
+  curl: { dangerous: sends, remembered: byServer },
+  "wget http https xh": { dangerous: sends },
+  "ssh scp sftp ftp telnet nc ncat netcat": { dangerous: always },
+  "psql mysql mariadb sqlite3 mongosh mongo redis-cli clickhouse-client duckdb": { dangerous: changesData },
+  "dropdb dropuser": { dangerous: always },
+  mysqladmin: { dangerous: saying(/\bdrop\b/) },
+  rclone: { dangerous: saying(/^(sync|move\w*|delete\w*|purge|rmdirs?|cleanup)\b/) },
+  restic: { dangerous: saying(/\b(forget|prune)\b/) },
+  adb: { dangerous: saying(/\b(uninstall|rm|wipe)\b/) },
+
+  docker: {
+    dangerous: endsSomething,
+    reads: toldItsVersion,
+    commands: {
+      ...containers,
+      compose: {
+        commands: {
+          ...containers,
+          down: { dangerous: having("-v --volumes --rmi"), remembered: byName },
+        },
+      },
+      "builder buildx container context image manifest network plugin service stack volume": {
+        commands: containers,
+      },
+    },
+  },
+  podman: "docker",
+  kubectl: {
+    dangerous: endsSomething,
+    commands: {
+      "get describe": { remembered: byName, unless: saying(isSecret) },
+      "logs top explain version api-resources cluster-info": usual,
+      exec: runsInContainer,
+      rollout: { commands: { "status history": usual } },
+    },
+  },
+  helm: { dangerous: endsSomething, commands: { "list ls status history template lint": usual } },
+  terraform: {
+    dangerous: anyOf(endsSomething, saying(/\b(apply|import|taint|force-unlock|state (mv|push))\b/)),
+    commands: { "init plan validate fmt show output": usual },
+  },
+  tofu: "terraform",
+  pulumi: { dangerous: anyOf(endsSomething, saying(/\b(up|cancel)\b/)), commands: { preview: usual } },
+  "gh glab": codeHost,
+  "aws az gcloud gsutil aliyun tccli doctl flyctl fly heroku vercel netlify wrangler firebase supabase": cloud,
+  "stripe kaggle hf prisma": cloud,
+  "apt apt-get dnf yum pacman snap supervisorctl pm2 ollama ansible vagrant": cloud,
+});
