@@ -1,4 +1,6 @@
+export * from "./missing-thoughts";
 export * from "./refused-content";
+export * from "./too-long";
 export * from "./wordings";
 
 /** What people read first when a model could not answer, whoever had asked it. */
