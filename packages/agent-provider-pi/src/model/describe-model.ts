@@ -12,6 +12,7 @@ import { resolveProviderProtocol, type WireProtocol } from "@riziro/shared/proto
 import {
   assertUsableChannelUrl,
   completeLocalServiceBaseUrl,
+  habitsOfModel,
   isAnthropicAddress,
   isOpenAiAddress,
   isOpenRouterAddress,
@@ -73,7 +74,11 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
       // What the catalog says of one protocol means nothing in another.
       ...(known?.api === api && compatAt(baseUrl, known)),
       ...(api === "openai-completions" && compatOfOpenAiSpeakers(provider, baseUrl, id)),
-      ...(api === "anthropic-messages" && !isAnthropicAddress(baseUrl) && { supportsEagerToolInputStreaming: false }),
+      ...(api === "anthropic-messages" && {
+        ...(!isAnthropicAddress(baseUrl) && { supportsEagerToolInputStreaming: false }),
+        // Otherwise the library sends unsigned thoughts back as if they had been said.
+        allowEmptySignature: !habitsOfModel(id).signsThoughts,
+      }),
       ...(reasoning.encoding && COMPAT_OF_ENCODINGS[reasoning.encoding.kind]),
     },
     input: known?.input ?? ["text", "image"],
@@ -146,10 +151,12 @@ function canThink(id: string, transport: WireProtocol, known: Model<Api> | undef
  * others, tools that come later, an effort for each message. Gateways refuse it. The rest is about the model.
  */
 function compatAt(baseUrl: string, { api, baseUrl: home, compat = {} }: Model<Api>): object {
-  const hasTrials = api === "anthropic-messages" || api === "openai-responses";
-  if (!hasTrials || new URL(home).host === new URL(baseUrl).host) return compat;
-  const ofModel = ["forceAdaptiveThinking", "supportsTemperature"];
-  return Object.fromEntries(Object.entries(compat).filter(([name]) => ofModel.includes(name)));
+  if (URL.canParse(home) && new URL(home).host === new URL(baseUrl).host) return compat;
+  const isOfModel = (name: string) =>
+    api === "openai-completions"
+      ? !name.startsWith("supportsMidConvo")
+      : name === "forceAdaptiveThinking" || name === "supportsTemperature";
+  return Object.fromEntries(Object.entries(compat).filter(([name]) => isOfModel(name)));
 }
 
 /** Most who speak OpenAI's protocol refuse a request with its newer words. */

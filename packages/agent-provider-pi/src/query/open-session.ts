@@ -12,6 +12,7 @@ import type { PiTool } from "../tools/definition";
 import { withBrokenReplies } from "./broken-replies";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
 import type { Schemas } from "./schemas";
+import { summaryInParts } from "./summary-parts";
 import { tokenDensity } from "./token-density";
 
 interface SessionParts {
@@ -87,14 +88,21 @@ export async function openSession(
 
   const { agent } = session;
   const { streamFunction, beforeToolCall } = agent;
-  agent.streamFunction = async (asked, context, options) => {
-    const whole = { ...context, messages: context.messages.map(schemas.whole) };
-    const stream = await streamFunction(asked, whole, { ...options, ...connection.requestOptions });
+  const ask: typeof streamFunction = async (asked, context, options) => {
+    const stream = await streamFunction(asked, context, { ...options, ...connection.requestOptions });
     void stream.result().then(({ usage, stopReason }) => {
       const isWhole = stopReason !== "error" && stopReason !== "aborted";
       request.allowance.spend(tokensOf([usage]), { isWhole });
     });
     return stream;
+  };
+  agent.streamFunction = async (asked, context, options) => {
+    const whole = { ...context, messages: context.messages.map(schemas.whole) };
+    const summarize = summaryInParts(whole, contextWindow);
+    if (!summarize) return ask(asked, whole, options);
+    const summary = summarize(async (part) => (await ask(asked, part, options)).result());
+    // Of a summary the library takes only the result.
+    return { result: () => summary } as Awaited<ReturnType<typeof ask>>;
   };
   // The library's own serves extensions, and for their sake copies the whole history before every request.
   const fitBudget = createContextBudget({
