@@ -3,7 +3,7 @@ import { HttpFailure } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_ADVICE, replyFailureIn, timeUntil, type ReplyFailureCode } from "@riziro/shared/failures";
-import { LONGEST_REST_MS, ProviderRefusal } from "./stream/reply";
+import { GIVEN_UP, LONGEST_REST_MS, ProviderRefusal } from "./stream/reply";
 
 interface ShownFailure {
   message: string;
@@ -18,8 +18,11 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
   const refusal = accountRefusalIn(text);
   if (refusal) return refusal;
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
-  const tryAgain =
-    restMs > LONGEST_REST_MS ? `请${timeUntil(Math.ceil(restMs / 60_000))}再试。` : "系统已自动重试，请稍后再试。";
+  const tryAgain = GIVEN_UP.includes(status)
+    ? "请稍后再试。"
+    : restMs > LONGEST_REST_MS
+      ? `请${timeUntil(Math.ceil(restMs / 60_000))}再试。`
+      : "系统已自动重试，请稍后再试。";
 
   if (status === 402) return { message: FAILURE_ADVICE.billing_error + because, code: "billing_error" };
   if (status === 429) {

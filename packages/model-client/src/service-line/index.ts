@@ -20,10 +20,12 @@ import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
-import { sentText, sentWords, withWholeSigns } from "./sent-text";
+import { modelAsked, sentText, sentWords, speaksMessages, withWholeSigns } from "./sent-text";
+import { asItsModelTakes } from "./shared-conversation";
 import { inOneForm, type Translator } from "./streams";
 import { translateCompletions } from "./streams/completions";
 import { translateMessages } from "./streams/messages";
+import { translateResponses } from "./streams/responses";
 
 const MOST_BYTES = 16 * 1024 * 1024;
 const REFUSAL_BYTES = 256 * 1024;
@@ -31,13 +33,15 @@ const TOO_LONG = "prompt is too long";
 
 export function serviceLine(http: HttpClient): HttpClient {
   async function ask(request: HttpRequest): Promise<HttpAnswer> {
-    const answer = await http.send(withWholeSigns(request));
+    const left = new AbortController();
+    const signal = request.signal ? AbortSignal.any([request.signal, left.signal]) : left.signal;
+    const answer = await http.send({ ...withWholeSigns(request), signal });
     refuseRedirect(answer, request.url);
-    return inPlainWords(answer.status === 200 ? await asPromised(answer, request) : answer);
+    return inPlainWords(answer.status === 200 ? await asPromised(answer, request, () => left.abort()) : answer);
   }
   const askStrict = (request: HttpRequest) => askInKnownWords(request, ask);
   return {
-    send: (request) => askWithPictures(request, askStrict),
+    send: (request) => askWithPictures(asItsModelTakes(request), askStrict),
     openSocket: http.openSocket,
     close: http.close,
   };
@@ -57,7 +61,7 @@ function refuseRedirect({ status, headers }: HttpAnswer, url: string): void {
 }
 
 /** Some say that a request has failed only inside an answer that calls itself a success. */
-async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<HttpAnswer> {
+async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () => void): Promise<HttpAnswer> {
   const pieces = answer.body[Symbol.asyncIterator]();
   let first = await pieces.next();
   const textOf = ({ value }: typeof first) => Buffer.from((value as Uint8Array | undefined) ?? []).toString("utf8");
@@ -70,7 +74,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
     if (isQuestion && (first.done || !maybeStream(begin))) throw await strangerIn(rest, request);
     const [, event = ""] = /^(?:event:.*\r?\n)?data: ?(\{.*\})\r?\n/.exec(begin) ?? [];
     const failure = failureIn(parseObject(event));
-    if (!failure) return isQuestion ? asStream(rest, request) : rest;
+    if (!failure) return isQuestion ? asStream(rest, request, leave) : rest;
     void pieces.return?.();
     return wholeAnswer(answer, failure.status, event);
   }
@@ -81,7 +85,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   if (!failure && isQuestion && asksForStream(request)) {
     const events = [said].flat().filter(isRecord);
     const [firstEvent = {}] = events;
-    if (!("choices" in firstEvent || "content" in firstEvent || "candidates" in firstEvent)) {
+    if (!WHOLE_REPLIES.some((name) => name in firstEvent)) {
       throw await strangerIn(wholeAnswer(answer, 200, text), request);
     }
     const told = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
@@ -91,6 +95,9 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   }
   return wholeAnswer(answer, failure?.status ?? 200, text);
 }
+
+/** Where they stand, in the protocols' order. */
+const WHOLE_REPLIES = ["choices", "content", "candidates", "output"];
 
 const asksForStream = (request: HttpRequest) =>
   /:streamGenerateContent\b/.test(request.url) || /"stream" ?: ?true/.test(sentText(request));
@@ -120,19 +127,13 @@ async function inPlainWords(given: HttpAnswer): Promise<HttpAnswer> {
   return isOdd ? refusal(said ?? excerpt(text, 2000)) : wholeAnswer(answer, status, text);
 }
 
-const {
-  "anthropic-messages": messages,
-  "openai-responses": responses,
-  "google-generative-ai": google,
-} = protocolAdapters;
-const OTHER_PATHS = [responses.ownPath, google.ownPath];
+const { "openai-responses": responses, "google-generative-ai": google } = protocolAdapters;
 
-/** Of the two protocols that many speak in their own way. */
+/** Of the protocols that many speak in their own way. */
 function translatorFor(request: HttpRequest): Translator | undefined {
-  const { url, headers = {} } = request;
-  if ("anthropic-version" in headers || messages.ownPath.test(url)) return translateMessages(sentWords(request));
-  // Whose address may be any.
-  return OTHER_PATHS.some((path) => path.test(url)) ? undefined : translateCompletions(sentWords(request));
+  if (speaksMessages(request)) return translateMessages(sentWords(request));
+  if (google.ownPath.test(request.url)) return undefined;
+  return responses.ownPath.test(request.url) ? translateResponses() : translateCompletions(sentWords(request));
 }
 
 /** As far as its first bytes can tell. */
@@ -152,10 +153,13 @@ function keysIn({ url, headers = {} }: HttpRequest): string[] {
   return [...named.map(([, key]) => key.replace(/^Bearer /, "")), new URL(url).searchParams.get("key") ?? ""];
 }
 
-function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest): HttpAnswer {
+function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest, leave = () => {}): HttpAnswer {
   const translator = translatorFor(request);
   const type = { "content-type": "text/event-stream" };
-  return formAnswer({ status, headers: { ...headers, ...type } }, translator ? inOneForm(body, translator) : body);
+  return formAnswer(
+    { status, headers: { ...headers, ...type } },
+    translator ? inOneForm({ body, translator, model: modelAsked(request), leave }) : body,
+  );
 }
 
 /** An answer of which one piece has been read. */

@@ -4,9 +4,11 @@
  */
 import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import { isThinkingSignatureError } from "@riziro/shared/failures";
+import { isMissingThoughts, isThinkingSignatureError } from "@riziro/shared/failures";
+import { habitsOfModel } from "@riziro/shared/providers";
 import { parseObject } from "./failure-in";
-import { modelAsked, sentText } from "./sent-text";
+import { modelAsked, sentText, speaksMessages } from "./sent-text";
+import { inMessages, isThought, withEmptyThoughts } from "./shared-conversation";
 
 type Body = Readonly<Record<string, unknown>>;
 type Change = (body: Body) => Body;
@@ -20,9 +22,8 @@ const DISPENSABLE =
 const CHOSEN = /^(?:reasoning(?:_effort)?|thinking|output_config)$/;
 const LIMITS = ["max_tokens", "max_completion_tokens", "max_output_tokens"];
 const UNKNOWN = /un(?:known|recogni[sz]ed|supported|expected)|not (?:supported|permitted|allowed)|不支持|未知/i;
-/** Where a model's thoughts go back to it. Some refuse them there, and others refuse a conversation that lacks them. */
-const THOUGHTS = /\breasoning_content\b/;
-const LACKING = /missing|must be|required|passed back|缺少|必须/i;
+/** Where a model's thoughts go back to it. Some refuse them there. */
+const THOUGHTS = "reasoning_content";
 /** A question that got no answer stands before the next one. */
 const SAME_ROLE =
   /roles? must alternate|alternat\w+ (?:between )?(?:user|roles?)|(?:successive|consecutive) (?:user|assistant|messages)|连续/i;
@@ -52,22 +53,24 @@ export async function askInKnownWords(
     const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
     if (!change) return answer;
     changes.push(change);
-    if (!OF_BOTH.test(text)) lasting.push(change);
+    if (!OF_BOTH.test(text) && !OF_A_CONVERSATION.has(change)) lasting.push(change);
   }
 }
 
-function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): Change | undefined {
-  if (isThinkingSignatureError(refusal)) return undefined;
-  const { messages } = body;
-  if (SAME_ROLE.test(refusal) && withoutNeighbours(body) !== body) return withoutNeighbours;
-  if (THOUGHTS.test(refusal) && Array.isArray(messages)) {
-    const isLacking = LACKING.test(refusal);
-    const isFine = messages.every(
-      (message) =>
-        !isRecord(message) || message["role"] !== "assistant" || "reasoning_content" in message === isLacking,
+function changeFor(refusal: string, body: Body, request: HttpRequest): Change | undefined {
+  const isChange = (change: Change) => change(body) !== body;
+  if (isThinkingSignatureError(refusal)) return [withoutThoughts].find(isChange);
+  if (SAME_ROLE.test(refusal) && isChange(withoutNeighbours)) return withoutNeighbours;
+  if (isMissingThoughts(refusal)) {
+    const givesThoughts = [false, true].map(
+      (everywhere): Change =>
+        (before) =>
+          withEmptyThoughts(before, request, everywhere),
     );
-    if (!isFine) return (before) => withThoughts(before, isLacking);
+    const { signsThoughts } = habitsOfModel(String(body["model"]));
+    return [...(signsThoughts ? [] : givesThoughts), withoutThinking].find(isChange);
   }
+  if (refusal.includes(THOUGHTS) && isChange(withoutField)) return withoutField;
   const names = Object.keys(body).filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
   const word = names.find((name) => DISPENSABLE.test(name));
   if (word) {
@@ -88,7 +91,7 @@ function changeFor(refusal: string, body: Body, { headers = {} }: HttpRequest): 
   const most = Math.max(...allowed.filter((number) => number >= SHORTEST_LIMIT && number < wished));
   if (most > 0) return (before) => (Number(before[limit]) > most ? { ...before, [limit]: most } : before);
   // Only Anthropic's protocol demands one.
-  return "anthropic-version" in headers ? undefined : (before) => without(before, limit);
+  return speaksMessages(request) ? undefined : (before) => without(before, limit);
 }
 
 const without = (body: Body, name: string): Body =>
@@ -122,14 +125,19 @@ function joinContents(...contents: unknown[]): unknown {
   return contents.flatMap((content) => (typeof content === "string" ? [{ type: "text", text: content }] : content));
 }
 
-function withThoughts(body: Body, isWished: boolean): Body {
-  const { messages } = body;
-  if (!Array.isArray(messages)) return body;
-  return {
-    ...body,
-    messages: messages.map((message: unknown) => {
-      if (!isRecord(message) || message["role"] !== "assistant") return message;
-      return isWished ? { reasoning_content: "", ...message } : without(message, "reasoning_content");
-    }),
-  };
-}
+/** Of the answer that is asked for: without it, calls may stand there without thoughts. */
+const withoutThinking: Change = (body) => ("thinking" in body ? without(body, "thinking") : body);
+const withoutField: Change = (body) =>
+  inMessages(body, (message) => (THOUGHTS in message ? without(message, THOUGHTS) : message));
+
+/** Somebody else has signed them. */
+const withoutThoughts: Change = (body) =>
+  inMessages(body, (message) => {
+    const { role, content } = message;
+    if (role !== "assistant" || !Array.isArray(content)) return message;
+    const spoken = content.filter((part: unknown) => !isRecord(part) || !isThought(part));
+    return spoken.length === content.length || spoken.length === 0 ? message : { ...message, content: spoken };
+  });
+
+/** They mend one conversation, and would take something away from all others. */
+const OF_A_CONVERSATION = new Set([withoutThinking, withoutThoughts]);

@@ -1,4 +1,5 @@
 import type { HttpRequest } from "@riziro/desktop/network";
+import { anthropicMessages } from "../protocols/anthropic-messages";
 
 /** A request's body, for those who only look for words in it. */
 export interface Sent {
@@ -30,13 +31,20 @@ export function withWholeSigns(request: HttpRequest): HttpRequest {
     : request;
 }
 
+/** Anthropic's protocol, whose address may be any. */
+export const speaksMessages = ({ url, headers = {} }: Pick<HttpRequest, "url" | "headers">): boolean =>
+  "anthropic-version" in headers || anthropicMessages.ownPath.test(url);
+
 const MODEL = /"model" ?: ?"([^"]+)"/;
 /** Most clients name the model first. */
 const FIRST_BYTES = 500;
 
-/** The same for all requests to one model of one service. */
-export function modelAsked(request: HttpRequest): string {
+/** Empty where the address names it. */
+export function modelIn(request: HttpRequest): string {
   const begin = sentText({ ...request, body: request.body?.slice(0, FIRST_BYTES) });
   const [, model = ""] = MODEL.exec(begin) ?? MODEL.exec(sentText(request)) ?? [];
-  return `${request.url.replace(/\?.*/, "")} ${model}`;
+  return model;
 }
+
+/** The same for all requests to one model of one service. */
+export const modelAsked = (request: HttpRequest): string => `${request.url.replace(/\?.*/, "")} ${modelIn(request)}`;

@@ -57,6 +57,9 @@ export class ReplyFailure extends Error {
 /** Whom a service has told when it will answer again waits for that, but no longer than this. */
 export const LONGEST_REST_MS = 120_000;
 
+/** A gateway has not waited for the model, which had begun all the same: each repetition may have to be paid. */
+export const GIVEN_UP: readonly number[] = [504, 524];
+
 /** The provider refused to answer. */
 export class ProviderRefusal extends Error {
   override name = "HTTPError";

@@ -4,6 +4,7 @@ export * from "./channel-runtimes";
 export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";
 export * from "./directory";
+export * from "./model-habits";
 export * from "./proxy-address";
 export * from "./request-addresses";
 export * from "./request-headers";

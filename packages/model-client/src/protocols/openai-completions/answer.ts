@@ -55,7 +55,7 @@ export const isAnswer: ProtocolAdapter["isAnswer"] = ({ choices }) =>
   Array.isArray(choices) && isRecord(choices[0]) && isRecord(choices[0]["message"]);
 
 /** Most send text; some send a list of parts, with the thoughts among them. */
-function readContent(content: unknown): { text: string; reasoning: string } {
+export function readContent(content: unknown): { text: string; reasoning: string } {
   if (!Array.isArray(content)) return { text: asText(content), reasoning: "" };
   let text = "";
   let reasoning = "";

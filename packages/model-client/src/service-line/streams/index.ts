@@ -3,9 +3,10 @@
  * at the same place, a reply ends without saying so, or comes whole where a stream was asked for. Whoever reads a stream
  * behind this gets what its protocol promises.
  */
-import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import { asText, isRecord } from "@riziro/shared";
 import { createEventDecoder } from "../../stream/event-data";
+import { plainCallId } from "../call-ids";
 import { failureIn, parseObject } from "../failure-in";
 import type { Sent } from "../sent-text";
 
@@ -14,23 +15,41 @@ export type JsonRecord = Readonly<Record<string, unknown>>;
 /** For one stream. It says an event as the protocol has it; the very same, where nothing was odd about it. */
 export interface Translator {
   read(event: JsonRecord): readonly JsonRecord[];
-  /** The stream is over. `isSaid`: the service has said that this was all. */
-  end(isSaid: boolean): readonly JsonRecord[];
+  /** The service has said that this was all. What may follow tells only how much it was. */
+  isOver(): boolean;
+  end(manner: Ending): readonly JsonRecord[];
 }
 
-export async function* inOneForm(
-  body: AsyncIterable<Uint8Array>,
-  { read, end }: Translator,
-): AsyncGenerator<Uint8Array> {
+/** The service has said that this was all, has closed the connection as it always does, or has done so for the first time. */
+export type Ending = "said" | "usual" | "unknown" | "cut";
+
+interface Stream {
+  body: AsyncIterable<Uint8Array>;
+  translator: Translator;
+  /** The same for all requests to one model. */
+  model: string;
+  /** Closes the connection. */
+  leave(): void;
+}
+
+/** How long a service may take to tell how much it was. Some then keep the connection open, and say nothing more. */
+const AFTERWORD_MS = 2_000;
+/** By model: whether it says when it has finished. Some say it only by closing the connection. */
+const saysEnd = new Map<string, boolean>();
+
+export async function* inOneForm({ body, translator, model, leave }: Stream): AsyncGenerator<Uint8Array> {
+  const { read, end, isOver } = translator;
   let events = "";
+  let isDone = false;
   function put(event: JsonRecord, data = JSON.stringify(event)): void {
     const name = asText(event["type"]);
     events += `${name && `event: ${name}\n`}data: ${data}\n\n`;
   }
   const decoder = createEventDecoder((data) => {
     if (data === "[DONE]") {
-      for (const event of end(true)) put(event);
+      for (const event of end("said")) put(event);
       events += `data: ${data}\n\n`;
+      isDone = true;
     }
     const event = parseObject(data) as JsonRecord | undefined;
     // Clients know a failure in the midst of a reply only by this word, and would take what was said for all of it.
@@ -44,23 +63,48 @@ export async function* inOneForm(
     events = "";
     return bytes;
   }
-  for await (const piece of body) {
-    decoder.push(piece);
-    // Whoever waits is to know that somebody thinks, though there is nothing to say yet.
-    events ||= ":\n\n";
-    yield taken();
+  const pieces = body[Symbol.asyncIterator]();
+  try {
+    for (;;) {
+      const isLast = isDone || isOver();
+      const next = pieces.next();
+      const piece = isLast ? await orSilence(next) : await next;
+      if (!piece || piece.done) break;
+      decoder.push(piece.value);
+      // Whoever waits is to know that somebody thinks, though there is nothing to say yet.
+      events ||= ":\n\n";
+      yield taken();
+    }
+  } finally {
+    leave();
   }
   decoder.end();
-  for (const event of end(false)) put(event);
+  if (isDone || isOver()) saysEnd.set(model, true);
+  const known = saysEnd.get(model);
+  for (const event of end(known === undefined ? "unknown" : known ? "cut" : "usual")) put(event);
+  // Who does so twice does it always.
+  if (known === undefined) saysEnd.set(model, false);
   if (events) yield taken();
+}
+
+/** Undefined when nothing comes any more. */
+async function orSilence<Piece>(next: Promise<Piece>): Promise<Piece | undefined> {
+  const silence = new AbortController();
+  next.catch(() => {}); // it ends with the connection
+  try {
+    return await Promise.race([next, wait(AFTERWORD_MS, undefined, { signal: silence.signal })]);
+  } finally {
+    silence.abort();
+  }
 }
 
 /** An id that was sent already means another call. */
 export function createIds(sent: Sent): (given: string) => string {
   const used = new Set<string>();
   return (given) => {
-    const isTaken = !given || used.has(given) || sent.includes(JSON.stringify(given));
-    const id = isTaken ? `call_${randomUUID()}` : given;
+    // In the conversation it may stand under the one name or the other.
+    const isTaken = !given || used.has(given) || [given, plainCallId(given)].some((id) => sent.includes(`"${id}"`));
+    const id = isTaken ? plainCallId() : given;
     used.add(id);
     return id;
   };

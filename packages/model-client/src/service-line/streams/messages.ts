@@ -133,6 +133,7 @@ export function translateMessages(sent: Sent): Translator {
           return [event];
       }
     },
+    isOver: () => isClosed,
     end: () => (reason ? finish() : []),
   };
 }

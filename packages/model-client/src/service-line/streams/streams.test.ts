@@ -1,29 +1,37 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { anthropicMessages } from "../../protocols/anthropic-messages";
 import { openAiCompletions } from "../../protocols/openai-completions";
+import { openAiResponses } from "../../protocols/openai-responses";
 import { createEventDecoder } from "../../stream/event-data";
 import { createReplyGatherer } from "../../stream/gather-reply";
-import { inOneForm } from ".";
+import { inOneForm, type Translator } from ".";
 import { translateCompletions } from "./completions";
 import { translateMessages } from "./messages";
+import { translateResponses } from "./responses";
+
+const COMPLETED = { type: "response.completed", response: { output: [] } };
 
 const SPOKEN = {
   completions: [openAiCompletions, translateCompletions],
   messages: [anthropicMessages, translateMessages],
+  responses: [openAiResponses, translateResponses],
 } as const;
 
+const bytesOf = async function* (text: string) {
+  yield Buffer.from(text);
+};
+const inForm = (text: string, translator: Translator, model = "m") =>
+  inOneForm({ body: bytesOf(text), translator, model, leave() {} });
+
 /** What a client that knows only the protocol makes of a stream. */
-async function read(text: string, sent = "", protocol: keyof typeof SPOKEN = "completions") {
+async function read(text: string, sent = "", protocol: keyof typeof SPOKEN = "completions", model = "m") {
   const [adapter, translate] = SPOKEN[protocol];
   const gatherer = createReplyGatherer();
   const readEvent = adapter.openReader();
   const decoder = createEventDecoder((data) => {
     if (data !== "[DONE]") readEvent(JSON.parse(data)).forEach(gatherer.add);
   });
-  const body = (async function* () {
-    yield Buffer.from(text);
-  })();
-  for await (const piece of inOneForm(body, translate(sent))) decoder.push(piece);
+  for await (const piece of inForm(text, translate(sent), model)) decoder.push(piece);
   decoder.end();
   return gatherer.finish();
 }
@@ -46,6 +54,8 @@ test.each<[string, pieces: object[], inputs: object[]]>([
   ["with a record for its input", [piece(0, "x", "f", { a: 1 })], [{ a: 1 }]],
   ["without a place", [piece(undefined, "x", "f", ""), piece(undefined, undefined, null, look)], [{ a: 1 }]],
   ["whose name comes once more in the end", [piece(0, "", "f", look), piece(0, "", "f", "")], [{ a: 1 }]],
+  ["that begins with an empty input", [piece(0, "x", "f", "{}"), piece(0, undefined, undefined, look)], [{ a: 1 }]],
+  ["without any input", [piece(0, "x", "f", "null")], [{}]],
   ["beside another at the same place", [piece(0, "x", "f", look), piece(0, "y", "f", again)], [{ a: 1 }, { a: 2 }]],
   ["beside another with the same id", [piece(0, "x", "f", look), piece(1, "x", "f", again)], [{ a: 1 }, { a: 2 }]],
   ["beside another without any id", [piece(0, "", "f", look), piece(0, "", "f", again)], [{ a: 1 }, { a: 2 }]],
@@ -66,6 +76,7 @@ test.each<[string, stream: string, end: string]>([
   ["ends in other words", events({ delta: { content: "好" } }, { delta: {}, finish_reason: "max_tokens" }), "length"],
   ["comes as a whole", events({ message: { content: "好" }, finish_reason: "stop" }) + DONE, "complete"],
   ["is said twice", events({ delta: { content: "好" } }, { message: { content: "好" } }) + DONE, "complete"],
+  ["comes in parts", events({ delta: { content: [{ type: "text", text: "好" }] } }) + DONE, "complete"],
   ["has no empty lines", events({ delta: { content: "好" } }).trim() + "\n" + DONE, "complete"],
   [
     "comes between other things",
@@ -87,18 +98,49 @@ test.each<[pieces: string[], reasoning: string, content: string]>([
   expect(await read(stream)).toMatchObject({ reasoning, content });
 });
 
-test("a reply that breaks off is not taken for a whole one", () =>
-  expect(read(events({ delta: { content: "好" } }))).rejects.toThrow("写完之前关闭"));
+test("who closes the connection without a word has finished, unless they usually say so", async () => {
+  const said = events({ delta: { content: "好" } });
+  const readFrom = (model: string, text: string) => read(text, "", "completions", model);
+  expect(await readFrom("silent", events({ delta: { content: "好。" } }))).toMatchObject({ endReason: "complete" });
+  // The first time nobody knows, and this may go on.
+  await expect(readFrom("other", said)).rejects.toThrow("写完之前关闭");
+  expect(await readFrom("other", said)).toMatchObject({ content: "好", endReason: "complete" });
+  await readFrom("telling", said + events({ delta: {}, finish_reason: "stop" }));
+  await expect(readFrom("telling", said)).rejects.toThrow("写完之前关闭");
+  const usage = 'data: {"choices":[],"usage":{"completion_tokens":1}}\n\n';
+  expect(await readFrom("telling", said + usage)).toMatchObject({ endReason: "complete" });
+  // In the midst of a call nobody has finished.
+  const call = events({ delta: { tool_calls: [piece(0, "a", "look", '{"a":')] } });
+  await expect(readFrom("silent", call)).rejects.toThrow("写完之前关闭");
+});
+
+const text = { type: "message", content: [{ type: "output_text", text: "好" }] };
+test.each<[string, said: object[]]>([
+  ["tells a text when it is whole", [{ type: "response.output_text.done", output_index: 0, text: "好" }, COMPLETED]],
+  ["tells everything in the end", [{ ...COMPLETED, response: { output: [text] } }]],
+  ["comes at once", [{ object: "response", status: "completed", output: [text] }]],
+  ["does not say that it ends", [{ type: "response.output_item.done", output_index: 0, item: text }]],
+])("a response that %s", async (name, said) => {
+  const stream = said.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+  expect(await read(stream, "", "responses", name)).toMatchObject({ content: "好", endReason: "complete" });
+});
+
+test("a connection that stays open after the end is left", async () => {
+  const left = vi.fn<() => void>();
+  const body = (async function* () {
+    yield Buffer.from(events({ delta: { content: "好" }, finish_reason: "stop" }));
+    await new Promise(() => {});
+  })();
+  for await (const _ of inOneForm({ body, translator: translateCompletions(""), model: "m", leave: left }));
+  expect(left).toHaveBeenCalledOnce();
+});
 
 test.each(["completions", "messages"] as const)(
   "a gateway's own form of failure is told in that of %s",
   async (name) => {
     const stream = `${events({ delta: { content: "好" } })}data: {"code":500,"msg":"服务繁忙","success":false}\n\n${DONE}`;
-    const body = (async function* () {
-      yield Buffer.from(stream);
-    })();
     let told = "";
-    for await (const piece of inOneForm(body, SPOKEN[name][1](""))) told += Buffer.from(piece).toString();
+    for await (const piece of inForm(stream, SPOKEN[name][1](""))) told += Buffer.from(piece).toString();
     expect(told).toContain('event: error\ndata: {"type":"error","error":{"message":"500 服务繁忙","code":500}}');
   },
 );
@@ -119,7 +161,7 @@ test.each<[string, said: object[], reply: object]>([
   [
     "gives a call no id, and a record for its input",
     [begin, { type: "content_block_start", index: 0, content_block: called }, input({ a: 1 }), ending],
-    { toolCalls: [{ id: expect.stringMatching(/^call_/), name: "f", arguments: { a: 1 } }] },
+    { toolCalls: [{ id: expect.stringMatching(/^\w{9}$/), name: "f", arguments: { a: 1 } }] },
   ],
   [
     "gives a call's input at its beginning, and ends in another protocol's words",
@@ -152,17 +194,10 @@ test.each<[string, said: object[], reply: object]>([
 });
 
 test("an event of Anthropic's has its name, without which their client does not hear it", async () => {
-  const body = (async function* () {
-    yield Buffer.from(`data: ${JSON.stringify(begin)}\n\n`);
-  })();
   const pieces: Uint8Array[] = [];
-  for await (const part of inOneForm(body, translateMessages(""))) pieces.push(part);
+  for await (const part of inForm(`data: ${JSON.stringify(begin)}\n\n`, translateMessages(""))) pieces.push(part);
   expect(Buffer.concat(pieces).toString()).toBe(`event: message_start\ndata: ${JSON.stringify(begin)}\n\n`);
 });
 
-test("whoever waits hears that the service still thinks", async () => {
-  const body = (async function* () {
-    yield Buffer.from(": keep-alive\n\n");
-  })();
-  expect((await inOneForm(body, translateCompletions("")).next()).value).toBeTruthy();
-});
+test("whoever waits hears that the service still thinks", async () =>
+  expect((await inForm(": keep-alive\n\n", translateCompletions("")).next()).value).toBeTruthy());

@@ -39,7 +39,9 @@ export function describeFailedRequest(
   const [, code, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];
   if (code && ownWords) return failureOf(code, ownWords, sentence);
   const { api_error_status: status, api_error_params: { server_message: words } = {} } = message;
-  return describeFailure(status && words ? `API Error: ${status} ${words}` : sentence, message.error);
+  // The program takes every one for a wrong key. It may be a region, a quota or a proxy on the way.
+  const kind = status === 403 ? "" : message.error;
+  return describeFailure(status && words ? `API Error: ${status} ${words}` : sentence, kind);
 }
 
 export const emptyOutput = (): TypedAgentError =>
