@@ -1,9 +1,19 @@
 /** What one computer has packed is there on another one, and a package of somebody else's takes nothing over. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { open, type FileHandle } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { createZipWriter, openArchiveFile } from "@riziro/storage/archives";
 import { strFromU8, unzipSync } from "fflate";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openPackageFile } from "../application/backup/export/package-file";
 import { createExportProgress } from "../application/backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
@@ -297,6 +307,43 @@ test("an import that is cut off goes on at the next start", async () => {
   expect(await next.page.call("planning:list-todos")).toMatchObject([{ title: "写周报" }]);
   const names = (await next.page.call("agent:list-workspaces")).map(({ name }) => name);
   expect(names.filter((name) => name === "客户 A")).toHaveLength(1);
+});
+
+test("what was imported is safe from a power cut, and logs that one has emptied come back", async () => {
+  const old = await start();
+  await old.turn("蓝鲸");
+  const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");
+  mkdirSync(join(files, "资料"), { recursive: true });
+  for (const name of ["一.txt", "资料/二.txt"]) writeFileSync(join(files, name), name);
+  const { path } = await exported(old, "mine.riziro-backup");
+
+  const next = await start();
+  const anyFile = await open(import.meta.filename);
+  const handles = Object.getPrototypeOf(anyFile) as FileHandle;
+  await anyFile.close();
+  const { sync } = handles;
+  const flushed = new Set<number>();
+  vi.spyOn(handles, "sync").mockImplementation(async function (this: FileHandle) {
+    flushed.add((await this.stat()).ino);
+    return sync.call(this);
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await imported(next, path);
+  const workspace = join(next.layout.agentWorkspacesDir, "default");
+  const log = join(next.layout.configDir, "agent-sessions", `${old.sessionId}.jsonl`);
+  const places = [
+    log,
+    "workspace-files",
+    "workspace-files/一.txt",
+    "workspace-files/资料",
+    "workspace-files/资料/二.txt",
+  ];
+  expect(places.filter((place) => !flushed.has(statSync(resolve(workspace, place)).ino))).toEqual([]);
+
+  truncateSync(log);
+  expect(await imported(next, path)).not.toHaveProperty("warnings");
+  const { messages } = await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 });
+  expect(JSON.stringify(messages)).toContain("蓝鲸");
 });
 
 test("a conversation that is deleted during a backup is missing there, and nothing else", async () => {

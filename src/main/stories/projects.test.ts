@@ -1,6 +1,15 @@
 /** One session's way through projects and workspaces, with both real runtimes on the whole host. */
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmdirSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
 import { test } from "vitest";
 import { exported, imported } from "./carry";
@@ -102,6 +111,24 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(existsSync(trace)).toBe(false);
   });
 }
+
+test("what is private stays out of a repository that was made after the project was opened", async (context) => {
+  const { expect, onTestFinished } = context;
+  const { cwd, turn, end } = await startAgentHost("pi", { project: true });
+  onTestFinished(end);
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd, encoding: "utf8" });
+  await turn("第一句");
+  git("init", "-q");
+  git("commit", "-q", "--allow-empty", "-m", "before");
+  git("branch", "old");
+  git("add", "-A");
+  git("commit", "-qm", "with the project");
+  git("checkout", "-q", "old");
+  await until(() => readFileSync(join(cwd, ".git/info/exclude"), "utf8").includes(".riziro/sessions"));
+  git("add", "-A");
+  expect([existsSync(join(cwd, ".riziro/sessions")), git("status", "--porcelain")]).toEqual([true, ""]);
+});
 
 test("while a project is away, nothing that is saved takes its place", async ({ expect, onTestFinished }) => {
   const host = await startAgentHost("pi", { project: true });

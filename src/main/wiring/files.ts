@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { createFiles } from "../workplace/files";
 import { createGitChanges } from "../workplace/git";
 import { createPreviews } from "../viewing/previews";
@@ -20,6 +20,9 @@ export function wireFiles(areas: With<"shell" | "services" | "sessions" | "envir
   });
   sessions.approvals.addSource(files.outsidePathsOf);
   files.registerHandlers(desktop.messages);
+  files.onChanged((path) => {
+    if ([".git", ".gitignore"].includes(basename(path))) sessions.followRepository(path);
+  });
   createGitChanges({ git: environment.git, files }).registerHandlers(desktop.messages);
   const previews = createPreviews({
     desktop,

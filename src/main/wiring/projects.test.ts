@@ -175,6 +175,20 @@ test.each([
   },
 );
 
+test("documents of a project that a power cut has emptied are filled anew at the next start", async () => {
+  const { sessions, folder, open } = await start();
+  const root = folder("cut");
+  await open(root);
+  const documents = ["riziro.json", "mcp.json", "config.json", "presets/_config.json", "sessions/.git/HEAD"];
+  const read = () => documents.map((name) => readFileSync(join(root, ".riziro", name), "utf8"));
+  const [manifest, ...others] = read();
+  for (const name of documents) fileAt(join(root, ".riziro", name));
+  await sessions.resumeWork();
+  const [newManifest, ...newOthers] = read();
+  expect(newOthers).toEqual(others);
+  expect(Object.keys(JSON.parse(newManifest!))).toEqual(Object.keys(JSON.parse(manifest!)));
+});
+
 test("neither clearing up nor a stash takes away what git does not keep", async () => {
   const { page, sessions, folder, open, said, newSession } = await start();
   const root = folder("repository");

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { open, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { renamePatiently } from "../files/disk-names";
-import { ensureFolder, flushEntry } from "../files/durable-write";
+import { ensureFolder, flushFolder } from "../files/durable-write";
 import { createSeal } from "./seal";
 
 const PIECE_BYTES = 256 * 1024;
@@ -51,7 +51,7 @@ export async function openArchiveFile(path: string, passphrase?: string): Promis
       await file.sync();
       await file.close();
       renamePatiently(temporary, path);
-      await flushEntry(dirname(path));
+      await flushFolder(dirname(path));
     },
     async drop() {
       await file.close().catch(() => {});

@@ -1,4 +1,4 @@
-import { existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { compareLogs, fileStamp, putInPlace } from "../files";
@@ -34,7 +34,6 @@ export function createConversationAdoption(list: ConversationList, files: Conver
   async function standOf(meta: ConversationMeta, { log, isOwn }: ForeignConversation) {
     const own = files.logPath(meta.id);
     if (!statSync(log, { throwIfNoEntry: false })?.size) return "complete";
-    if (!existsSync(own)) return "lost";
     const relation = await compareLogs(own, log);
     return relation === "behind" && !(isOwn && meta.updatedAt > list.get(meta.id).updatedAt) ? "parted" : relation;
   }

@@ -11,7 +11,7 @@ test.each([
   ["1 2 4", "1 2 3", "parted"],
   ["1 2 torn", "1 2 3", "behind"],
   ["1 2 3", "1 2 torn", "complete"],
-  ["torn", "1 torn", "behind"],
+  ["torn", "1 torn", "lost"],
 ])("a log with %s is beside one with %s: %s", async (own, other, relation) => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-logs-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));

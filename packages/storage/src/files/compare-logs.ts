@@ -1,10 +1,10 @@
 import { createLineLog } from "./line-log";
 
 /**
- * What a log has of another copy of the same conversation: all of it, only its beginning, or they have parted and each
- * holds something of its own.
+ * What a log has of another copy of the same conversation: all of it, only its beginning, nothing, or they have parted and
+ * each holds something of its own.
  */
-type LogRelation = "complete" | "behind" | "parted";
+type LogRelation = "complete" | "behind" | "lost" | "parted";
 
 /** Computers write paths and long texts into a line each in its own way, so messages are compared by their ids. */
 export async function compareLogs(own: string, other: string): Promise<LogRelation> {
@@ -14,6 +14,8 @@ export async function compareLogs(own: string, other: string): Promise<LogRelati
   const [ownIds, otherIds] = [await idsIn(own), await idsIn(other)];
   const known = new Set(ownIds);
   if (otherIds.every((id) => known.has(id))) return "complete";
+  // As a power cut can leave it, with no bytes or with nothing but zeros.
+  if (ownIds.length === 0) return "lost";
   return ownIds.every((id, place) => id === otherIds[place]) ? "behind" : "parted";
 }
 

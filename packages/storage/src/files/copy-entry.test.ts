@@ -37,8 +37,8 @@ test("a move to a disk that is full can be tried again", async ({ skip }) => {
   const flush = vi.spyOn(Object.getPrototypeOf(anyFile) as typeof anyFile, "sync");
   await anyFile.close();
   await move();
-  // Two files and two folders: after a power cut nothing else would be left of them.
-  expect(flush).toHaveBeenCalledTimes(4);
+  // Two files, their folder, and the one around it under both names: after a power cut nothing else would be left.
+  expect(flush).toHaveBeenCalledTimes(5);
   expect([readdirSync(home), readFileSync(join(disk.folder, name, "1.txt"), "utf8")]).toEqual([[], "一"]);
 });
 

@@ -5,8 +5,9 @@ import { chmod, copyFile, lstat, mkdir, readlink, rm, stat, symlink, utimes } fr
 import { basename, dirname, join } from "node:path";
 import { removePatiently } from "@riziro/desktop/files";
 import { nameFromDisk, onDisk, readFolderSync, renamePatiently } from "./disk-names";
-import { flushEntry } from "./durable-write";
+import { flushFolder } from "./durable-write";
 import { errorCode, isDiskFull } from "./error-code";
+import { flushAll } from "./flush-all";
 
 interface CopyOptions {
   isLeftOut?(path: string, isFolder: boolean): boolean;
@@ -14,8 +15,6 @@ interface CopyOptions {
   goalOf?(goal: string): string;
   /** With it an entry that cannot be copied stops no other, unless the disk is full. */
   onFailure?(path: string, error: unknown): void;
-  /** All of it is on the disk when this is done: the original is about to go. */
-  isFlushed?: boolean;
 }
 
 /** Links stay links, and pipes and sockets are left out. What lies at the target already is joined, or replaced. */
@@ -42,17 +41,21 @@ export async function copyEntry(from: string, to: string, options: CopyOptions =
       await chmod(target, stats.mode);
     } else return;
     await utimes(target, stats.atime, stats.mtime);
-    if (options.isFlushed) await flushEntry(target);
   } catch (error) {
     if (!onFailure || isDiskFull(error)) throw error;
     onFailure(from, error);
   }
 }
 
-/** To a place where nothing is. Until it is whole there, it is whole where it was; a copy that fails does not stay. */
-export async function moveEntry(from: string, to: string): Promise<void> {
+/**
+ * To a place where nothing is. Until it is whole there, it is whole where it was; a copy that fails does not stay. Who
+ * moves many things can flush their new names together.
+ */
+export async function moveEntry(from: string, to: string, { isNameFlushed = true } = {}): Promise<void> {
   try {
-    return renamePatiently(from, to);
+    renamePatiently(from, to);
+    if (isNameFlushed) await flushFolder(onDisk(dirname(to)));
+    return;
   } catch (error) {
     if (errorCode(error) !== "EXDEV") throw error;
   }
@@ -60,9 +63,10 @@ export async function moveEntry(from: string, to: string): Promise<void> {
   const next = join(dirname(to), `.riziro-moving-${createHash("sha256").update(basename(to)).digest("hex")}`);
   await rm(onDisk(next), { recursive: true, force: true });
   try {
-    await copyEntry(from, next, { isFlushed: true });
+    await copyEntry(from, next);
+    await flushAll(next);
     renamePatiently(next, to);
-    await flushEntry(onDisk(dirname(to)));
+    await flushFolder(onDisk(dirname(to)));
   } catch (error) {
     await rm(onDisk(next), { recursive: true, force: true }).catch(() => {});
     throw error;

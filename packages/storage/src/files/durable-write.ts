@@ -47,7 +47,7 @@ export async function atomicWriteBeside(
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
-  await flushEntry(dirname(path));
+  await flushFolder(dirname(path));
 }
 
 /**
@@ -127,13 +127,13 @@ function writeParts(file: number, parts: readonly Uint8Array[]): void {
   }
 }
 
-/** Makes the renames in a folder durable, or what a file holds, where the system can do that. */
-export async function flushEntry(path: string | Buffer): Promise<void> {
+/** Makes the names in a folder durable, where the system can do that. */
+export async function flushFolder(path: string | Buffer): Promise<void> {
   try {
     const folder = await open(path, "r");
     await folder.sync().finally(() => folder.close());
   } catch (error) {
-    if (!cannotFlushFolders.has(errorCode(error))) throw error;
+    ignoreUnflushable(error);
   }
 }
 
@@ -146,11 +146,16 @@ export function flushFolderSync(path: string): void {
       closeSync(folder);
     }
   } catch (error) {
-    if (!cannotFlushFolders.has(errorCode(error))) throw error;
+    ignoreUnflushable(error);
   }
 }
 
-const cannotFlushFolders = new Set<string | undefined>(
+/** Throws for all but what some systems say of folders, and of what is not ours to open. */
+export function ignoreUnflushable(error: unknown): void {
+  if (!cannotFlush.has(errorCode(error))) throw error;
+}
+
+const cannotFlush = new Set<string | undefined>(
   "EINVAL ENOTSUP EOPNOTSUPP ENOSYS EPERM EACCES EISDIR EBADF".split(" "),
 );
 

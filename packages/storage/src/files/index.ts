@@ -12,11 +12,13 @@ export {
   atomicWriteFileSync,
   createFlushedFile,
   ensureFolder,
-  flushEntry,
+  flushFolder,
+  flushFolderSync,
 } from "./durable-write";
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked } from "./file-lock";
 export { filesAt, measure, roomOf, statsOf, type Room } from "./files-at";
+export { flushAll } from "./flush-all";
 export { fittingName, isLeftByDesktop } from "./file-names";
 export { assertPlainFile, fileStamp, hasContent, stampOf } from "./file-state";
 export { hashFile } from "./hash-file";
@@ -26,7 +28,7 @@ export { endMoment, onceAMoment, stampOfMoment } from "./moment";
 export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";
 export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
-export { putInPlace } from "./put-in-place";
+export { flushPlaces, putInPlace } from "./put-in-place";
 export { readBytes, readBytesAtOnce } from "./read-bytes";
 export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";
 export { encodedAlone, separated, textOfRecord } from "./record-texts";

@@ -19,7 +19,7 @@ import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
 import { assertHere } from "./away";
-import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushEntry } from "./durable-write";
+import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
 import { openKeptLineIndex } from "./kept-line-index";
 import { linesIn, readLineBatches, type FileLine } from "./line-batches";
@@ -98,7 +98,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     const file = await openIfThere(path, "r+");
     if (!file) return;
     await file.datasync().finally(() => file.close());
-    named ??= flushEntry(dirname(path)).catch((error: unknown) => {
+    named ??= flushFolder(dirname(path)).catch((error: unknown) => {
       named = undefined;
       throw error;
     });

@@ -15,7 +15,7 @@ test("when what belongs to the change fails, the old folder is in its place and 
   };
   const fill = async (next: string) => writeFileSync(join(next, "new"), "");
 
-  await expect(replaceFolder(folder, fill, fail)).rejects.toThrow("磁盘已满");
+  await expect(replaceFolder(folder, fill, { commit: fail })).rejects.toThrow("磁盘已满");
   await expect(removeFolder(folder, fail)).rejects.toThrow("磁盘已满");
   expect([readdirSync(root), readdirSync(folder)]).toEqual([["skill"], ["old"]]);
   await replaceFolder(folder, fill);

@@ -4,17 +4,24 @@ import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { assertHere } from "./away";
 import { namesIn, renamePatiently } from "./disk-names";
-import { flushEntry } from "./durable-write";
+import { flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
+import { flushAll } from "./flush-all";
 
-/**
- * Builds the new folder beside the old one. `commit` runs in the same moment as the exchange, for what must change with
- * it. A failure, also of `fill` or `commit`, leaves the old folder in its place.
- */
+interface Replacement {
+  /** The last step before the exchange, for who wants none of it when the old folder has changed meanwhile. */
+  lastLook?(): Promise<void>;
+  /** Runs in the same moment as the exchange, for what must change with it. */
+  commit?(): void;
+  /** It can be made again: after a power cut its files may be empty. */
+  isCache?: boolean;
+}
+
+/** Builds the new folder beside the old one. A failure, also of one of these steps, leaves the old one in its place. */
 export async function replaceFolder(
   target: string,
   fill: (folder: string) => Promise<void>,
-  commit?: () => void,
+  { lastLook, commit, isCache = false }: Replacement = {},
 ): Promise<void> {
   assertHere(target);
   const parent = dirname(target);
@@ -26,6 +33,8 @@ export async function replaceFolder(
   try {
     await mkdir(next, { mode: 0o700 });
     await fill(next);
+    if (!isCache) await flushAll(next);
+    await lastLook?.();
     hasPrevious = renameExisting(target, previous);
     renamePatiently(next, target);
     isExchanged = true;
@@ -36,7 +45,7 @@ export async function replaceFolder(
     await rm(next, { recursive: true, force: true });
     throw error;
   }
-  await flushEntry(parent);
+  await flushFolder(parent);
   if (!hasPrevious) return;
   // Under its old name it would come back when the new folder has been deleted.
   renamePatiently(previous, next);

@@ -1,6 +1,6 @@
 import { open } from "node:fs/promises";
 import { dirname } from "node:path";
-import { flushEntry } from "./durable-write";
+import { flushFolder } from "./durable-write";
 
 const INTERVAL_MS = 500;
 
@@ -34,7 +34,7 @@ export function createSharedFlush(path: string): SharedFlush {
       // For writing, or Windows would refuse.
       const file = await open(path, "r+");
       await file.sync().finally(() => file.close());
-      await flushEntry(dirname(path));
+      await flushFolder(dirname(path));
       done(which);
     } catch {
       // The next version is flushed at once, and its writer hears what is wrong.

@@ -86,10 +86,11 @@ async function syncSkill(
   const shipped = { hash: await hashDirectoryContent(skill.path), version: parseSkillVersion(skill.path) };
   const managed = { owner: "managed", bundledHash: shipped.hash, bundledVersion: shipped.version } as const;
   const replace = (known?: string) =>
-    replaceFolder(copy, async (folder) => {
-      await copySkillDirectory(skill.path, folder);
-      // The last look before the old copy goes: the user may be working on it right now.
-      if (known && (await hashDirectoryContent(copy)) !== known) throw new Error("用户正在修改这个 Skill");
+    replaceFolder(copy, (folder) => copySkillDirectory(skill.path, folder), {
+      async lastLook() {
+        // The user may be working on it right now.
+        if (known && (await hashDirectoryContent(copy)) !== known) throw new Error("用户正在修改这个 Skill");
+      },
     });
 
   if (!(await exists(copy))) {

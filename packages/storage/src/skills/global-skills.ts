@@ -118,7 +118,7 @@ export function createGlobalSkills(directory: string) {
       await fill(folder);
       await atomicWriteFile(join(folder, GLOBAL_RECORD_FILE), `${JSON.stringify(record, null, 2)}\n`);
     };
-    await replaceFolder(pathOf(record.skillId, record.type), write, () => addToIndex(record));
+    await replaceFolder(pathOf(record.skillId, record.type), write, { commit: () => addToIndex(record) });
     return located(record);
   }
 

@@ -15,11 +15,9 @@ interface SkillCopyOptions {
   exclude?: readonly string[];
   /** For the next state of the same folder: a link still leads to the same place from there. */
   keepsLinks?: boolean;
-  /** For a copy that can be made again, and so need not be on the disk when this returns. */
-  isCache?: boolean;
 }
 
-/** Copies files and folders, and links only when asked to. Scripts stay executable, and the copies are on the disk when this returns. */
+/** Copies files and folders, and links only when asked to. Scripts stay executable. */
 export async function copySkillDirectory(
   source: string,
   target: string,
@@ -28,9 +26,7 @@ export async function copySkillDirectory(
   if (!(await stat(source).catch(() => undefined))?.isDirectory()) throw new Error(`Skill 来源不是目录: ${source}`);
   // Some Skills bring thousands of files along, and a process may only have so many open. Whoever learns of a failure
   // removes the folder, so nothing may be written any more by then.
-  await sideBySide(await copyFolders(source, target, options), OPEN_AT_ONCE, ([from, to]) =>
-    copyFile(from, to, options),
-  );
+  await sideBySide(await copyFolders(source, target, options), OPEN_AT_ONCE, ([from, to]) => copyFile(from, to));
 }
 
 const OPEN_AT_ONCE = 32;
@@ -53,13 +49,12 @@ async function copyFolders(source: string, target: string, options: SkillCopyOpt
 
 type CopiedFile = [from: string, to: string];
 
-async function copyFile(from: string, to: string, { isCache }: SkillCopyOptions): Promise<void> {
+async function copyFile(from: string, to: string): Promise<void> {
   const { mode, size } = await stat(from);
   const isProgram = (mode & 0o100) !== 0;
   const file = await open(to, "wx", isProgram ? 0o700 : 0o600);
   try {
     await file.writeFile(size < LARGE_BYTES ? await readFile(from) : createReadStream(from));
-    if (!isCache) await file.sync();
   } finally {
     await file.close();
   }

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { copyFile, mkdir, readFile, rm, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
+import { flushAll } from "@riziro/storage/files";
 import type { SettingsStore } from "@riziro/storage/settings";
 import type { CustomNotificationSound } from "@riziro/shared/settings";
 
@@ -43,6 +44,7 @@ export function registerCustomSounds({ messages, settings, directory }: CustomSo
     const fileName = randomUUID() + extension;
     await mkdir(directory, { recursive: true, mode: 0o700 });
     await copyFile(sourcePath, join(directory, fileName));
+    await flushAll(join(directory, fileName));
     const now = Date.now();
     const sound = {
       id: `custom-${now}-${randomInt(36 ** 6)

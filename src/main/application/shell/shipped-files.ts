@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { copyFile } from "node:fs/promises";
 import type { DesktopRuntime } from "@riziro/desktop";
-import { resolveInside } from "@riziro/storage/files";
+import { flushAll, resolveInside } from "@riziro/storage/files";
 
 /** What ships with the program and is meant for the person, such as logos for their bots, where they want to have it. */
 export function registerShippedFiles(
@@ -15,6 +15,7 @@ export function registerShippedFiles(
     const target = await dialogs.saveFile({ window, title: "保存文件", suggestedPath });
     if (target === undefined) return false;
     await copyFile(source, target);
+    await flushAll(target);
     return true;
   });
 }

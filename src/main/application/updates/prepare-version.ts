@@ -1,9 +1,9 @@
 /** Puts a new version beside the one that runs, which is not touched. */
 import { readFileSync } from "node:fs";
-import { mkdir, open, readdir, rm, statfs, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, statfs, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { runProcess, tarProgram } from "@riziro/desktop/processes";
-import { filesAt, renamePatiently } from "@riziro/storage/files";
+import { filesAt, flushAll, renamePatiently } from "@riziro/storage/files";
 import { linkTree, type Installation } from "@riziro/storage/installation";
 import { releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/release-feed";
 import { compareVersions } from "@riziro/shared/releases";
@@ -93,7 +93,8 @@ async function fill(folder: string, { installation, running, offer, packageOf, s
     const args = ["-xzf", relative(folder, packageOf(id)), "--no-same-owner"];
     const { exitCode, stderr } = await runProcess(tarProgram(), args, { cwd: folder, signal });
     if (exitCode === 0) {
-      for (const entry of entries) await flushAll(join(folder, entry));
+      // A file that a power cut leaves empty could show itself weeks later.
+      await flushAll(...entries.map((entry) => join(folder, entry)));
       continue;
     }
     // It says so in English, if at all.
@@ -102,16 +103,6 @@ async function fill(folder: string, { installation, running, offer, packageOf, s
   }
   await writeFile(join(folder, "release.json"), JSON.stringify(offer.release));
   await flushAll(join(folder, "release.json"));
-}
-
-/** A file that a power cut leaves empty could show itself weeks later. */
-async function flushAll(place: string): Promise<void> {
-  for await (const { path, stats } of filesAt(place)) {
-    if (!stats.isFile()) continue;
-    // Windows flushes only for who may write; elsewhere a library may have files that nobody changes.
-    const file = await open(path, process.platform === "win32" ? "r+" : "r");
-    await file.sync().finally(() => file.close());
-  }
 }
 
 /**

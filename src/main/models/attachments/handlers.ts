@@ -1,10 +1,10 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { win32 } from "node:path";
 import type { DocumentReader } from "@riziro/documents";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/storage/conversations";
-import { fittingName, openableCopy, type OpenableCopy } from "@riziro/storage/files";
+import { atomicWriteFile, fittingName, openableCopy, type OpenableCopy } from "@riziro/storage/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
@@ -73,7 +73,7 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     const chosen = await desktop.dialogs.saveFile({ window, title: "保存图片", suggestedPath });
     if (!chosen) return false;
     if (!isSameOwner()) throw new Error("Core已切换，取消旧Core图片导出");
-    await writeFile(chosen, bytes);
+    await atomicWriteFile(chosen, bytes, 0o644);
     return true;
   });
 }

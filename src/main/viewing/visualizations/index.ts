@@ -3,11 +3,11 @@
  * revision that it has drawn. The exported file is made out of the same parts as what the window shows
  * (`shared/charts`, `shared/visualization-pages`).
  */
-import { stat, writeFile } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages, PageSchemes } from "@riziro/desktop";
-import { isWithin, realpath, writtenPath } from "@riziro/storage/files";
+import { atomicWriteFile, isWithin, realpath, writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
@@ -94,7 +94,8 @@ export function createVisualizations(ports: VisualizationsPorts) {
     });
     if (!path) return null;
     const { buildVisualizationHtmlDocument } = await import("./export-document");
-    await writeFile(path, await buildVisualizationHtmlDocument(content, state, isRecord(theme) ? theme : undefined));
+    const document = await buildVisualizationHtmlDocument(content, state, isRecord(theme) ? theme : undefined);
+    await atomicWriteFile(path, document, 0o644);
     return basename(path);
   }
 

@@ -1,5 +1,5 @@
 import { basename, dirname, join, relative, sep } from "node:path";
-import { copyEntry, realPathOf } from "@riziro/storage/files";
+import { copyEntry, flushAll, realPathOf } from "@riziro/storage/files";
 import type { ForksPorts } from "./ports";
 
 /** Made by tools, often huge, and bound to the place where they were made. */
@@ -37,5 +37,6 @@ export async function passWorkingFiles(
     },
     onFailure: (path, error) => failed.push({ path, reason: (error as Error).message }),
   });
+  await flushAll(target);
   if (failed.length > 0) console.warn(`[Agent 会话] fork 工作区有 ${failed.length} 个条目未复制:`, failed);
 }

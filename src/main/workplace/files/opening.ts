@@ -2,6 +2,7 @@
 import { chmod, copyFile, open, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { PageMessages, SystemServices } from "@riziro/desktop";
+import { flushAll } from "@riziro/storage/files";
 import type { SystemApplication } from "@riziro/shared/messages";
 import type { FilesPorts } from "./ports";
 import type { PathFinder } from "./path-finder";
@@ -64,6 +65,7 @@ export function registerOpening(
       await copyFile(source, target);
       // Copies that we give out are read-only.
       await chmod(target, (await stat(source)).mode | 0o600);
+      await flushAll(target);
     }
     return Boolean(target);
   });

@@ -1,5 +1,5 @@
 /** Sessions that come from another computer join the list, all at once, when the files of each are in their place. */
-import { existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { compareLogs, fileStamp } from "@riziro/storage/files";
 import type { SessionIndexStore } from "@riziro/storage/sessions";
 import type { Announcements } from "./announcements";
@@ -54,14 +54,11 @@ export async function adoptSessions(
     const own = session && parts.logOf(session.id);
     if (!own || statSync(log).size === 0) continue;
     const stamp = fileStamp(own);
-    if (!existsSync(own)) behind.push({ session, record, stamp });
-    else {
-      const relation = await compareLogs(own, log);
-      // What a rewind has taken back here is not what went on elsewhere.
-      const wentOn = isNewer(record, { ...session }) || statSync(log).mtimeMs > statSync(own).mtimeMs;
-      if (relation === "behind" && wentOn && isOwn) behind.push({ session, record, stamp });
-      else if (relation !== "complete") partedTitles.push(session.title);
-    }
+    const relation = await compareLogs(own, log);
+    // What a rewind has taken back here is not what went on elsewhere.
+    const wentOn = () => isNewer(record, { ...session }) || statSync(log).mtimeMs > statSync(own).mtimeMs;
+    if (relation === "lost" || (relation === "behind" && isOwn && wentOn())) behind.push({ session, record, stamp });
+    else if (relation !== "complete") partedTitles.push(session.title);
   }
 
   if (wanted.length + behind.length === 0) return { ids: [], partedTitles };

@@ -5,7 +5,7 @@
 import { copyFile, mkdir, open, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createAgentPayloadCodec, hashOfText, STORED_LINE_MAX_BYTES, type PayloadCodec } from "@riziro/storage/blobs";
-import { fileStamp, renamePatiently } from "@riziro/storage/files";
+import { fileStamp, flushAll, renamePatiently } from "@riziro/storage/files";
 import { compactLog, type CompactedLines, type SessionIndexStore } from "@riziro/storage/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionCompactionStats } from "@riziro/shared/messages";
@@ -80,6 +80,7 @@ export function createCompaction(parts: CompactionParts) {
       if (found.lines === 0) return found;
       await mkdir(backupDir, { recursive: true, mode: 0o700 });
       await copyFile(path, join(backupDir, `${id}.jsonl`));
+      await flushAll(join(backupDir, `${id}.jsonl`));
       let isHeld = false;
       const exchange = () => {
         isHeld = true;

@@ -2,7 +2,7 @@
 import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
 import { dirname, join, relative, win32 } from "node:path";
 import { portableName } from "@riziro/storage/archives";
-import { errorCode, fittingName, flushEntry } from "@riziro/storage/files";
+import { errorCode, fittingName, flushFolder } from "@riziro/storage/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 
@@ -42,7 +42,7 @@ export async function saveFiles(
     saved.push({ filename: relative(folder, targetPath), targetPath });
   }
   // Whoever is told that a file was saved may delete their own copy of it.
-  for (const each of new Set(saved.map(({ targetPath }) => dirname(targetPath)))) await flushEntry(each);
+  for (const each of new Set(saved.map(({ targetPath }) => dirname(targetPath)))) await flushFolder(each);
   return saved;
 }
 

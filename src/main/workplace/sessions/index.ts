@@ -197,7 +197,14 @@ export function createSessions(ports: SessionsPorts) {
     prepareFolders: (id) => folders.prepare(records.known(id)),
     withSessionLock,
     refusalFor,
-    showWork: (id) => workSigns.showWork(records.known(id)),
+    showWork(id) {
+      const session = records.known(id);
+      const hideWork = workSigns.showWork(session);
+      return () => {
+        hideWork();
+        projects.followRepository(folders.of(session).cwd);
+      };
+    },
     logPathOf: messageFiles.messagePath,
     companionPathsOf(id) {
       const [graph, harness] = logFiles.companionsOf(records.known(id));
@@ -241,6 +248,7 @@ export function createSessions(ports: SessionsPorts) {
     createWorkspace: workspaces.create,
     adoptProject: projects.adopt,
     reconcileProject: projects.reconcile,
+    followRepository: projects.followRepository,
     /** What the person gives to a session. */
     saveSessionFiles,
     /** What a package takes along of a session, and where that lies or will lie. */

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { atomicWriteFile, renamePatiently } from "../../files";
+import { atomicWriteFile, flushAll, renamePatiently } from "../../files";
 import { fingerprintSkillContent } from "../content-hash";
 import { readSourceMark } from "../source-mark";
 import type { WorkspaceSkillPlaces, WorkspaceSkills } from "../workspace-skills";
@@ -34,6 +34,7 @@ export async function backupWorkspaceSkillsBeforeMigration(
     const unfinished = `${copy}.unfinished`;
     await rm(unfinished, { recursive: true, force: true });
     await cp(folder.path, unfinished, { recursive: true, verbatimSymlinks: true });
+    await flushAll(unfinished);
     renamePatiently(unfinished, copy);
   }
   const { globalSkills } = workspaces.readWorkspaceSkillOverrides(workspaceSlug);

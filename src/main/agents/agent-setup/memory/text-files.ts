@@ -6,6 +6,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "nod
 import {
   atomicWriteFile,
   createFlushedFile,
+  flushFolder,
   isWithin,
   PathOutsideError,
   renamePatiently,
@@ -95,6 +96,7 @@ export async function renameTextEntry(from: TextPath, to: TextPath): Promise<voi
   if (from.path !== to.path && isWithin(`${from.path}${sep}`, to.path)) throw new Error("不能把文件夹移到它自己里面");
   await mkdir(dirname(to.path), { recursive: true, mode: 0o700 });
   renamePatiently(from.path, to.path);
+  await flushFolder(dirname(to.path));
 }
 
 const entryAt = (path: string) => lstat(path).catch(() => undefined);

@@ -120,7 +120,7 @@ export function createGlobalChanges(store: SkillStore) {
         if (content !== undefined) await writeSkillText(folder, content);
         writeSourceMark(folder, mark);
       },
-      () => store.setOverride(workspaceSlug, skillId, override),
+      { commit: () => store.setOverride(workspaceSlug, skillId, override) },
     );
     await approvals.allow(workspaceSlug, { slug: skill.slug, path });
     return resultOf(skill, workspaceSlug, override);

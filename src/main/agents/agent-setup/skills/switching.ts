@@ -1,6 +1,6 @@
 /** Switches Skills on and off in one workspace. */
 import { join } from "node:path";
-import { ensureFolder, renamePatiently } from "@riziro/storage/files";
+import { ensureFolder, flushFolderSync, renamePatiently } from "@riziro/storage/files";
 import { identifySkill, type FoundSkillFolder } from "@riziro/storage/skills";
 import { toSlugKey } from "@riziro/shared/paths";
 import { isReplaced, isReplacementOf, type GlobalSkillOverride } from "@riziro/shared/skills";
@@ -60,6 +60,7 @@ export function moveSkill(store: SkillStore, workspaceSlug: string, folder: Foun
   const target = enabled ? places.active : places.inactive;
   ensureFolder(target);
   renamePatiently(path, join(target, slug));
+  flushFolderSync(target);
   console.info(`[Agent 工作区] Skill ${enabled ? "启用" : "禁用"}: ${workspaceSlug}/${slug}`);
 }
 

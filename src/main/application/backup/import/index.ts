@@ -3,9 +3,9 @@
  * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
  */
 import { existsSync } from "node:fs";
-import { cp, mkdir, stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { isDiskFull, isWithin } from "@riziro/storage/files";
+import { copyEntry, flushAll, flushPlaces, isDiskFull, isWithin } from "@riziro/storage/files";
 import { rootPlaces } from "@riziro/storage/root";
 import { nameSome } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
@@ -46,7 +46,11 @@ async function applyPackage(
   signal: AbortSignal,
 ): Promise<BackupImportResult> {
   try {
-    return await restore(ports, folder, journal, signal);
+    // From here on its files are the person's: most of them only move.
+    await flushAll(folder);
+    const result = await restore(ports, folder, journal, signal);
+    await flushPlaces();
+    return result;
   } catch (error) {
     throw isDiskFull(error) ? new Error(DISK_FULL, { cause: error }) : error;
   } finally {
@@ -85,10 +89,12 @@ async function restore(
     isWithin(layout.configDir, path) ? relative(layout.configDir, path) : join("projects", relative("/", path));
   async function copyAside(path: string, name: string): Promise<void> {
     await mkdir(dirname(join(replaced, name)), { recursive: true, mode: 0o700 });
-    await cp(path, join(replaced, name), { recursive: true });
+    await copyEntry(path, join(replaced, name));
   }
   async function keep(path: string): Promise<void> {
-    if (existsSync(path)) await copyAside(path, nameOf(path));
+    if (!existsSync(path)) return;
+    await copyAside(path, nameOf(path));
+    await flushAll(join(replaced, nameOf(path)));
   }
   const leftOut: string[] = [];
   const merge: Omit<MergeOptions, "root"> = {
@@ -177,6 +183,7 @@ async function restore(
   }
 
   if (leftOut.length > 0) {
+    await flushAll(replaced);
     const all = nameSome(
       leftOut.map((path) => basename(path)),
       "个文件",

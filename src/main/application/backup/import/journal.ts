@@ -3,8 +3,8 @@
  * the package itself says that an import has begun.
  */
 import { readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
-import { atomicWriteFile } from "@riziro/storage/files";
+import { dirname, join } from "node:path";
+import { atomicWriteFile, flushFolder } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
 import { readJson } from "./read-json";
@@ -27,6 +27,8 @@ export const writeJournal = (folder: string, journal: ImportJournal): Promise<vo
 /** What is left without its journal was never agreed to, or is done. */
 export async function removeImport(folder: string): Promise<void> {
   await rm(pathOf(folder), { force: true });
+  // Or after a power cut it would begin once more, over what the person has changed since.
+  await flushFolder(dirname(folder));
   await rm(folder, { recursive: true, force: true });
 }
 

@@ -2,10 +2,11 @@
  * A person chooses files on their desktop and saves them there, also while a Core owns the data: it gets what was chosen
  * with the request, and answers with what is to be saved.
  */
-import { readFile, stat, writeFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import type { Dialogs, DesktopWindow, FileFilter } from "@riziro/desktop";
+import { atomicWriteFile } from "@riziro/storage/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, FolderUploadRequest, LeftOutFile, UploadedFolder } from "@riziro/shared/messages";
 import { askingFor, type AskForWindow } from "../ask-core";
@@ -89,7 +90,7 @@ export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesP
       if (!file) return null;
       const suggestedPath = join(homedir(), isFileName(file.filename) ? file.filename : "Riziro 预设.json");
       const path = await dialogs.saveFile({ window, title: "导出 Agent 预设", filters: presetFiles, suggestedPath });
-      if (path) await writeFile(path, Buffer.from(String(file.data), "base64"));
+      if (path) await atomicWriteFile(path, Buffer.from(String(file.data), "base64"), 0o644);
       return path ?? null;
     },
   };

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
-import { renamePatiently } from "@riziro/storage/files";
+import { flushAll, renamePatiently } from "@riziro/storage/files";
 import { selectClientArchive, type createReleases, type ReleasePlaces } from "./releases";
 import { isVersion } from "./settings";
 import type { TunnelStore } from "./store";
@@ -50,6 +50,7 @@ export function createInstallation({ folder, store, releases, places, isInUse }:
         if (wanted && wanted !== version) throw new Error("客户端版本必须与所填写服务端版本一致");
         const binary = await fetchInto(scratch, version);
         const place = join(folder, `frp-${version}-${randomUUID()}`);
+        await flushAll(scratch);
         renamePatiently(scratch, place);
         const { previous: _, ...before } = store.installed() ?? {};
         try {

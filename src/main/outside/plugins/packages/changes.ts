@@ -79,7 +79,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
       if (existing) ports.stop(id);
       else ports.forget(id);
     }
-    await replaceFolder(target, fill, () => {
+    function commit(): void {
       const { enabled, installedAt } = usable ?? entry ?? newEntry();
       registry.set(id, {
         ...newEntry(),
@@ -87,7 +87,8 @@ export function createPluginChanges(ports: PluginChangesPorts) {
         ...(entry?.pagePlacements && { pagePlacements: entry.pagePlacements }),
       });
       if (existing) ports.replaced(existing, copy);
-    });
+    }
+    await replaceFolder(target, fill, { commit });
     return existing ? done("updated", id, `已更新插件「${name}」`) : done("installed", id, `已安装插件「${name}」`);
   }
 

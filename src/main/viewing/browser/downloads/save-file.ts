@@ -4,7 +4,7 @@ import { copyFile, mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { errorCode, realpath, renamePatiently } from "@riziro/storage/files";
+import { errorCode, flushAll, flushFolder, realpath, renamePatiently } from "@riziro/storage/files";
 
 export const MOST_DOWNLOAD_BYTES = 4 * 1024 ** 3;
 
@@ -36,7 +36,9 @@ async function replaceWith(path: string, write: (temporary: string) => Promise<v
   try {
     const file = join(temporary, randomUUID());
     await write(file);
+    await flushAll(file);
     renamePatiently(file, join(folder, basename(path)));
+    await flushFolder(folder);
   } finally {
     await rm(temporary, { recursive: true, force: true }).catch(() => {});
   }

@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import type { TranscriptForm, TranscriptLine } from "@riziro/agent-core/contract";
-import { createLineLog, errorCode } from "@riziro/storage/files";
+import { createLineLog, errorCode, flushAll } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import {
   isMainReply,
@@ -135,6 +135,7 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
         if (errorCode(error) !== "ENOENT") console.warn(`[Agent 会话] 复制内核的附属文件失败 (${folder}):`, error);
       });
     }
+    await flushAll(...targets);
     const isWithSession = traitsOf(owner.agentRuntime).keepsMemoryWithSession;
     return { sdkSessionId, piSessionFile: isWithSession ? file : undefined, resumeAtMessageUuid: heardThrough };
   }

@@ -48,6 +48,8 @@ export const projectRules: ChangeRules = {
     /^(sessions$|blobs$|shadow|runtime-skills$|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
   meaningOf(path) {
     if (["", "config.json"].includes(path)) return "configuration";
+    // A checkout takes it away, and git no longer ignores what it named.
+    if (path === ".gitignore") return "files";
     // A new folder may have been filled before it was watched, and then only it is heard of.
     if (/^(mcp(\.local)?\.json$|skills(\/|$)|presets(\/.*\.json)?$)/.test(path)) return "capabilities";
     return path.startsWith("workspace-files/") ? workRules.meaningOf(path) : "nothing";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { copyFile, mkdir, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { compareLogs, renamePatiently, resolveWithoutLinks } from "@riziro/storage/files";
+import { compareLogs, flushAll, renamePatiently, resolveWithoutLinks } from "@riziro/storage/files";
 import { PROJECT_FOLDER, PROJECT_LOG } from "../log-files";
 
 /**
@@ -40,10 +40,11 @@ export async function copyOurs(oldRoot: string, newRoot: string): Promise<string
     if (steps[1] !== "sessions" || steps.length !== 3 || !existsSync(old) || !existsSync(own)) return false;
     const relation = await compareLogs(own, old);
     if (relation === "parted") parted++;
-    return relation === "behind";
+    return relation === "behind" || relation === "lost";
   }
 
   await copy([PROJECT_FOLDER]).catch(() => {}); // nothing was there
+  await flushAll(join(newRoot, PROJECT_FOLDER));
   return [
     ...(failures.length > 0 ? [`有 ${failures.length} 项没能从原来的文件夹带过来，它们还在那里：${oldRoot}`] : []),
     ...(parted > 0

@@ -3,10 +3,12 @@
  * records enter through a list of allowed fields, no link is followed into `.riziro`, and its presets, its Skills and
  * what it names outside itself wait for the person's approval on this machine.
  */
+import { isWithin } from "@riziro/storage/files";
 import type { SessionIndexStore } from "@riziro/storage/sessions";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
+import { version } from "../../../../../package.json";
 import type { Announcements } from "../announcements";
 import type { LogFiles } from "../log-files";
 import type { Moves } from "../moves";
@@ -20,7 +22,7 @@ import { copyOurs } from "./copy-ours";
 import { createLayoutMigration } from "./layout-migration";
 import type { Mirrors } from "./mirrors";
 import { createRemovedProjects } from "./removed-projects";
-import { keepFromGit } from "./skeleton";
+import { flushSkeleton, ignoreInEveryBranch, keepFromGit, refillDocuments } from "./skeleton";
 
 export type Projects = ReturnType<typeof createProjects>;
 
@@ -63,7 +65,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       const project = workspaces.get(id);
       if (isClosed || !isProjectThere(project?.rootPath)) return [];
       const warnings: string[] = [];
-      const attempt = async (work: () => Promise<string[]> | void) => {
+      const attempt = async (work: () => Promise<string[] | void>) => {
         try {
           warnings.push(...((await work()) ?? []));
         } catch (error) {
@@ -72,7 +74,11 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
         }
       };
       parts.resumeDeletions();
-      await attempt(() => keepFromGit(project.rootPath!));
+      await attempt(async () => {
+        refillDocuments(project.rootPath!, project.name, version);
+        keepFromGit(project.rootPath!);
+        await flushSkeleton(project.rootPath!);
+      });
       await attempt(() => importProjectSessions(project, { ...parts, removed, presets: ports.presets }));
       await attempt(async () => (await settleLayout(project)).map((line) => `会话留在了原来的位置。${line}`));
       mirrors.writeMissing(id);
@@ -115,6 +121,11 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
 
   return {
     approvals,
+    /** The folder may have become a repository since it was opened, which does not know yet what never belongs to it. */
+    followRepository(path: string): void {
+      const project = workspaces.list().find(({ rootPath }) => rootPath && isWithin(rootPath, path));
+      if (isProjectThere(project?.rootPath)) ignoreInEveryBranch(project.rootPath!);
+    },
     reconcile,
     reconcileAll,
     remove,

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { blobHashesIn, copyBlobs } from "@riziro/storage/blobs";
+import { flushAll } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../interface";
@@ -32,6 +33,7 @@ export function createLayoutMigration({ layout, logFiles, records, moves }: Migr
       for (const path of [layout.agentSessionsIndexPath, layout.automationsPath]) {
         if (existsSync(path)) await copyFile(path, join(folder, basename(path)));
       }
+      await flushAll(folder);
     } catch (error) {
       console.warn("[Agent 会话] 迁移前备份全局索引失败（继续迁移）:", error);
     }

@@ -1,7 +1,7 @@
 /** What a project's hidden folder holds from the start. Nothing that is there is replaced, and no link is followed. */
 import { appendFileSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { errorCode } from "@riziro/storage/files";
+import { errorCode, flushAll, flushFolder, hasContent } from "@riziro/storage/files";
 import { gitFolderOf } from "@riziro/storage/git";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
@@ -12,6 +12,17 @@ const IGNORED = ["/sessions/", "/blobs/", "/mcp.local.json*", "/presets/.lock", 
 
 const json = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
 const entryAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
+
+const PRESETS = "presets/_config.json";
+/** What stands in our documents at first. */
+const DOCUMENTS = {
+  "mcp.json": json({ servers: {} }),
+  "config.json": "{}\n",
+  [PRESETS]: json({ schema: "riziro.presets/1", disabledGlobalPresetIds: [], disabledWorkspacePresetIds: [] }),
+};
+const TEXTS = ["profile.md", "memory/MEMORY.md", ".gitignore", "riziro.json"];
+/** Conversations, and their long texts. */
+const UNCLEANED = ["sessions", "blobs"];
 
 /** Tells what it has created; when it fails, nothing of that stays. */
 export function ensureProjectSkeleton(
@@ -29,6 +40,7 @@ export function ensureProjectSkeleton(
   }
 
   try {
+    refillDocuments(root, name, version);
     ensure(hidden);
     for (const folder of ["memory", "skills"]) ensure(join(hidden, folder));
     ensure(join(hidden, "profile.md"), `# ${name}\n\n项目资料与工作方式约定；Agent 会自动读取本文件。\n`);
@@ -36,14 +48,12 @@ export function ensureProjectSkeleton(
       join(hidden, "memory", "MEMORY.md"),
       "# 项目记忆索引\n\n每条一行；详细正文另写成 `.riziro/memory/` 里的文件。\n",
     );
-    ensure(join(hidden, "mcp.json"), json({ servers: {} }));
-    ensure(join(hidden, "config.json"), "{}\n");
     ensure(join(hidden, ".gitignore"), "# 会话记录和本机设置不进入版本库\n");
     keepFromGit(root);
-    if (!entryAt(join(hidden, "agent-presets.json"))) {
-      ensure(join(hidden, "presets"));
-      const presets = { schema: "riziro.presets/1", disabledGlobalPresetIds: [], disabledWorkspacePresetIds: [] };
-      ensure(join(hidden, "presets", "_config.json"), json(presets));
+    const isOfEarlierVersion = entryAt(join(hidden, "agent-presets.json")) !== undefined;
+    if (!isOfEarlierVersion) ensure(join(hidden, "presets"));
+    for (const [file, text] of Object.entries(DOCUMENTS)) {
+      if (file !== PRESETS || !isOfEarlierVersion) ensure(join(hidden, file), text);
     }
     if (!whyReadOnly(manifest)) completeManifest(root, manifest, name, version);
     if (!manifest) created.push(join(hidden, "riziro.json"));
@@ -53,6 +63,29 @@ export function ensureProjectSkeleton(
     if (!["EACCES", "EPERM", "EROFS"].includes(errorCode(cause) ?? "")) throw cause;
     throw new ProjectWorkspaceError("path-not-writable", `项目目录不可写，无法补齐 .riziro 骨架：${hidden}`, { cause });
   }
+}
+
+/**
+ * What a power cut has left without a single byte says nothing that anybody could miss, and would be refused for ever.
+ * What is missing stays so: git takes these files away too.
+ */
+export function refillDocuments(root: string, name: string, version: string): void {
+  const hidden = join(root, PROJECT_FOLDER);
+  const isEmptied = (path: string) =>
+    [hidden, dirname(path)].every((folder) => entryAt(folder)?.isDirectory()) &&
+    entryAt(path)?.isFile() === true &&
+    !hasContent(path);
+  for (const [file, text] of Object.entries(DOCUMENTS)) {
+    if (isEmptied(join(hidden, file))) writeFileSync(join(hidden, file), text);
+  }
+  if (isEmptied(join(hidden, "riziro.json"))) completeManifest(root, undefined, name, version);
+}
+
+/** Whoever opens a project has it also after a power cut. */
+export async function flushSkeleton(root: string): Promise<void> {
+  const heads = UNCLEANED.map((name) => `${name}/.git/HEAD`);
+  await flushAll(...[...Object.keys(DOCUMENTS), ...TEXTS, ...heads].map((file) => join(root, PROJECT_FOLDER, file)));
+  await flushFolder(root);
 }
 
 export function removeCreated(paths: readonly string[]): void {
@@ -68,7 +101,7 @@ export function keepFromGit(root: string): void {
   if (entryAt(path)) addMissingLines(path, IGNORED);
   ignoreInEveryBranch(root);
   const text = entryAt(path) ? readFileSync(path, "utf8") : "";
-  for (const name of ["sessions", "blobs"]) {
+  for (const name of UNCLEANED) {
     // Git refuses to add a folder that looks like a repository without commits.
     if (!new RegExp(`^!/?${name}/?\\s*$`, "m").test(text)) keepFromCleaning(root, name);
   }
@@ -78,7 +111,7 @@ export function keepFromGit(root: string): void {
 function keepFromCleaning(root: string, name: string): void {
   try {
     const repository = projectPath(root, name, ".git");
-    if (entryAt(join(repository, "HEAD")) || !entryAt(projectPath(root))) return;
+    if (hasContent(join(repository, "HEAD")) || !entryAt(projectPath(root))) return;
     for (const folder of ["objects", "refs"]) mkdirSync(join(repository, folder), { recursive: true });
     writeFileSync(join(repository, "HEAD"), "ref: refs/heads/none\n");
   } catch (error) {
@@ -117,7 +150,7 @@ function ownFolderOf(repository: string | undefined): string | undefined {
  * On a branch that knows nothing of Riziro that file is gone, while conversations and keys stay where they are, and the
  * next `git add -A` would publish them. No branch takes away what a repository ignores of its own.
  */
-function ignoreInEveryBranch(root: string): void {
+export function ignoreInEveryBranch(root: string): void {
   const folder = ownFolderOf(repositoryAround(root));
   if (!folder || !entryAt(join(folder, "HEAD"))) return;
   const info = join(folder, "info");

@@ -45,7 +45,7 @@ export function createSkillProjections() {
   async function build(runtimeFolder: string, name: string, skills: readonly SkillToProject[]): Promise<void> {
     if (!tidied.has(runtimeFolder)) tidied.set(runtimeFolder, settleReplacements(runtimeFolder));
     await tidied.get(runtimeFolder);
-    await replaceFolder(join(runtimeFolder, name), (folder) => fill(folder, name, skills));
+    await replaceFolder(join(runtimeFolder, name), (folder) => fill(folder, name, skills), { isCache: true });
     // One after the other, and no turn waits for it.
     upkeep = upkeep
       .then(async () => {
@@ -91,7 +91,7 @@ async function fill(folder: string, name: string, skills: readonly SkillToProjec
   for (const { skill, hash, isOfProject } of skills) {
     const copy = resolveInsideDirectory(rootPath, skill.slug, "runtime Skill slug");
     const text = join(copy, "SKILL.md");
-    await copySkillDirectory(dirname(skill.filePath), copy, { exclude: NOT_PROJECTED, isCache: true });
+    await copySkillDirectory(dirname(skill.filePath), copy, { exclude: NOT_PROJECTED });
     if (isOfProject && (await hashSkillDirectory(copy)) !== hash) {
       throw new Error(`项目里的 Skill「${skill.slug}」刚刚被改动，新的内容还没有得到你的确认`);
     }
