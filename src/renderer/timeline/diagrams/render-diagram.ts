@@ -1,5 +1,6 @@
 import DOMPurify from "dompurify";
 import type { Mermaid } from "mermaid";
+import { messageOf } from "@riziro/shared";
 import { darkColours, lightColours } from "./diagram-colours";
 import { refusalOf, whileDrawing } from "./diagram-limits";
 import { countDiagramNodes } from "./flowchart-size";
@@ -59,7 +60,6 @@ async function draw(source: string, isDark: boolean): Promise<string> {
     startOnLoad: false,
     securityLevel: "strict",
     suppressErrorRendering: true,
-    maxEdges: 200,
     // The renderer measures labels in the page itself, before the result is cleaned.
     dompurifyConfig: { FORBID_TAGS: ["style", ...loadingTags], FORBID_ATTR: ["style", "background"] },
     // A diagram cannot bring its own style sheet.
@@ -81,7 +81,9 @@ async function draw(source: string, isDark: boolean): Promise<string> {
     fontFamily: getComputedStyle(document.body).fontFamily,
   });
   const { svg } = await whileDrawing(source, () =>
-    mermaid.render(`riziro-mermaid-${Date.now()}-${++renderCount}`, source),
+    mermaid.render(`riziro-mermaid-${Date.now()}-${++renderCount}`, source).catch((error: unknown) => {
+      throw /^Edge limit/.test(messageOf(error)) ? new Error("连线太多") : error;
+    }),
   );
   const clean = DOMPurify.sanitize(roundPolylineCorners(svg), {
     USE_PROFILES: { svg: true, svgFilters: true, html: true },

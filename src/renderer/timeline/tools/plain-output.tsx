@@ -21,10 +21,11 @@ interface BashOutputViewProps {
   id: string;
   command: string;
   result: string | undefined;
+  hasFailed: boolean;
 }
 
 /** A command, and what it has written so far. */
-export function BashOutputView({ id, command, result }: BashOutputViewProps) {
+export function BashOutputView({ id, command, result, hasFailed }: BashOutputViewProps) {
   const arrived = useCommandOutput(id);
   const output = useMemo(() => plainOutput(result || (arrived ?? "")), [result, arrived]);
   return (
@@ -42,7 +43,7 @@ export function BashOutputView({ id, command, result }: BashOutputViewProps) {
             renderContent={(shown) => (
               <pre className={plainLook}>
                 {shown.split(/(?<=\n)/).map((line, index) =>
-                  isErrorLine(line) ? (
+                  hasFailed || isErrorLine(line) ? (
                     <span key={index} className="text-danger">
                       {line}
                     </span>

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { InlinePicture, MessageAttachments } from "../../attachments";
 import { FilePathChip } from "../files/file-path-chip";
-import { decisionOn, shownResultOf } from "./call-outcome";
+import { decisionOn, hasFailed, shownResultOf } from "./call-outcome";
 import { ChildSessions, childSessionsIn } from "./child-sessions";
 import { FileLines, GlobResultView, GrepResultView, ReadResultView } from "./file-cards";
 import { changesFiles, fileChangeOf } from "./file-change";
@@ -29,7 +29,10 @@ export function hasCard({ toolName, input, result, images, inlineImages }: ToolC
 export function ToolResultView({ call }: { call: ToolCall }) {
   const { toolName, input, isError } = call;
   const result = shownResultOf(call);
-  if (isShell(toolName)) return <BashOutputView id={call.id} command={textField(input, "command")} result={result} />;
+  if (isShell(toolName)) {
+    const command = textField(input, "command");
+    return <BashOutputView id={call.id} command={command} result={result} hasFailed={hasFailed(call)} />;
+  }
   const plan = toolName === "ExitPlanMode" && (textField(input, "plan") || textField(call.details, "plan"));
   if (plan) return <PlanView plan={plan} objection={isError ? result : undefined} />;
   if (toolName === "AskUserQuestion") return <QuestionsView call={call} result={result} />;
