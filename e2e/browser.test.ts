@@ -12,7 +12,7 @@ const covered = (title: string, thing: string) =>
    </style>${thing}`;
 
 const pages: Readonly<Record<string, string>> = {
-  "/": covered("花店", "<a href=/order>订购</a>"),
+  "/": covered("花店", "<a href=/order>订购\n鲜花</a>"),
   "/order": covered("订购", `<button onclick="document.title = confirm('买三枝吗？') ? '买了' : '没买'">买</button>`),
 };
 
@@ -70,6 +70,11 @@ test("a person opens a shop beside the session, orders there, and finds it again
 
   await page.getByRole("button", { name: "后退" }).click();
   await tab("花店").waitFor();
+  // Its source has a line break between the words.
+  await page.keyboard.press("ControlOrMeta+f");
+  await page.keyboard.type("订购 鲜花");
+  await page.getByText("1/1").waitFor();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "收藏此页" }).click();
   await page.getByRole("button", { name: "取消收藏" }).waitFor();
   // The window itself loads anew, and the page goes on.

@@ -1,6 +1,7 @@
 /** Finds text in a document and marks it, without a change that its scripts could see. */
 import type { FindInput } from "@riziro/shared/page-visitor";
 import { shadowRootsUnder } from "./elements";
+import { isTextField } from "./fields";
 
 const ALL = "riziro-found";
 const CURRENT = "riziro-found-here";
@@ -12,10 +13,12 @@ let matches: Range[] = [];
 /** How many there are. */
 export function find({ query, matchCase }: FindInput): number {
   endFind();
-  const fold = (text: string) => (matchCase ? text : text.toLowerCase());
-  const wanted = fold(query);
+  if (!query) return 0;
+  // Where the source breaks a line, a reader sees a space.
+  const words = query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&").replace(/\s+/g, "\\s+");
+  const wanted = new RegExp(words, matchCase ? "gu" : "giu");
   const roots = [document.body, ...shadowRootsUnder(document)].filter((root) => root !== null);
-  for (const root of roots) matches.push(...matchesIn(root, wanted, fold));
+  for (const root of roots) matches.push(...matchesIn(root, wanted));
   matches = matches.slice(0, MOST_MATCHES);
   if (matches.length > 0) mark(roots);
   return matches.length;
@@ -28,7 +31,12 @@ export function showMatch(index: number): void {
   const highlight = new Highlight(match);
   highlight.priority = 1;
   CSS.highlights.set(CURRENT, highlight);
-  match.startContainer.parentElement?.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+  const { startContainer, startOffset } = match;
+  const element =
+    startContainer instanceof Text ? startContainer.parentElement : startContainer.childNodes[startOffset];
+  if (element instanceof Element) {
+    element.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+  }
 }
 
 export function endFind(): void {
@@ -37,8 +45,8 @@ export function endFind(): void {
   CSS.highlights.delete(CURRENT);
 }
 
-/** A word may lie over several nodes of one paragraph, so each block's text is searched as one. */
-function matchesIn(root: Node, wanted: string, fold: (text: string) => string): Range[] {
+/** A word may lie over several nodes of one paragraph, so each block's text is searched as one, and each field's. */
+function matchesIn(root: Node, wanted: RegExp): Range[] {
   const found: Range[] = [];
   let block: Element | null = null;
   let parts: { node: Text; start: number }[] = [];
@@ -49,29 +57,39 @@ function matchesIn(root: Node, wanted: string, fold: (text: string) => string): 
     return [part.node, offset - part.start];
   }
   function search(): void {
-    const searched = fold(text);
-    // Some letters are longer in lower case; then the places would be wrong.
-    const usable = searched.length === text.length ? searched : text;
-    for (let at = usable.indexOf(wanted); at >= 0; at = usable.indexOf(wanted, at + wanted.length)) {
+    for (const { 0: match, index } of text.matchAll(wanted)) {
       const range = document.createRange();
-      range.setStart(...place(at, false));
-      range.setEnd(...place(at + wanted.length, true));
+      range.setStart(...place(index, false));
+      range.setEnd(...place(index + match.length, true));
       found.push(range);
     }
     [parts, text] = [[], ""];
   }
+  /** What stands in it has no place of its own in the document. */
+  function searchField(field: HTMLInputElement | HTMLTextAreaElement): void {
+    if (field.type === "password" || field.type === "hidden") return;
+    for (const _ of field.value.matchAll(wanted)) {
+      const range = document.createRange();
+      range.selectNode(field);
+      found.push(range);
+    }
+  }
 
-  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT, (node) =>
-    node.parentElement?.checkVisibility({ visibilityProperty: true })
-      ? NodeFilter.FILTER_ACCEPT
-      : NodeFilter.FILTER_SKIP,
-  );
-  for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, (node) => {
+    const element = node instanceof Element ? node : node.parentElement;
+    // The text inside of a field is what it began with.
+    const isRead = element !== null && node instanceof Text !== isTextField(element);
+    const isSeen = isRead && element.checkVisibility({ visibilityProperty: true });
+    return isSeen ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
+  });
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const itsBlock = blockAround(node);
-    if (itsBlock !== block) search();
+    if (itsBlock !== block || !(node instanceof Text)) search();
     block = itsBlock;
-    parts.push({ node, start: text.length });
-    text += node.data;
+    if (node instanceof Text) {
+      parts.push({ node, start: text.length });
+      text += node.data;
+    } else searchField(node as HTMLInputElement | HTMLTextAreaElement);
   }
   search();
   return found;

@@ -73,8 +73,8 @@ export async function loadLoginShellEnv(machine: Machine, shellPath: string): Pr
     APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: "1",
     GIT_TERMINAL_PROMPT: "0",
   };
-  // Version managers write themselves into the file that zsh reads only when it is interactive.
-  const manner = posix.basename(shellPath) === "zsh" ? ["-i", "-l"] : ["-l"];
+  // Version managers write themselves into the file that these read, or read whole, only when they are interactive.
+  const manner = /^(zsh|bash)$/.test(posix.basename(shellPath)) ? ["-i", "-l"] : ["-l"];
   const { exitCode, stdout, stderr } = await machine
     .run(shellPath, [...manner, "-c", `echo ${MARKER}; /usr/bin/env`], { env, timeoutMs: LOGIN_SHELL_MS })
     .catch((cause: unknown) => Promise.reject(new Error("执行 login shell 失败", { cause })));

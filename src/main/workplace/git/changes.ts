@@ -45,8 +45,9 @@ export function createChanges(repositories: Repositories, follow: (root: string)
       return { files: [], untrackedFiles: [], failures: [{ gitRoot: root, reason }] };
     }
     const counts = parseLineCounts(numbers ?? "");
-    // A project's own data changes with every message, and a name that ends in a slash is another repository.
-    const entries = parseStatus(status.stdout).filter(({ path }) => !/(^|\/)\.riziro\/|\/$/.test(path));
+    // A project's conversations change with every message, and a name that ends in a slash is another repository.
+    const isLeftOut = ({ path }: StatusEntry) => /(^|\/)\.riziro\/(sessions|blobs)\/|\/$/.test(path);
+    const entries = parseStatus(status.stdout).filter((entry) => !isLeftOut(entry));
     return {
       files: entries.flatMap((entry) => (entry.kind === "untracked" ? [] : changedFile(entry, counts, root))),
       untrackedFiles: entries.flatMap(({ kind, path }) =>

@@ -47,5 +47,6 @@ export const globalMemoryFolder: TextFolder = {
     if (isThere) throw new Error(`目标已存在: ${path}`);
     await desktopAPI.writeGlobalMemoryFile(path, "", "");
   },
+  canRemove: ({ type }) => type === "file",
   remove: (path) => desktopAPI.deleteGlobalMemoryFile(path),
 };

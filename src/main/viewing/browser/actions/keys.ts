@@ -40,9 +40,9 @@ type BrowserPressInput = ({ kind: "key"; name: string } & KeyPress) | { kind: "t
 export function parseBrowserPress(input: string): BrowserPressInput {
   const names = input.split("+");
   const key = names.pop()!;
-  const modifiers = names.reduce((sum, name) => sum | (held[name] ?? NaN), 0);
-  const isHeld = names.length > 0 && names.every((name) => name in held);
-  if (key in keyCodes && (names.length === 0 || isHeld)) {
+  const isHeld = names.length > 0 && names.every((name) => Object.hasOwn(held, name));
+  const modifiers = isHeld ? names.reduce((sum, name) => sum | held[name]!, 0) : 0;
+  if (Object.hasOwn(keyCodes, key) && (names.length === 0 || isHeld)) {
     return { kind: "key", name: input, ...keyNamed(key), modifiers };
   }
   if (isHeld && /^[a-z]$/i.test(key)) {

@@ -14,9 +14,11 @@ export async function fetchSiteIcon(http: HttpClient, site: string, service: str
         mostBytes: MOST_BYTES,
         signal: AbortSignal.timeout(TIME_LIMIT_MS),
       });
-      const type = contentType.split(";")[0]!.trim() || "image/x-icon";
-      // Many sites answer every address with their first page.
-      if (bytes.length > 0 && /^image\/[\w.+-]+$/.test(type)) return `data:${type};base64,${bytes.toString("base64")}`;
+      const named = contentType.split(";")[0]!.trim();
+      // Many servers do not know the type of icons, and many sites answer every address with their first page.
+      const type = /^image\/[\w.+-]+$/.test(named) ? named : "image/x-icon";
+      const isPage = /^[\s\ufeff]*<(!doctype|html|head|body)\b/i.test(bytes.subarray(0, 500).toString());
+      if (bytes.length > 0 && !isPage) return `data:${type};base64,${bytes.toString("base64")}`;
     } catch (error) {
       console.info("[起始页] 没有取得站点图标:", error instanceof Error ? error.message : error);
     }
