@@ -145,7 +145,11 @@ test.each<[string, string | Uint8Array, string]>([
   [".gitignore", "dist", "dist"],
   ["a.pdf", pdfWith("第一页", "第二页"), "第一页\n\n第二页"],
   ["a.docx", word, "甲 & 乙\n左\t右"],
-  ["a.xlsx", workbook, "# 账目\n\tA\tB\tC\tD\tE\tF\n1\t房租\t\t3\t2024-01-01\t=C1*2\t=E1+1"],
+  [
+    "a.xlsx",
+    workbook,
+    "# 账目\n\tA\tB\tC\tD\tE\tF\n1\t房租\t\t3\t2024-01-01\t6\t7\n[公式 C1：=1+2]\n[公式 E1：=C1*2]\n[公式 F1：=E1+1]",
+  ],
   [
     "合同.docx",
     contract,

@@ -1,3 +1,5 @@
+import { inNumerals } from "@riziro/shared/workbooks";
+
 /** By the names that Word has for them. */
 export type NumberFormat =
   | "decimal"
@@ -22,22 +24,9 @@ export function numeral(number: number, format: NumberFormat = "decimal"): strin
     return String.fromCharCode((format === "upperLetter" ? 64 : 96) + (((number - 1) % 26) + 1));
   }
   if (format === "decimalEnclosedCircle" && number <= 20) return String.fromCharCode(0x2460 + number - 1);
-  if (format === "chineseCounting") return chinese(number, "零一二三四五六七八九", "十百千").replace(/^一十/, "十");
-  if (format === "chineseLegalSimplified") return chinese(number, "零壹贰叁肆伍陆柒捌玖", "拾佰仟");
+  if (format === "chineseCounting") return inNumerals(String(number), 1, true).replaceAll("〇", "零");
+  if (format === "chineseLegalSimplified") return inNumerals(String(number), 2);
   return format === "decimalZero" && number < 10 ? `0${number}` : String(number);
-}
-
-function chinese(number: number, digits: string, units: string): string {
-  if (number > 9999) return String(number);
-  const places = [...String(number)].map((digit, index, all) => {
-    const unit = units[all.length - index - 2] ?? "";
-    return digit === "0" ? digits[0]! : digits[Number(digit)]! + unit;
-  });
-  const zero = digits[0]!;
-  return places
-    .join("")
-    .replace(new RegExp(`${zero}+`, "g"), zero)
-    .replace(new RegExp(`(.)${zero}$`), "$1");
 }
 
 function roman(number: number): string {

@@ -1,5 +1,7 @@
 import { columnName } from "@riziro/shared";
+import { builtInFormat, columnOf, Fault, missingAnswers, placeOf, type Answer } from "@riziro/shared/workbooks";
 import type { Archive, Attributes, XmlVisitor } from "./archive";
+import { formulaNotes } from "./formula-notes";
 import { dateText, exactNumber, isDateFormat, numberWriter } from "./number-formats";
 
 export const WORKBOOK = "xl/workbook.xml";
@@ -9,6 +11,8 @@ type Row = readonly (string | undefined)[];
 interface SheetFacts {
   part: string;
   isHidden: boolean;
+  /** Results that the file lacks. */
+  answers: ReadonlyMap<number, Answer>;
 }
 
 interface RowFacts {
@@ -26,7 +30,7 @@ export function workbookText(archive: Archive): string {
   const finish: (() => void)[] = [];
   const writers = findFormats(archive, numberWriter);
   const written = (value: string, style: number) => writers[style]?.(Number(value)) ?? exactNumber(value);
-  const visit: SheetVisitor = (name, { part, isHidden }) => {
+  const visit: SheetVisitor = (name, { part, isHidden, answers }) => {
     const lines: string[] = [];
     let width = 0;
     finish.push(() => {
@@ -34,7 +38,8 @@ export function workbookText(archive: Archive): string {
       const hidden = hiddenColumns(archive, part);
       const letters = Array.from({ length: width }, (_, column) => marked(columnName(column), hidden(column + 1)));
       const heading = `# ${marked(name, isHidden)}`;
-      sheets.push([heading, ["", ...letters].join("\t"), ...lines, ...notesOf(archive, part)].join("\n"));
+      const notes = [...formulaNotes(answers), ...notesOf(archive, part)];
+      sheets.push([heading, ["", ...letters].join("\t"), ...lines, ...notes].join("\n"));
     });
     return (row, facts) => {
       width = Math.max(width, row.length);
@@ -87,20 +92,25 @@ export function eachSheet(
   const dateStyles = findFormats(archive, isDateFormat);
   let firstDay: number | undefined;
   let count = 0;
-  /** Some write a 0 for every result, and ask whoever opens the workbook to calculate. */
-  let isForLater = false;
-  archive.walk(WORKBOOK, {
-    open: (name, { fullCalcOnLoad = "" }) => name === "calcPr" && (isForLater = isTrue(fullCalcOnLoad)),
-  });
+  const answers = missingAnswers((name) => (archive.has(name) ? archive.readText(name) : ""));
 
-  function shown(value: string, formula: string, { t: type = "n", s: style }: Attributes): string {
+  function shown(value: string, formula: string, { t: type = "n", s: style }: Attributes, answer?: Answer): string {
+    if (answer) {
+      const { result } = answer;
+      if (result === undefined) return `=${answer.formula}`;
+      if (typeof result === "number") return numberIn(String(result), style);
+      return result instanceof Fault
+        ? result.message
+        : String(result ?? "").replace(/^(true|false)$/, (text) => text.toUpperCase());
+    }
     // Without a result the formula tells what stands there.
-    if (formula && type !== "str" && (!value || (isForLater && value === "0"))) return `=${formula}`;
+    if (formula && !value && type !== "str") return `=${formula}`;
     if (type === "s") return strings[Number(value)] ?? "";
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
-    if (type !== "n" || !Number.isFinite(Number(value))) return value;
-    return (dateStyles[Number(style)] && dateText(Number(value), firstDay)) || written(value, Number(style));
+    return type === "n" && Number.isFinite(Number(value)) ? numberIn(value, style) : value;
   }
+  const numberIn = (value: string, style: string | undefined) =>
+    (dateStyles[Number(style)] && dateText(Number(value), firstDay)) || written(value, Number(style));
 
   archive.walk(WORKBOOK, {
     open(name, attributes) {
@@ -109,8 +119,13 @@ export function eachSheet(
       count++;
       const part = relations.get(attributes["r:id"] ?? attributes.id);
       const isHidden = /hidden/i.test(attributes.state ?? "");
-      const take = part && visit(attributes.name ?? `Sheet ${count}`, { part, isHidden });
-      if (take) readRows(archive, part, shown, take);
+      if (!part) return;
+      const ofSheet = answers?.get(part) ?? new Map<number, Answer>();
+      const take = visit(attributes.name ?? `Sheet ${count}`, { part, isHidden, answers: ofSheet });
+      if (!take) return;
+      readRows(archive, part, take, (value, formula, cell) =>
+        shown(value, formula, cell, ofSheet.get(placeIn(cell.r))),
+      );
     },
   });
 }
@@ -118,8 +133,8 @@ export function eachSheet(
 function readRows(
   archive: Archive,
   sheet: string,
-  shown: (value: string, formula: string, cell: Attributes) => string,
   take: (row: Row, facts: RowFacts) => void,
+  shown: (value: string, formula: string, cell: Attributes) => string,
 ): void {
   let row: string[] = [];
   let facts: RowFacts = { number: 0, isHidden: false };
@@ -141,8 +156,9 @@ function readRows(
       },
       close(name) {
         if (name === "c") {
-          const content = value || formula ? shown(value, formula, cell) : "";
-          if (content) row[columnOf(cell.r) ?? row.length] = content.replace(/\s+/g, " ");
+          const content = shown(value, formula, cell);
+          const letters = /^[A-Z]+/.exec(cell.r ?? "")?.[0];
+          if (content) row[letters ? columnOf(letters) - 1 : row.length] = content.replace(/\s+/g, " ");
         }
         if (name !== "row" || row.length === 0) return;
         take(row, facts);
@@ -152,10 +168,9 @@ function readRows(
   );
 }
 
-/** "C7" lies in column 2. */
-function columnOf(reference = ""): number | undefined {
-  const letters = /^[A-Z]{1,3}/.exec(reference)?.[0];
-  return letters ? [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1 : undefined;
+function placeIn(reference = ""): number {
+  const [, letters = "", row] = /^([A-Z]+)(\d+)$/.exec(reference) ?? [];
+  return placeOf(Number(row), columnOf(letters));
 }
 
 function sharedStrings(archive: Archive): string[] {
@@ -180,18 +195,9 @@ function withoutGuides(visitor: XmlVisitor): XmlVisitor {
   };
 }
 
-const DATE_FORMATS = "14 15 16 17 18 19 20 21 22 27 28 29 30 31 32 33 34 35 36 45 47 55 56 57 58";
-/** Those that a file does not spell out. */
-const BUILT_IN: readonly (readonly [id: string, code: string])[] = [
-  ...DATE_FORMATS.split(" ").map((id) => [id, "yyyy-mm-dd"] as const),
-  ["9", "0%"],
-  ["10", "0.00%"],
-  ["46", "[h]:mm:ss"],
-];
-
 /** What `read` makes of the format of each style. Only the style tells a date, stored as a number of days, from an amount. */
 function findFormats<Format>(archive: Archive, read: (code: string) => Format): (Format | undefined)[] {
-  const codes = new Map(BUILT_IN);
+  const codes = new Map<string, string>();
   const styles: (Format | undefined)[] = [];
   let isInCellStyles = false;
   archive.walk("xl/styles.xml", {
@@ -199,7 +205,7 @@ function findFormats<Format>(archive: Archive, read: (code: string) => Format): 
       if (name === "numFmt") codes.set(numFmtId, formatCode);
       else if (name === "cellXfs") isInCellStyles = true;
       else if (name === "xf" && isInCellStyles) {
-        const code = codes.get(numFmtId);
+        const code = codes.get(numFmtId) ?? builtInFormat(Number(numFmtId));
         styles.push(code === undefined ? undefined : read(code));
       }
     },

@@ -1,11 +1,10 @@
-import { hasChineseFormats, writeChineseFormats } from "./chinese-formats";
+import { writeFormats } from "./drawn-formats";
 import { fillResults } from "./fill-results";
 import { giveTitlesRoom } from "./title-heights";
 
 self.addEventListener("message", ({ data }: MessageEvent<ArrayBuffer>) => {
   const given = new Uint8Array(data);
-  const calculated = fillResults(given);
-  const written = hasChineseFormats(given) ? writeChineseFormats(calculated ?? given) : calculated;
-  const filled = (giveTitlesRoom(written ?? given) ?? written)?.buffer;
-  self.postMessage(filled, { transfer: filled ? [filled] : [] });
+  let made: Uint8Array<ArrayBuffer> | undefined;
+  for (const work of [fillResults, writeFormats, giveTitlesRoom]) made = work(made ?? given) ?? made;
+  self.postMessage(made?.buffer, { transfer: made ? [made.buffer] : [] });
 });

@@ -3,7 +3,7 @@
  * the titles that other programs and agents write.
  */
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
-import { attribute, cells } from "./fill-results";
+import { attribute, cells } from "@riziro/shared/workbooks";
 
 const STYLES = "xl/styles.xml";
 const SHEET = /^xl\/worksheets\/[^/]+\.xml$/;
@@ -33,7 +33,7 @@ export function giveTitlesRoom(workbook: Uint8Array): Uint8Array<ArrayBuffer> | 
 /** By the style of a cell. */
 function letterSizes(styles: string): number[] {
   const fonts = /<fonts.*?<\/fonts>/s.exec(styles)?.[0].match(/<font\/>|<font>.*?<\/font>/gs) ?? [];
-  const looks = /<cellXfs.*?<\/cellXfs>/s.exec(styles)?.[0].match(/<xf [^>]*>/g) ?? [];
+  const looks = /<cellXfs.*?<\/cellXfs>/s.exec(styles)?.[0].match(/<xf\b[^>]*>/g) ?? [];
   return looks.map((look) => Number(/<sz val="([\d.]+)"/.exec(fonts[Number(attribute(look, "fontId"))] ?? "")?.[1]));
 }
 

@@ -19,9 +19,6 @@ const loading = {
   math,
 } as const;
 
-/** Excel notes in which order it has calculated the formulas. */
-export const isCalculated = (workbook: ArrayBuffer): boolean => /calcChain/i.test(partNames(workbook));
-
 /** How to load a document, with the code for those of its charts and pictures that few documents have. */
 export async function loadingFor(bytes: ArrayBuffer) {
   const names = partNames(bytes);

@@ -1,12 +1,14 @@
 import { XlsxSheetViewer, XlsxWorkbook, type XlsxSelectionContext } from "@silurus/ooxml/xlsx";
 import { columnName } from "@riziro/shared";
 import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
-import { hasChineseFormats } from "../formulas/chinese-formats";
-import { withResults } from "../formulas/with-results";
-import { isCalculated, lend, loadingFor, megabyte, withSpare } from "./loading";
+import { isReady, withResults } from "../formulas/with-results";
+import { lend, loadingFor, megabyte, withSpare } from "./loading";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
+
+/** Smaller workbooks are looked through whatever they say of themselves. */
+const quicklyRead = 4 * megabyte;
 
 /** A sheet can have this many rows; most of the others keep its data far below what a page can hold. */
 const sheetLimits = {
@@ -25,7 +27,7 @@ function activeCellIn(context: XlsxSelectionContext | null): string {
 }
 
 export const openXlsx: OpenViewer = async (container, given, { onScaleChange, onError, onVisiblePartChange }) => {
-  const bytes = isCalculated(given) && !hasChineseFormats(new Uint8Array(given)) ? given : await withResults(given);
+  const bytes = given.byteLength > quicklyRead && isReady(given) ? given : await withResults(given);
   const options = { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits };
   const workbook = await XlsxWorkbook.load(lend(bytes, options), options);
   const drawer = withSpare(

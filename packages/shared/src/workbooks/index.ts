@@ -1,0 +1,8 @@
+export { cellAt, placeOf } from "./formulas/calculator";
+export { columnOf, relativeFormula } from "./formulas/parse";
+export { Fault, type Value } from "./formulas/values";
+export { builtInFormat, isDateSection, sectionsOf } from "./number-formats";
+export { numberText } from "./number-text";
+export { inNumerals } from "./numerals";
+export { isCalculated, missingAnswers, type Answer } from "./results";
+export { attribute, cells, encoded } from "./xml";
