@@ -69,7 +69,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
           />
         </PreviewTools>
       )}
-      <FileMenuArea filePath={filePath} access={access} sessionId={sessionId}>
+      <FileMenuArea filePath={filePath} access={access} sessionId={sessionId} state={state}>
         <Findable isActive={isActive}>
           <Suspense fallback={<OpeningNotice />}>
             {previewOnly ? content : <DiffView state={state} access={access} version={version} content={content} />}

@@ -1,17 +1,20 @@
 import { useState, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { FileMenuItems } from "../../../attachments";
+import type { FilePreviewState } from "../../../state";
 import { isEditable } from "../../../state/keys";
 import { ContextMenu } from "../../../ui/menu";
 import type { PreviewViewProps } from "../preview-view";
 
 interface FileMenuAreaProps extends Pick<PreviewViewProps, "filePath" | "access"> {
   sessionId: string;
+  /** As it is shown here: with its changes, or only to read. */
+  state: FilePreviewState;
   children: ReactNode;
 }
 
 /** A right click on what is shown opens the menu of the file, unless it means selected text or a thing in the file. */
-export function FileMenuArea({ filePath, access, sessionId, children }: FileMenuAreaProps) {
+export function FileMenuArea({ filePath, access, sessionId, state, children }: FileMenuAreaProps) {
   const [isForText, setIsForText] = useState(false);
   return (
     <ContextMenu
@@ -28,7 +31,7 @@ export function FileMenuArea({ filePath, access, sessionId, children }: FileMenu
         </div>
       }
     >
-      <FileMenuItems path={filePath} access={access} sessionId={sessionId} />
+      <FileMenuItems path={filePath} access={access} sessionId={sessionId} preview={state} />
     </ContextMenu>
   );
 }
