@@ -56,7 +56,7 @@ export function wireCore(areas: Areas): void {
       return client;
     },
     discover: (wanted) => discoverCore(wanted, { networkAddress: process.env.RIZIRO_DISCOVERY_ADDRESS }),
-    saveMarkdown: (title, readMessages, window) => exportMarkdown(title, readMessages, desktop.dialogs, window),
+    saveMarkdown: (session, readMessages, window) => exportMarkdown(session, readMessages, desktop.dialogs, window),
     readFolder: (path) => areas.files.readFolder(path),
     openStream: (targetId, isActive) =>
       createRunStream({

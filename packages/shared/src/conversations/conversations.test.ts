@@ -10,7 +10,8 @@ test.each([
   const found = searchPattern(query).exec(text)!;
   const { snippet, matchStart } = snippetAround(text, found.index, query.length);
   expect(snippet.slice(matchStart, matchStart + query.length)).toBe(match);
-  expect(snippet.length).toBeLessThanOrEqual(query.length + 121);
+  expect(snippet.length).toBeLessThanOrEqual(query.length + 127);
+  expect(snippet.startsWith("...")).toBe(found.index > 30);
   expect(snippet).not.toMatch(/\n|\p{Surrogate}/u);
 });
 

@@ -38,9 +38,11 @@ export function snippetAround(text: string, start: number, length: number): Snip
   const after = inWords(text.slice(end, end + CONTEXT));
   const shownBefore = before.slice(wholeCharacterFrom(before, Math.max(0, before.length - BEFORE)));
   const shownAfter = after.slice(0, wholeCharacterFrom(after, Math.min(after.length, AFTER)));
+  const front = (start > CONTEXT || shownBefore !== before ? "..." : "") + shownBefore;
+  const isCut = end + CONTEXT < text.length || shownAfter !== after;
   // The match stays as it was found, and so in its place.
   const match = text.slice(start, end).replace(/\s/g, " ");
-  return { snippet: shownBefore + match + shownAfter, matchStart: shownBefore.length, matchLength: length };
+  return { snippet: front + match + shownAfter + (isCut ? "..." : ""), matchStart: front.length, matchLength: length };
 }
 
 /** As much as the signs may take that do not stand in the snippet, addresses of links above all. */

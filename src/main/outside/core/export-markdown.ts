@@ -5,7 +5,7 @@ import type { CoreTargets } from "./selection";
 
 /** Asks where to put the file, and writes the messages into it. */
 export type SaveMarkdown = (
-  title: string,
+  session: { id: string; title: string },
   readMessages: () => Promise<SDKMessage[]>,
   window: DesktopWindow,
 ) => Promise<string | null>;
@@ -21,7 +21,7 @@ export async function exportMarkdownOf(
   const readMessages = () => readWholeMessages(ask, sessionId, Number.MAX_SAFE_INTEGER);
   const session = await ask("agent:get-session-meta", sessionId);
   if (!session) throw new Error("会话不存在或已删除");
-  return save(session.title, readMessages, window);
+  return save(session, readMessages, window);
 }
 
 /** The latest so many messages of a session, with all that was left out for the way. */

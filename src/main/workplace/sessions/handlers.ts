@@ -122,8 +122,8 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     return { revision, message, issues: [] };
   });
   messages.handle("agent:export-markdown", ({ window }, sessionId) => {
-    const { id, title } = known(sessionId);
-    return exportMarkdown(title, () => store.readWhole(id), ports.dialogs, window);
+    const session = known(sessionId);
+    return exportMarkdown(session, () => store.readWhole(session.id), ports.dialogs, window);
   });
   messages.handle("agent:get-navigation-index", (_, id) => store.outline(known(id).id));
   messages.handle("agent:search-messages", (_, query) => {

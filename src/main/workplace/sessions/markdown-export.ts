@@ -10,7 +10,7 @@ const NOT_IN_NAMES = /[\\/:*?"<>|\p{Cc}]/gu;
 
 /** Resolves with the file, or with null when the person chose none. */
 export async function exportMarkdown(
-  title: string,
+  { id, title }: { id: string; title: string },
   readMessages: () => Promise<SDKMessage[]>,
   dialogs: Pick<Dialogs, "saveFile">,
   window: DesktopWindow,
@@ -24,6 +24,9 @@ export async function exportMarkdown(
   });
   if (path === undefined) return null;
   const rows = buildTranscriptRows(groupSdkMessages(await readMessages()));
-  await atomicWriteFile(path, `# ${title}\n\n${renderTranscriptMarkdown(rows)}`, 0o644);
+  await atomicWriteFile(path, `${headOf(title, id)}${renderTranscriptMarkdown(rows)}`, 0o644);
   return path;
 }
+
+const headOf = (title: string, id: string) =>
+  `# ${title}\n\nSession: ${id}\n\n> 自动清洗自会话 JSONL，流式快照与工具回包已过滤。\n\n`;
