@@ -13,6 +13,19 @@ test("splits messages wherever the chunks end, also within a character", () => {
   }
 });
 
+test("a message that is too long is dropped, and who has asked for it hears that", () => {
+  const split = createMessageSplitter(100);
+  const long = "x".repeat(200);
+  const given = [`{"id":7,"result":"${long}"}`, `{"method":"Page.opened","params":"${long}"}`, `{"id":8}`].join("\0");
+  const bytes = Buffer.from(`${given}\0`);
+  for (const size of [1, 90, bytes.length]) {
+    const messages: string[] = [];
+    for (let start = 0; start < bytes.length; start += size)
+      messages.push(...split(bytes.subarray(start, start + size)));
+    expect(messages.map((text) => JSON.parse(text))).toEqual([{ id: 7, error: expect.anything() }, { id: 8 }]);
+  }
+});
+
 test("answers find their question, events their listeners, and the end ends everything", async () => {
   const [toBrowser, fromBrowser] = [new PassThrough(), new PassThrough()];
   const pipe = createDevToolsPipe(toBrowser, fromBrowser);

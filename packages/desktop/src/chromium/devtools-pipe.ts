@@ -91,18 +91,48 @@ export function createDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): 
   };
 }
 
-/** Messages end with a zero byte; a chunk may hold many of them or a part of one. */
-export function createMessageSplitter(): (chunk: Buffer) => string[] {
+/** What a page writes or sends can be in a message, and no text holds the longest of them. */
+const LONGEST_MESSAGE = 128 * 1024 * 1024;
+const BEGINNING = 100;
+
+/**
+ * Messages end with a zero byte; a chunk may hold many of them or a part of one. Of one that is too long only the
+ * beginning is kept, which tells whom it would have answered.
+ */
+export function createMessageSplitter(longest = LONGEST_MESSAGE): (chunk: Buffer) => string[] {
   let begun: Buffer[] = [];
+  let length = 0;
+
+  function take(part: Buffer): void {
+    length += part.length;
+    begun.push(part);
+    if (length > longest) begun = [Buffer.concat(begun, Math.min(length, BEGINNING))];
+  }
+
+  function end(): string | undefined {
+    const text = Buffer.concat(begun).toString("utf8");
+    const isWhole = length <= longest;
+    [begun, length] = [[], 0];
+    return isWhole ? text : insteadOf(text);
+  }
+
   return (chunk) => {
     const messages: string[] = [];
     let start = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      messages.push(Buffer.concat([...begun, chunk.subarray(start, end)]).toString("utf8"));
-      begun = [];
-      start = end + 1;
+    for (let zero = chunk.indexOf(0); zero >= 0; zero = chunk.indexOf(0, start)) {
+      take(chunk.subarray(start, zero));
+      const message = end();
+      if (message !== undefined) messages.push(message);
+      start = zero + 1;
     }
-    if (start < chunk.length) begun.push(chunk.subarray(start));
+    if (start < chunk.length) take(chunk.subarray(start));
     return messages;
   };
+}
+
+/** Whoever has asked hears that there is no answer. An event is nobody's any more. */
+function insteadOf(beginning: string): string | undefined {
+  console.warn("[浏览器] 一条过长的消息没有读取:", beginning.slice(0, 60));
+  const id = /^\{"id":(\d+)/.exec(beginning)?.[1];
+  return id && JSON.stringify({ id: Number(id), error: { message: "the answer is too long" } });
 }

@@ -26,7 +26,11 @@ test("our pages have the rights of a desktop program, and frames with an origin 
     browserPath: findBrowser().path!,
     isHeadless: true,
   });
-  const html = (body: string) => ({ status: 200, headers: { "content-type": "text/html; charset=utf-8" }, body });
+  const headers = {
+    "content-type": "text/html; charset=utf-8",
+    "content-security-policy": "script-src 'unsafe-inline'",
+  };
+  const html = (body: string) => ({ status: 200, headers, body });
   const frame = desktop.schemes.addressOf("riziro-visualization", "frame.html", "one");
   desktop.schemes.serve("riziro-visualization", () =>
     html(`<script>${readRights}.then((rights) => parent.postMessage(rights, "*"))</script>`),

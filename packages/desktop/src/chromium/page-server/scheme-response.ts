@@ -3,6 +3,9 @@ import { pipeline } from "node:stream/promises";
 import type { SchemeRequest, SchemeResponse } from "../../runtime";
 import type { SchemePlace } from "./addresses";
 
+/** A refusal has the origin of the pages beside it, and one of them could do in it what its own policy forbids. */
+const showsNothing = ["content-security-policy", "default-src 'none'; sandbox"] as const;
+
 export type SchemeServer = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
 
 export async function respond(
@@ -15,18 +18,22 @@ export async function respond(
   const { method } = request;
   const path = decodedPath(url.pathname);
   if (method !== "GET" && method !== "HEAD") return refuse(response, 405);
+  // It would answer for pages, without their policy.
+  if (request.headers["service-worker"]) return refuse(response, 403);
   if (path === undefined) return refuse(response, 400);
   if (!answer) return refuse(response, 404);
 
   const { host } = place;
   const { range } = request.headers;
-  const { status, headers, body } = await answer({ method, host, path, query: url.searchParams, range });
+  const { status, headers = {}, body } = await answer({ method, host, path, query: url.searchParams, range });
 
   response.statusCode = status;
   for (const [name, value] of protection(place)) response.appendHeader(name, value);
-  for (const [name, value] of Object.entries(headers ?? {})) {
+  const isPolicy = (name: string) => name.toLowerCase() === "content-security-policy";
+  if (place.scheme !== "app" && !Object.keys(headers).some(isPolicy)) response.setHeader(...showsNothing);
+  for (const [name, value] of Object.entries(headers)) {
     // A second policy only narrows the first; every other header is the feature's to decide.
-    if (name.toLowerCase() === "content-security-policy") response.appendHeader(name, value);
+    if (isPolicy(name)) response.appendHeader(name, value);
     else response.setHeader(name, value);
   }
 
@@ -54,6 +61,7 @@ function protection({ scheme }: SchemePlace): readonly (readonly [string, string
   return [
     ...always,
     ["access-control-allow-origin", "*"],
+    ["referrer-policy", "same-origin"],
     ["access-control-expose-headers", "accept-ranges, content-length, content-range"],
   ];
 }
@@ -71,5 +79,6 @@ function decodedPath(pathname: string): string | undefined {
 }
 
 export function refuse(response: ServerResponse, status: number): void {
+  response.setHeader(...showsNothing);
   response.writeHead(status, { "content-length": 0, "cache-control": "no-store" }).end();
 }

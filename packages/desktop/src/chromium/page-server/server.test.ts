@@ -104,6 +104,20 @@ test.each(["0f6f0a3e-1c9d-4f7e-9f57-3a1d1f0e4b11", "", "Ocean 海洋.x", "x-1", 
   },
 );
 
+test("what a feature refuses has the origin of its pages, but shows and runs nothing", async () => {
+  const { host, href } = new URL(server.schemes.addressOf("riziro-file", "a", "b"));
+  for (const [requestLine, headers, status] of [
+    [`GET ${href}`, {}, 200],
+    [`GET ${href}%2fb`, {}, 400],
+    [`POST ${href}`, {}, 405],
+    [`GET ${href}`, { "service-worker": "script" }, 403],
+  ] as const) {
+    const answer = await ask(server, requestLine, { host, ...headers });
+    expect(answer.status).toBe(status);
+    expect(answer.headers).toContain("content-security-policy: default-src 'none'; sandbox");
+  }
+});
+
 test("addresses are the same at every start", async () => {
   const again = await createPageServer({ folder, startPage: () => "", filePath: async () => "", navigationRefused });
   expect(again.schemes.addressOf("riziro-plugin", "a", "notes")).toBe(

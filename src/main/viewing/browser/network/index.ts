@@ -8,6 +8,7 @@ import type { Certificates } from "./certificates";
 import { startGuardProxy, type GuardProxy } from "./guard-proxy";
 import { createLocalAccess } from "./local-access";
 import { createNames, type FindAddresses } from "./names";
+import { createOutsideAccess } from "./outside-access";
 import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
 import { guardPage } from "./page-guard";
 import { bare, connectAlong, proxyRefusal, type Route, type Target } from "./routes";
@@ -57,6 +58,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
   const { proxyAddress, isOwnPort, previews, certificates, logInAgain, findAddresses } = ports;
   const addressesOf = createNames(findAddresses);
   const localAccess = createLocalAccess();
+  const outsideAccess = createOutsideAccess();
   /** By place, the last one last. */
   const failures = new Map<string, string>();
   /** Where somebody wanted to go, and when. */
@@ -109,8 +111,11 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     logInAgain,
     routeTo: (target: Target) =>
       noting(target, async () => {
-        failures.delete(placeName(target));
-        if (isLocalOrPrivateHost(target.host) && !localAccess.isOpen(placeName(target))) throw new Error(notFromPublic);
+        const place = placeName(target);
+        failures.delete(place);
+        if (!isLocalOrPrivateHost(target.host)) {
+          if (!(await outsideAccess.mayReach(place))) throw new Error(notFromLocalFile);
+        } else if (!localAccess.isOpen(place)) throw new Error(notFromPublic);
         return routeTo(target);
       }),
     checkRequest(target: Target, address: string, headers: IncomingHttpHeaders) {
@@ -131,13 +136,16 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
       noting(target, async () => {
         if (await certificates.isRefused(target, () => connectAlong(route, target))) throw new Error(knownAsStolen);
       }),
-    tunnelCheckFor: (target: Target) =>
-      isLocalOrPrivateHost(target.host)
-        ? (first: Buffer) =>
-            noting(target, async () => {
-              if (!(await localAccess.mayEnter(placeName(target), first))) throw new Error(notFromPublic);
-            })
-        : undefined,
+    tunnelCheckFor(target: Target) {
+      const isLocal = isLocalOrPrivateHost(target.host);
+      if (!isLocal && !outsideAccess.isGuarded()) return undefined;
+      return (first: Buffer) =>
+        noting(target, async () => {
+          if (!isLocal) {
+            if (!outsideAccess.mayEnter(first)) throw new Error(notFromLocalFile);
+          } else if (!(await localAccess.mayEnter(placeName(target), first))) throw new Error(notFromPublic);
+        });
+    },
   };
 
   function allow(address: string): void {
@@ -154,7 +162,14 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     const { proxyAddress, proxyLogin } = await proxy();
     return `http://${proxyLogin.username}:${proxyLogin.password}@${proxyAddress}`;
   }
-  const http = createHttpClient({ proxyUrl, proxiesThisMachine: true, userAgent: "Mozilla/5.0" });
+  const http = createHttpClient({
+    proxyUrl(address) {
+      outsideAccess.ask(placeAt(address));
+      return proxyUrl();
+    },
+    proxiesThisMachine: true,
+    userAgent: "Mozilla/5.0",
+  });
 
   return {
     proxy,
@@ -171,6 +186,10 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
       guardPage(page, {
         allowed: allow,
         isPreview: (address) => previews.serves(URL.parse(address)?.hostname ?? ""),
+        showsPreview: (isShown) => outsideAccess.shows(page, isShown),
+        asked(address) {
+          if (/^(http|ws)s?:/.test(address)) outsideAccess.ask(placeAt(address));
+        },
         isNamed: (address) => performance.now() - (named.get(address) ?? -Infinity) < NAMED_MS,
         refused(address, reason) {
           const url = URL.parse(address);
@@ -198,10 +217,12 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
 
 const knownAsStolen = "受管浏览器拒绝访问：网站证书的密钥已被列入黑名单。";
 const notFromPublic = "公网页面不得访问本机或私网子资源。";
+const notFromLocalFile = "本地文件页面不得自行连接外部地址。";
 const explained = (error: unknown, { proxy }: Route, target: Target) =>
   explainFailure(error, `http://${placeName(target)}`, proxy?.href).message;
 const targetOf = ({ protocol, hostname, port }: URL): Target => ({
   host: bare(hostname),
   port: Number(port || (/^(https|wss):$/.test(protocol) ? 443 : 80)),
 });
+const placeAt = (address: string) => placeName(targetOf(new URL(address)));
 const placeName = ({ host, port }: Target) => (host.includes(":") ? `[${host}]:${port}` : `${host}:${port}`);

@@ -53,12 +53,16 @@ interface PageGuardPorts {
   refused(address: string, reason: string): void;
   /** The page shows a local file, and can read what lies beside it. */
   isPreview(address: string): boolean;
+  /** It begins to show one, or has ended that. */
+  showsPreview(isShown: boolean): void;
+  /** A page that shows no local file asks for something there. */
+  asked(address: string): void;
   /** The person has typed the address, or an agent has named it, a moment ago. */
   isNamed(address: string): boolean;
 }
 
 export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<void> {
-  const { allowed, refused, isPreview, isNamed } = ports;
+  const { allowed, refused, isPreview, showsPreview, asked, isNamed } = ports;
   let topAddress: string | undefined;
   const visited = new Set<string>();
   /** A document may come, and we have not heard of it yet. */
@@ -96,7 +100,15 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     visited.has(address) ||
     performance.now() - pressedAt < PRESSED_MS;
 
+  /** While it moves, the old document may still ask. One without an address of its own can be a local file's. */
+  function isFromWeb(documentAddress = ""): boolean {
+    const from = isMoving ? documentAddress : (topAddress ?? "");
+    return /^https?:/.test(from) && !isPreview(from);
+  }
+
+  page.onClosed(() => showsPreview(false));
   page.onEvent(({ name, payload, sessionId }) => {
+    if (name === "Network.requestWillBeSent" && isFromWeb(payload.documentURL)) asked(payload.request.url);
     if (name === "Network.requestWillBeSent" && payload.type !== "Document" && isLocalAddress(payload.request.url)) {
       makers.set(payload.requestId, topAddress);
       if (makers.size > MOST_MAKERS) makers.delete(makers.keys().next().value!);
@@ -104,6 +116,7 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     if (name === "Page.frameNavigated" && !payload.frame.parentId) {
       isMoving = false;
       topAddress = payload.frame.url;
+      showsPreview(isPreview(topAddress));
       visited.add(topAddress);
     }
     // A document in another process knows nothing of the binding. That of an opened page may be there unannounced.
@@ -112,7 +125,10 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     }
     if (name === "Runtime.bindingCalled" && payload.name === PRESSED) pressedAt = performance.now();
     // These are not held, but the proxy asks what became of them.
-    if (name === "Network.webSocketCreated") mayLoad(payload.url, { of: topAddress });
+    if (name === "Network.webSocketCreated") {
+      mayLoad(payload.url, { of: topAddress });
+      if (isFromWeb()) asked(payload.url);
+    }
     // A service worker may answer for the page, and asks its site itself.
     if (name === "Page.frameStartedNavigating" && payload.frameId === page.mainFrameId) mayLoad(payload.url);
     if (name === "Fetch.requestPaused") void judge(payload, sessionId);
@@ -128,7 +144,11 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     // From a local page on, every step is held here.
     if (isTop) devtools.tell("Network.setBypassServiceWorker", { bypass: isPreview(request.url) });
     if (!isTop || redirectedRequestId || mayLeave(request.url)) {
-      if (isTop) isMoving = true;
+      if (isTop) {
+        isMoving = true;
+        if (isPreview(request.url)) showsPreview(true);
+        asked(request.url);
+      }
       return devtools.tell("Fetch.continueRequest", { requestId });
     }
     console.warn("[受管浏览器] 本地文件页面试图自行打开外部地址，已阻止");
