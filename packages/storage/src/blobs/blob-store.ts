@@ -1,17 +1,9 @@
 /** Long texts of stored messages, each in a file named by its content: the same text is stored once. */
 import { constants } from "node:buffer";
 import { lstatSync, readFileSync, realpathSync, utimesSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isBlobHash } from "@riziro/shared/agent-messages";
-import {
-  assertPlainFile,
-  atomicWriteFileSync,
-  ensureFolder,
-  errorCode,
-  PathOutsideError,
-  resolveInside,
-} from "../files";
+import { atomicWriteFileSync, ensureFolder, errorCode, PathOutsideError, readPlainFile, resolveInside } from "../files";
 import { hashOfText, isLosslessText } from "./text-hash";
 
 export interface StoredBlob {
@@ -45,8 +37,7 @@ export async function readBlob(blobRoot: string, hash: string): Promise<string |
   const path = blobPathForHash(hash, blobRoot);
   try {
     assertNoSymlinkInBlobPath(path, blobRoot);
-    assertPlainFile(path, constants.MAX_STRING_LENGTH);
-    return await readFile(path, "utf8");
+    return (await readPlainFile(path, constants.MAX_STRING_LENGTH)).toString();
   } catch (error) {
     if (errorCode(error) === "ENOENT") return undefined;
     throw error;

@@ -28,6 +28,7 @@ export { endMoment, onceAMoment, stampOfMoment } from "./moment";
 export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";
 export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
+export { readPlainFile, readPlainFileSync } from "./plain-file";
 export { flushPlaces, putInPlace } from "./put-in-place";
 export { readBytes, readBytesAtOnce } from "./read-bytes";
 export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";

@@ -2,9 +2,8 @@
  * The files that the code of a command speaks of: a script that it runs, or one that stands in its line. A program's
  * operands may be what it only reads, but what code names and the run then changes is its work.
  */
-import { readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
-import { onDisk } from "../files";
+import { readPlainFile } from "../files";
 
 const SCRIPT = /\.(py|m?js|cjs|ts|sh|bash|ps1|rb|pl|php|r|lua|bat|cmd)$/i;
 const LONGEST_SCRIPT = 256 * 1024;
@@ -25,8 +24,7 @@ export async function filesInCode(line: string, paths: readonly string[]): Promi
 
 async function readScript(path: string): Promise<string> {
   try {
-    const { size } = await stat(onDisk(path));
-    return size > LONGEST_SCRIPT ? "" : await readFile(onDisk(path), "utf8");
+    return (await readPlainFile(path, LONGEST_SCRIPT, { followsLinks: true })).toString();
   } catch {
     return "";
   }

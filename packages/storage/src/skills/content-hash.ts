@@ -72,15 +72,21 @@ const contentOf = (path: string): Iterable<Buffer> | AsyncIterable<Buffer> =>
 
 type Transform = (path: string, bytes: Buffer) => Uint8Array;
 
+/** Of a whole Skill. A clone could bring one along whose copies fill the disk. */
+const MOST_BYTES = 4 * 1024 ** 3;
+
 /** The hash of each file that a copy of the Skill would have. `transform` may replace a file's bytes. */
 async function hashSkillFiles(folder: string, transform?: Transform): Promise<Map<string, string>> {
   const hashes = new Map<string, string>();
   const pace = createPace();
+  let bytes = 0;
   for (const { path, isLink } of await filesIn(folder, isHashed)) {
     if (isLink) continue;
     await pace();
     const file = join(folder, path);
-    const isProgram = (statSync(file).mode & 0o100) !== 0;
+    const { mode, size } = statSync(file);
+    if ((bytes += size) > MOST_BYTES) throw new Error(`Skill 过大: ${folder}`);
+    const isProgram = (mode & 0o100) !== 0;
     const content = createHash("sha256");
     if (transform) content.update(transform(path, await readFile(file)));
     else for await (const chunk of contentOf(file)) content.update(chunk);

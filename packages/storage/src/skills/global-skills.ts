@@ -2,18 +2,18 @@
  * The Skills that all workspaces share: those that ship with the program and the person's own. Each lies in a folder
  * named after its id, with a record of ours in it; an index tells which there are, and in which order.
  */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import { assertSafePathSegment, isSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import type { GlobalSkillType, LocatedGlobalSkill, SkillOrigin, StoredGlobalSkill } from "@riziro/shared/skills";
 import {
-  assertPlainFile,
   atomicWriteFile,
   createJsonDocument,
   errorCode,
   fileStamp,
+  readPlainFileSync,
   renamePatiently,
   replaceFolder,
   settleReplacements,
@@ -63,8 +63,7 @@ export function createGlobalSkills(directory: string) {
     const known = records.get(path);
     if (known?.stamp === stamp) return known.record;
     try {
-      assertPlainFile(path, 64 * 1024);
-      const stored: unknown = JSON.parse(readFileSync(path, "utf8"));
+      const stored: unknown = JSON.parse(readPlainFileSync(path, 64 * 1024).toString());
       if (!isRecord(stored) || typeof stored.slug !== "string" || typeof stored.version !== "string") return undefined;
       const record = { name: stored.slug, ...stored, skillId, type } as StoredGlobalSkill;
       records.set(path, { stamp, record });

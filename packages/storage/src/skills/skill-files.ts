@@ -11,7 +11,7 @@ import {
   type SkillManifestIssue,
 } from "@riziro/shared/skills";
 import { withoutMark } from "@riziro/shared/text-encoding";
-import { assertPlainFile, PathOutsideError, resolveInside } from "../files";
+import { PathOutsideError, readPlainFileSync, resolveInside } from "../files";
 import { stampIn, type FolderLook } from "./folder-look";
 
 export const SKILL_FILE = "SKILL.md";
@@ -76,11 +76,8 @@ export function parseSkillMdFrontmatter(skillDir: string): SkillFrontmatter {
 }
 
 /** A link could show a file of somebody else's as the Skill's text, and a pipe would never end. */
-export function readSkillText(skillDir: string): string {
-  const path = join(skillDir, SKILL_FILE);
-  assertPlainFile(path, MAXIMUM_TEXT_BYTES);
-  return readFileSync(path, "utf8");
-}
+export const readSkillText = (skillDir: string): string =>
+  readPlainFileSync(join(skillDir, SKILL_FILE), MAXIMUM_TEXT_BYTES).toString();
 
 /** A folder without a text of its own is no Skill, and neither is a link. */
 export const isSkillFolder = (path: string): boolean =>

@@ -1,10 +1,9 @@
 /** Where a workspace's Skill came from, and its lasting id: a small file of ours in its folder. */
 import { createHash, randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { GlobalSkillType, SkillDisabledReason, SkillOrigin } from "@riziro/shared/skills";
-import { assertPlainFile, atomicWriteFileSync, errorCode } from "../files";
+import { atomicWriteFileSync, errorCode, readPlainFileSync } from "../files";
 import { SOURCE_MARK_FILE } from "./content-hash";
 import { stampIn, type FolderLook } from "./folder-look";
 
@@ -36,8 +35,7 @@ export function readSourceMark(skillDir: string): SkillSourceMark | undefined {
   const path = join(skillDir, SOURCE_MARK_FILE);
   let text: string;
   try {
-    assertPlainFile(path, LARGEST_BYTES);
-    text = readFileSync(path, "utf8");
+    text = readPlainFileSync(path, LARGEST_BYTES).toString();
   } catch (error) {
     if (errorCode(error) === "ENOENT") return undefined;
     throw error;

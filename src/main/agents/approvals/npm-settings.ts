@@ -1,7 +1,6 @@
 /** A project's own `.npmrc` can make `npm view` and `npm ls` send any variable, and the person's tokens, to any server. */
-import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { errorCode } from "@riziro/storage/files";
+import { errorCode, readPlainFile } from "@riziro/storage/files";
 
 /** Variables; files with more settings; and who stands between npm and the server to which a token belongs. */
 const tells = /^(?!\s*[;#]).*\$\{|^\s*["']?(userconfig|globalconfig|(https?-)?proxy)\b|^\s*["'][^=]*\\/im;
@@ -17,8 +16,7 @@ export async function hasQuietNpmSettings(start: string, homeDir: string): Promi
 
 async function isQuiet(path: string): Promise<boolean> {
   try {
-    const found = await stat(path);
-    return found.isFile() && found.size <= MAX_BYTES && !tells.test(await readFile(path, "utf8"));
+    return !tells.test((await readPlainFile(path, MAX_BYTES, { followsLinks: true })).toString());
   } catch (error) {
     return ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
   }

@@ -1,7 +1,7 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import { isOfProcess, isWithin, realPathOf } from "@riziro/storage/files";
+import { isOfProcess, isWithin, readPlainFile, realPathOf } from "@riziro/storage/files";
 import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/storage/root";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
@@ -20,6 +20,7 @@ export interface ProtectedPaths {
 }
 
 const MAX_FOLDERS = 4000;
+const LARGEST_SETTINGS = 10 * 1024 * 1024;
 const harmlessDevices = new Set(["/dev/null", "/dev/stdin"]);
 /** Below a workspace's configuration, these hold the work itself, and notes on it that nothing obeys. */
 const workFolders = /^(sessions|workspace-files|(\.riziro\/)?memory)\/./;
@@ -162,7 +163,7 @@ export async function findProtectedPaths(
 }
 
 async function hasServerKeys(file: string): Promise<boolean> {
-  const text = await readFile(file, "utf8").catch(() => "");
+  const text = await readPlainFile(file, LARGEST_SETTINGS, { followsLinks: true }).then(String, () => "");
   return /"(env|headers)"\s*:\s*\{\s*"|key|token|secret|passw|auth/i.test(text);
 }
 

@@ -1,7 +1,7 @@
 /** The reading of a session that does not run: from the end of its log, and remembered in a small file beside that. */
 import { statSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
-import { assertPlainFile, atomicWriteFileSync } from "@riziro/storage/files";
+import { rm } from "node:fs/promises";
+import { atomicWriteFileSync, readPlainFile } from "@riziro/storage/files";
 import { contextUsagePathOf } from "@riziro/storage/sessions";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { EveryField } from "@riziro/shared";
@@ -31,10 +31,8 @@ const snapshotFile = z.object({
 });
 
 /** In a project it lies among what a clone brings. */
-async function readSnapshot(path: string) {
-  assertPlainFile(path, 2 ** 20);
-  return snapshotFile.parse(JSON.parse(await readFile(path, "utf8")));
-}
+const readSnapshot = async (path: string) =>
+  snapshotFile.parse(JSON.parse((await readPlainFile(path, 2 ** 20)).toString()));
 
 export function createStoredReadings(logs: SessionLogs) {
   const queue = createKeyedQueue();

@@ -3,8 +3,9 @@
  * agent, puts another program behind it.
  */
 import { createHash } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
+import { fileStamp, readPlainFileSync } from "@riziro/storage/files";
 import { isRecord, parseJson } from "@riziro/shared";
 
 /** By the programs that heed them, wherever they are called from. */
@@ -59,10 +60,15 @@ export function obeyedFiles(
 
 const hashOf = (content: string | Buffer) => `#${createHash("sha256").update(content).digest("hex").slice(0, 32)}`;
 
+/** A whole program can be behind a word. It is known by its time and size when reading it would take seconds. */
+const LARGEST_READ = 64 * 1024 * 1024;
+
 function digestOf(file: string): string | undefined {
   try {
-    // A folder cannot be read, and a pipe would never end.
-    return statSync(file).isFile() ? hashOf(readFileSync(file)) : undefined;
+    const found = statSync(file);
+    if (!found.isFile()) return undefined;
+    if (found.size > LARGEST_READ) return hashOf(fileStamp(file) ?? "");
+    return hashOf(readPlainFileSync(file, LARGEST_READ, { followsLinks: true }));
   } catch {
     return undefined;
   }
@@ -71,7 +77,7 @@ function digestOf(file: string): string | undefined {
 /** Of a file that changes with every dependency, what decides about these words. */
 function digestOfPackage(file: string, words: readonly string[]): string | undefined {
   if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return undefined;
-  const stored = parseJson(readFileSync(file, "utf8"));
+  const stored = parseJson(readPlainFileSync(file, LARGEST_READ, { followsLinks: true }).toString());
   if (!isRecord(stored)) return undefined;
   const { name, bin, main, exports, packageManager, workspaces } = stored;
   const named = ["scripts", "dependencies", "devDependencies", "optionalDependencies"].flatMap((list) =>

@@ -2,9 +2,15 @@
  * A project carries a copy of its automations along. For this machine such a copy is foreign input: it speaks only of
  * automations of its own workspace, and what would run anew or otherwise arrives turned off.
  */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { assertPlainFile, atomicWriteFileSync, errorCode, fileStamp, resolveWithoutLinks } from "@riziro/storage/files";
+import {
+  atomicWriteFileSync,
+  errorCode,
+  fileStamp,
+  readPlainFileSync,
+  resolveWithoutLinks,
+} from "@riziro/storage/files";
 import { isProjectThere } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
 import {
@@ -39,8 +45,7 @@ const copyOf = (automation: Automation): Copy => {
 function readStored(path: string): { automations: unknown[] } | undefined {
   let text: string;
   try {
-    assertPlainFile(path, LARGEST_COPY);
-    text = readFileSync(path, "utf8");
+    text = readPlainFileSync(path, LARGEST_COPY).toString();
   } catch (error) {
     if (errorCode(error) === "ENOENT") return undefined;
     throw error;

@@ -1,7 +1,14 @@
 /** The one place that says where a session works. A path is only ever formed from a known workspace and a plain id. */
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join, relative, sep } from "node:path";
-import { atomicWriteFileSync, ensureFolder, errorCode, PathOutsideError, resolveInside } from "@riziro/storage/files";
+import {
+  atomicWriteFileSync,
+  ensureFolder,
+  errorCode,
+  PathOutsideError,
+  readPlainFileSync,
+  resolveInside,
+} from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import { createWorkspaceFolders } from "@riziro/storage/workspaces";
 import { isRecord } from "@riziro/shared";
@@ -15,6 +22,7 @@ export type Folders = ReturnType<typeof createFolders>;
 
 const SHARED_FILES = "workspace-files";
 const ERRORS_LOG = "session-errors.log";
+const LARGEST_SETTINGS = 2 ** 20;
 
 export function createFolders(
   layout: ConfigLayout,
@@ -153,9 +161,7 @@ function settleClaudeSettings({ storageDir, plansDirectory }: SessionFolders): v
 
 function readSettings(path: string): unknown {
   try {
-    // The host would stand still for ever in front of a pipe.
-    if (!statSync(path).isFile()) throw new Error("不是普通文件");
-    return JSON.parse(readFileSync(path, "utf8").trim() || "{}");
+    return JSON.parse(readPlainFileSync(path, LARGEST_SETTINGS, { followsLinks: true }).toString().trim() || "{}");
   } catch (error) {
     if (errorCode(error) === "ENOENT") return {};
     throw error;

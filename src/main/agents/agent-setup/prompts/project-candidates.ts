@@ -1,7 +1,8 @@
 /** The projects that lie in the folders which a session was given, so that "this repository" can be told from the others. */
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, join, resolve, sep } from "node:path";
 import { isRecord } from "@riziro/shared";
+import { readPlainFile } from "@riziro/storage/files";
 import { sharedGitFolderOf } from "@riziro/storage/git";
 
 export interface ProjectCandidate {
@@ -80,10 +81,8 @@ function isMeaningfulPackageJson({ name, version, main, scripts, workspaces }: R
 }
 
 /** Empty for anything but a small, ordinary file: a pipe would never end. */
-async function readSmallFile(path: string): Promise<string> {
-  const status = await stat(path).catch(() => undefined);
-  return status?.isFile() && status.size <= MAX_FILE_BYTES ? readFile(path, "utf8").catch(() => "") : "";
-}
+const readSmallFile = (path: string): Promise<string> =>
+  readPlainFile(path, MAX_FILE_BYTES, { followsLinks: true }).then(String, () => "");
 
 async function readManifest(folder: string): Promise<Record<string, unknown>> {
   try {

@@ -1,7 +1,7 @@
 /** `.riziro/riziro.json` says that a folder is a project. One that cannot be understood is never written over. */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { assertPlainFile, atomicWriteFileSync } from "@riziro/storage/files";
+import { atomicWriteFileSync, readPlainFileSync } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
@@ -27,8 +27,7 @@ export function readProjectManifest(root: string): ProjectManifest | undefined {
   try {
     // A folder that is about to become a project may hold nothing at all.
     if (!existsSync(join(root, PROJECT_FOLDER)) || !existsSync(projectPath(root, FILE))) return undefined;
-    assertPlainFile(path, LARGEST_SHARED_FILE);
-    text = readFileSync(path, "utf8").trim();
+    text = readPlainFileSync(path, LARGEST_SHARED_FILE).toString().trim();
   } catch (error) {
     throw invalid("不可读", error);
   }

@@ -1,7 +1,7 @@
 /** What a project's hidden folder holds from the start. Nothing that is there is replaced, and no link is followed. */
-import { appendFileSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, lstatSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { errorCode, flushAll, flushFolder, hasContent } from "@riziro/storage/files";
+import { errorCode, flushAll, flushFolder, hasContent, readPlainFileSync } from "@riziro/storage/files";
 import { gitFolderOf } from "@riziro/storage/git";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
@@ -100,7 +100,7 @@ export function keepFromGit(root: string): void {
   const path = join(projectPath(root), ".gitignore");
   if (entryAt(path)) addMissingLines(path, IGNORED);
   ignoreInEveryBranch(root);
-  const text = entryAt(path) ? readFileSync(path, "utf8") : "";
+  const text = sharedTextAt(path) ?? "";
   for (const name of UNCLEANED) {
     // Git refuses to add a folder that looks like a repository without commits.
     if (!new RegExp(`^!/?${name}/?\\s*$`, "m").test(text)) keepFromCleaning(root, name);
@@ -137,7 +137,7 @@ function ownFolderOf(repository: string | undefined): string | undefined {
   try {
     const linked = realpathSync(gitFolderOf(repository!));
     const main = dirname(dirname(linked));
-    const back = readFileSync(join(linked, "gitdir"), "utf8").trim();
+    const back = readPlainFileSync(join(linked, "gitdir"), LARGEST_SHARED_FILE).toString().trim();
     const isLinked =
       basename(dirname(linked)) === "worktrees" && realpathSync(resolve(linked, back)) === realpathSync(repository!);
     return isLinked ? main : undefined;
@@ -164,10 +164,18 @@ export function ignoreInEveryBranch(root: string): void {
   }
 }
 
+/** Undefined for what is no file of the project's own, or too large. */
+function sharedTextAt(path: string): string | undefined {
+  try {
+    return readPlainFileSync(path, LARGEST_SHARED_FILE).toString();
+  } catch (error) {
+    return errorCode(error) === "ENOENT" ? "" : undefined;
+  }
+}
+
 function addMissingLines(path: string, lines: readonly string[]): void {
-  const entry = entryAt(path);
-  if (entry && (!entry.isFile() || entry.size > LARGEST_SHARED_FILE)) return;
-  const text = entry ? readFileSync(path, "utf8") : "";
+  const text = sharedTextAt(path);
+  if (text === undefined) return;
   const bare = (line: string) => line.trim().replace(/^!?\/?|\/$/g, "");
   const known = new Set(text.split("\n").map(bare));
   const missing = lines.filter((line) => !known.has(bare(line)));

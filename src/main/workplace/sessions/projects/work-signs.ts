@@ -4,8 +4,9 @@
  * so one that a crash or a sync program leaves behind soon says nothing any more.
  */
 import { createHash } from "node:crypto";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { hostname } from "node:os";
+import { atomicWriteFileSync, readPlainFileSync } from "@riziro/storage/files";
 import { isProcessAlive } from "@riziro/storage/process-life";
 import * as z from "zod";
 import type { SessionPlace } from "../interface";
@@ -21,6 +22,7 @@ const storedSign = z.object({
 /** Sync programs take their time. */
 const VALID_MS = 3 * 60_000;
 const RENEWED_MS = 60_000;
+const LARGEST_BYTES = 10_000;
 
 export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">, root: string) {
   /** The same after a restart: what this installation has left behind is its own. */
@@ -33,7 +35,9 @@ export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">,
       try {
         const path = signOf(place);
         if (!path) return undefined;
-        const { pid, host, until, ...sign } = storedSign.parse(JSON.parse(readFileSync(path, "utf8")));
+        const { pid, host, until, ...sign } = storedSign.parse(
+          JSON.parse(readPlainFileSync(path, LARGEST_BYTES).toString()),
+        );
         const restMs = until - Date.now();
         // With a clock that is wrong by more, it could keep everybody out for days.
         const isValid = restMs > 0 && restMs < 2 * VALID_MS;
@@ -52,7 +56,9 @@ export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">,
         try {
           const path = signOf(place);
           const sign = { token, pid: process.pid, host: hostname(), until: Date.now() + VALID_MS };
-          if (path) writeFileSync(path, JSON.stringify(sign satisfies z.infer<typeof storedSign>));
+          const text = JSON.stringify(sign satisfies z.infer<typeof storedSign>);
+          // What a clone has put there is replaced, and no link in it followed.
+          if (path) atomicWriteFileSync(path, text, undefined, { isFlushed: false });
         } catch (error) {
           console.warn(`[Agent 会话] 无法标明会话正在这里运行 (${place.id}):`, (error as Error).message);
         }

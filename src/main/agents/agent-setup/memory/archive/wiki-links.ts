@@ -1,9 +1,11 @@
 /** Notes name each other as [[name]] or [[name|label]]. */
-import { readFile } from "node:fs/promises";
 import { basename, resolve } from "node:path";
+import { readPlainFile } from "@riziro/storage/files";
 import type { MemoryBacklink, MemoryNote, ResolvedMemoryNote } from "@riziro/shared/messages";
 import { findMarkdownFiles } from "./markdown-files";
 import type { MemoryFolders } from "./searcher";
+
+const LARGEST_BYTES = 1024 * 1024;
 
 interface ReadNote extends MemoryNote {
   text: string;
@@ -14,7 +16,7 @@ async function readNotes(folders: MemoryFolders): Promise<ReadNote[]> {
     (Object.keys(folders) as (keyof MemoryFolders)[]).map(async (kind) =>
       Promise.all(
         (await findMarkdownFiles(folders[kind])).map(async ({ path, relativePath }) => {
-          const text = await readFile(path, "utf8").catch(() => "");
+          const text = await readPlainFile(path, LARGEST_BYTES).then(String, () => "");
           const stem = basename(relativePath).replace(/\.md$/i, "");
           const { name = stem, description } = readHead(text);
           return { name, stem, description, relativePath, absolutePath: path, kind, text };
