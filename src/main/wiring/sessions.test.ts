@@ -27,7 +27,9 @@ test("a conversation can be given to somebody who has no Riziro", async () => {
   desktop.dialogs.saveFile = async ({ suggestedPath }) => join(root, basename(suggestedPath!));
   const path = await page.call("agent:export-markdown", id);
   expect(basename(path!)).toBe("周报   3 月.md");
-  expect(readFileSync(path!, "utf8")).toBe("# 周报 / 3 月\n\n## 用户\n\n汇总一下\n\n## 助手\n\n共 42 条\n");
+  const text = readFileSync(path!, "utf8");
+  expect(text).toMatch(new RegExp(`^# 周报 / 3 月\\n\\nSession: ${id}\\n\\n> .*工具回包已过滤`));
+  expect(text).toMatch(/\n\n## 用户\n\n汇总一下\n\n## 助手\n\n共 42 条\n$/);
   desktop.dialogs.saveFile = async () => undefined;
   expect(await page.call("agent:export-markdown", id)).toBeNull();
 });
