@@ -1,7 +1,8 @@
 /** All that a person has in a used Riziro is there on another computer, and comes only once. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
@@ -221,11 +222,15 @@ test.runIf(process.platform === "linux")(
       writeFileSync(join(cwd, name), name);
     }
     mkdirSync(join(cwd, "待办"));
+    const links = { "最新.md": "README.md", "待办/上级": "../Ordner:1", 未生成: "dist/out.js" };
+    for (const [name, goal] of Object.entries(links)) symlinkSync(goal, join(cwd, name));
+    symlinkSync(join(cwd, "README.md"), join(cwd, "待办/绝对"));
+    symlinkSync("/etc", join(cwd, "外面"));
     // As old archives name files.
     const gbk = (folder: string) => Buffer.concat([Buffer.from(`${folder}/`), Buffer.from([0xb1, 0xa8, 0xb8, 0xe6])]);
     writeFileSync(gbk(cwd), "报告");
     git(cwd, "init", "-q");
-    git(cwd, "add", ...names);
+    git(cwd, "add", ...names, ...Object.keys(links));
     git(cwd, "commit", "-qm", "第一稿");
     git(cwd, "gc", "-q");
     expect(
@@ -243,6 +248,7 @@ test.runIf(process.platform === "linux")(
     const warnings = [
       expect.stringContaining("weekly/credentials.json"),
       expect.stringContaining("「主动建议」的文件无法读取"),
+      expect.stringContaining("有 1 个链接没有备份"),
     ];
     expect(result).toMatchObject({ success: true, warnings });
 
@@ -250,11 +256,17 @@ test.runIf(process.platform === "linux")(
     const { projectsFolder } = await opened(next, path);
     expect((await imported(next, path)).warnings).toEqual([expect.stringContaining("需要你确认后再启用: weekly")]);
     const root = join(projectsFolder!, workspace.name);
-    expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
+    expect(readdirSync(root).sort()).toEqual(
+      readdirSync(cwd)
+        .filter((name) => name !== "外面")
+        .sort(),
+    );
+    expect(readFileSync(join(root, "待办/绝对"), "utf8")).toBe("README.md");
     expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
     expect(readFileSync(gbk(root), "utf8")).toBe("报告");
     expect(existsSync(join(root, setAside))).toBe(false);
-    expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
+    const status = (folder: string) => git(folder, "-c", "core.quotePath=off", "status", "--porcelain");
+    expect(status(root)).toBe(status(cwd).replace("?? 外面\n", ""));
     expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(sessionId);
   },
 );

@@ -225,14 +225,29 @@ test("a hostile package changes nothing outside, and gives itself no rights", as
   expect(readdirSync(folder).filter((name) => /evil$|escaped/.test(name))).toEqual([]);
 
   const hook = "r/hooks/post-commit";
+  const project = "workspaces/guest/project";
   const notes = {
     originalNames: { "a.txt": "../../../escaped", "r/_HEAD": "r/HEAD" },
     programs: ["../../../settings.json", hook],
+    links: {
+      [`${project}/home`]: "../../../..",
+      [`${project}/here`]: ".",
+      [`${project}/here/here/here/up`]: "../../..",
+      [`${project}/round`]: "here/../../..",
+      [`${project}/.git/config`]: "../settings",
+      [`${project}/bare/hooks`]: "../here",
+      "personal/config/settings.json": "../x",
+    },
   };
-  const files = { "a.txt": {}, [hook]: {}, "r/_HEAD": {} };
+  const files = { "a.txt": {}, [hook]: {}, "r/_HEAD": {}, [`${project}/bare/HEAD`]: {} };
   const entries = { ...files, "import.json": { manifest, options: {} }, "file-notes.json": notes };
   const climbing = await opened(host, await made("climbing.riziro-backup", { ...entries, "manifest.json": manifest }));
-  expect(climbing.personal!.warnings).toEqual(["文件名无法还原，保留为: a.txt"]);
+  expect(climbing.personal!.warnings).toEqual([
+    "文件名无法还原，保留为: a.txt",
+    `链接无法还原: ${project}/here/here/here/up`,
+  ]);
+  const inProject = ["", ".git", "bare"].flatMap((name) => readdirSync(join(climbing.tempDir, project, name)));
+  expect(inProject.sort()).toEqual([".git", "HEAD", "bare", "here"]);
   expect(statSync(join(climbing.tempDir, hook)).mode & 0o100).toBe(0);
   await host.page.call("migration:cancelImport", climbing.tempDir);
   const slug = { workspaceId: "w", workspaceName: "x", workspaceSlug: ".." };

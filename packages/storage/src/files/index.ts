@@ -4,7 +4,7 @@ export { assertHere, handOver, handoversOf, isAway, refuseIn } from "./away";
 export { compareLogs } from "./compare-logs";
 export { copyEntry, moveEntry } from "./copy-entry";
 export { followDamage, setAside, tellDamage, type Damage } from "./damage";
-export { namesIn, onDisk, readFolderSync, renamePatiently, type FolderEntry } from "./disk-names";
+export { nameFromDisk, namesIn, onDisk, readFolderSync, renamePatiently, type FolderEntry } from "./disk-names";
 export { realpath, realpathSync } from "./drive-path";
 export {
   atomicWriteBeside,

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { lstatSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { assertHere } from "./away";
@@ -21,15 +21,18 @@ export async function putInPlace(
   target: string,
   { supersedes = false, isOutdated }: { supersedes?: boolean; isOutdated?(): boolean } = {},
 ): Promise<boolean> {
-  if (!existsSync(onDisk(source))) return false;
+  if (!isThere(source)) return false;
   assertHere(target);
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   if (isOutdated?.()) return false;
-  if (existsSync(onDisk(target)) && !supersedes) setAside(target);
+  if (isThere(target) && !supersedes) setAside(target);
   await moveEntry(source, target, { isNameFlushed: false });
   unflushed.add(dirname(target));
   return true;
 }
+
+/** Also a link that leads nowhere. */
+const isThere = (path: string): boolean => lstatSync(onDisk(path), { throwIfNoEntry: false }) !== undefined;
 
 /** All that was put in place until now is there after a power cut too. */
 export async function flushPlaces(): Promise<void> {

@@ -13,6 +13,7 @@ import { type FolderEntry, onDisk, readFolderSync, realpath } from "@riziro/stor
 import { createPace } from "@riziro/storage/work";
 import { messageOf } from "@riziro/shared";
 import { AGENT_RUNTIME_IDS, agentRuntimeLabel } from "@riziro/shared/sessions";
+import { innerGoal } from "../links";
 import type { ExportProgress } from "./progress";
 
 export interface Source {
@@ -29,7 +30,7 @@ export interface Source {
 
 export type PackageFile = Awaited<ReturnType<typeof openPackageFile>>;
 
-/** What an archive cannot tell: names that do not fit every system, empty folders, and which files can be run. */
+/** What an archive cannot tell: names that do not fit every system, empty folders, links, and which files can be run. */
 export const FILE_NOTES = "file-notes.json";
 const MOST_WARNINGS = 200;
 const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini"]);
@@ -52,7 +53,8 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
   const originalNames: Record<string, string> = {};
   const emptyFolders: string[] = [];
   const missing = new Set<string>();
-  let links = 0;
+  const links: Record<string, string> = {};
+  let leftLinks = 0;
 
   function warn(text: string): void {
     if (warnings.size < MOST_WARNINGS) warnings.add(text);
@@ -63,6 +65,11 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
     return name.startsWith(basename(outputPath)) && (await realpath(folder)) === ownFolder;
   }
 
+  async function noteLink(path: string, name: string): Promise<void> {
+    const goal = await innerGoal(path, name).catch(() => undefined);
+    if (goal === undefined) leftLinks++;
+    else links[name] = goal;
+  }
   function packed(path: string, name: string, { holdsLogs, section }: Source): ArchivedFile {
     const portable = portableNameOf(name);
     if (portable !== name) originalNames[portable] = name;
@@ -96,7 +103,6 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
     for (const entry of entries) {
       const { name } = entry;
       const path = join(folder, name);
-      if (entry.isSymbolicLink()) links++;
       if (
         RUBBISH.has(name) ||
         name.endsWith(".tmp") ||
@@ -106,6 +112,7 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
         continue;
       if (entry.isDirectory()) yield* filesIn(path, `${prefix}/${name}`, source, false);
       else if (entry.isFile()) yield packed(path, `${prefix}/${name}`, source);
+      else if (entry.isSymbolicLink()) await noteLink(path, `${prefix}/${name}`);
     }
   }
 
@@ -130,9 +137,9 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
 
     /** The manifest stands last: without it nothing is a package. */
     async finish(manifest: object): Promise<{ bytes: number; entries: number; warnings: string[] }> {
-      if (links > 0) warn(`有 ${links} 个链接没有备份：它们指向的内容不在这里`);
+      if (leftLinks > 0) warn(`有 ${leftLinks} 个链接没有备份：它们指向的内容不在这里`);
       const { programs } = writer;
-      await writer.addBytes(JSON.stringify({ originalNames, programs, emptyFolders }), FILE_NOTES);
+      await writer.addBytes(JSON.stringify({ originalNames, programs, emptyFolders, links }), FILE_NOTES);
       await writer.addBytes(JSON.stringify(manifest, null, 2), "manifest.json");
       const bytes = await writer.end();
       await file.finish();

@@ -1,8 +1,16 @@
 /** Plain files of another computer are merged with those that are here. What is here stays. */
 import { existsSync } from "node:fs";
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { hashFile, isDiskFull, onDisk, putInPlace, readFolderSync, resolveWithoutLinks } from "@riziro/storage/files";
+import {
+  hashFile,
+  isDiskFull,
+  measure,
+  onDisk,
+  putInPlace,
+  readFolderSync,
+  resolveWithoutLinks,
+} from "@riziro/storage/files";
 
 export interface MergeOptions {
   /** The folder that nothing may leave. Whoever works in it may have put links there. */
@@ -28,16 +36,18 @@ export async function mergeFiles(source: string, target: string, options: MergeO
     const place = existsSync(options.root) ? resolveWithoutLinks(options.root, target) : target;
     if (found.isDirectory()) {
       if (!existsSync(onDisk(place))) {
-        const count = (await readdir(source, { recursive: true, withFileTypes: true })).filter((one) => one.isFile());
+        const { count } = await measure(source);
         await putInPlace(source, place);
-        return count.length;
+        return count;
       }
       let count = 0;
       for (const { name } of readFolderSync(source))
         count += await mergeFiles(join(source, name), join(place, name), options);
       return count;
     }
-    if (!existsSync(onDisk(place))) return (await putInPlace(source, place)) ? 1 : 0;
+    if (!(await lstat(onDisk(place)).catch(() => undefined))) return (await putInPlace(source, place)) ? 1 : 0;
+    // One link is as good as another, and none takes the place of a file.
+    if (found.isSymbolicLink()) return 0;
     if (!(await isWorthReplacing(source, place, options))) {
       if (options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
       return 0;

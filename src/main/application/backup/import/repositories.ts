@@ -25,6 +25,12 @@ const isRepository = (folder: string) =>
 export const isHook = (folder: string, name: string): boolean =>
   basename(dirname(name)).toLowerCase() === "hooks" && isRepository(join(folder, dirname(dirname(name))));
 
+/** For a link: in the place of a setting or a hook it could lead to a file that nobody has looked through. */
+export const armsRepository = (folder: string, name: string): boolean =>
+  /(^|\/)\.git(\/|$)/i.test(name) ||
+  isHook(folder, name) ||
+  (/^(config(\.worktree)?|hooks)$/i.test(basename(name)) && isRepository(join(folder, dirname(name))));
+
 /** Answers those of the files whose settings have lost something. Each lies beside it as it was. */
 export async function disarmRepositories(folder: string, names: readonly string[]): Promise<string[]> {
   const changed: string[] = [];

@@ -12,6 +12,7 @@ import * as z from "zod";
 import { FILE_NOTES } from "../export/package-file";
 import { holdsDocument, packedNameOf, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
+import { makeLinks } from "../links";
 import { checkAttachedPaths } from "./attached-paths";
 import { UNPACKED } from "./journal";
 import { sameWorkspaceIn } from "./plan";
@@ -104,7 +105,7 @@ async function readManifest(folder: string): Promise<BackupManifest> {
 /** The archive could not have every name, has no folders, and does not tell which files can be run. */
 async function applyFileNotes(folder: string, { names, originalNames }: Unpacked): Promise<string[]> {
   const notes = await readJson(join(folder, FILE_NOTES));
-  const { originalNames: noted, programs, emptyFolders } = isRecord(notes) ? notes : {};
+  const { originalNames: noted, programs, emptyFolders, links } = isRecord(notes) ? notes : {};
   const originals = new Map(Object.entries(isRecord(noted) ? noted : {}));
   const runnable = new Set(Array.isArray(programs) ? programs : []);
   const warnings: string[] = [];
@@ -119,6 +120,7 @@ async function applyFileNotes(folder: string, { names, originalNames }: Unpacked
   for (const name of Array.isArray(emptyFolders) ? emptyFolders : []) {
     await makeFolder(folder, name).catch(() => {}); // it held nothing
   }
+  for (const name of await makeLinks(folder, links)) warnings.push(`链接无法还原: ${name}`);
   // What is a hook shows only when every file has its name.
   for (const [index, own] of present.entries()) {
     const packed = originalNames.get(names[index]!) ?? names[index];
