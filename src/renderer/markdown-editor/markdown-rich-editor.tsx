@@ -2,6 +2,7 @@ import type { FileAccess } from "@riziro/shared/messages";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type MouseEvent, type ReactNode } from "react";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
+import { addressOfLink } from "../lib/link-address";
 import type { ReadingPlace } from "../lib/reading-place";
 import { toast } from "../lib/toast";
 import { ShownEditorViews } from "./editor-views";
@@ -108,7 +109,8 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   }
   /** While someone writes, a click sets the caret. */
   function onClick(event: MouseEvent): void {
-    const address = (event.target as Element).closest<HTMLElement>("a[data-address]")?.dataset.address;
+    const link = (event.target as Element).closest<HTMLElement>("a[data-address]");
+    const address = link && addressOfLink(link);
     if (!address || !/^https?:/.test(address) || (isEditable && !event.ctrlKey && !event.metaKey)) return;
     desktopAPI.openExternal(address).catch((error: unknown) => {
       toast.error("没能打开链接", { description: failureText(error) });

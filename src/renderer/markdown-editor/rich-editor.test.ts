@@ -97,6 +97,7 @@ test.each<[does: string, before: string, at: string, run: (chain: ChainedCommand
   ["a quotation", "甲\n\n- 乙", "甲", (chain) => chain.toggleBlockquote(), "> 甲\n\n- 乙"],
   ["code", "甲\n\n乙", "甲", (chain) => chain.toggleCodeBlock(), "```\n甲\n```\n\n乙"],
   ["two paragraphs of one", "甲乙  \n丙", "甲", (chain) => chain.splitBlock(), "甲\n\n乙  \n丙"],
+  ["two headings of one", "### 甲, 乙)\n丙", "甲,", (chain) => chain.splitBlock(), "### 甲,\n\n###  乙)\n丙"],
   ["one of two", "甲\n\n\n乙\n\n***", "甲", (chain) => chain.joinForward(), "甲乙\n\n***"],
 ])("%s changes nothing around it", (_, before, at, run, after) => {
   show(before);
@@ -112,7 +113,7 @@ test.each([
   ["甲乙丙", "乙", "bold", "甲**乙**丙"],
   ["C:\\a_b 甲 [x] 乙", "甲 ", "italic", "C:\\a_b *甲* [x] 乙"],
   ["甲 * 乙", "乙", "strike", "甲 * ~~乙~~"],
-  ["## 甲乙 ##", "乙", "underline", "## 甲<u>乙</u>"],
+  ["## 甲乙 ##", "乙", "underline", "## 甲<u>乙</u> ##"],
   ["甲`乙", "甲`乙", "code", "``甲`乙``"],
 ])("in %j %j becomes %s", (before, at, mark, after) => {
   show(before);
@@ -213,6 +214,20 @@ test("the caret stays in its paragraph when something above it changes elsewhere
     show(told.at(-1)!.replace("\n\n中", `\n* 别处${place}\n\n中`));
     expect(rich.editor.state.selection.$head.parent.textContent).toBe(`中${"字".repeat(place)}`);
   }
+});
+
+test.each([
+  ["甲\r\n\r\n乙\r\n丙", "甲新\r\n\r\n乙\r\n丙"],
+  ["甲\n\n乙\r\n丙\n\n丁\r\n", "甲新\n\n乙\r\n丙\n\n丁\r\n"],
+  ["甲\r\r乙", "甲新\r\r乙"],
+])("%j keeps its line ends", (before, after) => {
+  show(before);
+  go("甲");
+  rich.editor.commands.insertContent("新");
+  expect(told).toEqual([after]);
+  show(after);
+  rich.editor.commands.undo();
+  expect(told.at(-1)).toBe(before);
 });
 
 test("a long text comes in pieces, is never cut off, and lasts through a change in the middle", () => {

@@ -3,6 +3,7 @@ import { diffArrays } from "diff";
 import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
+import { withLineEndsOf, withPlainLineEnds } from "../lib/line-ends";
 import { drawnText, type DrawnLine, type ScrolledText } from "../lib/reading-place";
 import { typeFirstLetter } from "../lib/type-first-letter";
 import { typedMarkdown } from "../lib/typed-markdown";
@@ -124,10 +125,12 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       if (text === shown) return;
       shown = text;
       reported.push(text);
-      setting.onChange(text);
+      setting.onChange(withLineEndsOf(given, text));
     },
   });
   const writer = createDocumentWriter(editor.schema);
+  /** What the owner has given last, and the same with the line ends of the editor. */
+  let given = "";
   let shown = "";
   /** What the owner has been told and not yet given back: while someone types, its value lags behind. */
   let reported: string[] = [];
@@ -146,7 +149,9 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       change.setMeta("addToHistory", false).setMeta("preventUpdate", true).setMeta("preventAutolink", true),
     );
 
-  function show(markdown: string): void {
+  function show(text: string): void {
+    given = text;
+    const markdown = withPlainLineEnds(text);
     const known = reported.indexOf(markdown);
     if (known >= 0) reported = reported.slice(known + 1);
     if (known >= 0 || markdown === shown) return;

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { findFile, openOutside } from "../attachments";
 import { failureText } from "../lib/failure-text";
+import { addressOfLink } from "../lib/link-address";
 import { nameOf, parentOf } from "../lib/paths";
 import { toast } from "../lib/toast";
 import { detachedPreviewsAtom, openFilePreview, previewAround, type Store } from "../state";
@@ -23,7 +24,7 @@ export function DocumentLinks({ sessionId }: { sessionId?: string }) {
       const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
       // In a text that is being written a click sets the cursor.
       const isMeant = link && (!link.isContentEditable || event.ctrlKey || event.metaKey);
-      const address = link?.getAttribute("href") ?? link?.dataset.address ?? "";
+      const address = link?.getAttribute("href") ?? (link ? addressOfLink(link) : "");
       const file = isMeant && !event.defaultPrevented ? fileAtAddress(address) : undefined;
       if (!file) return;
       const own = sessionId && store.get(detachedPreviewsAtom)?.at(-1);

@@ -43,6 +43,14 @@ const documents: Record<string, string> = {
   "free lines": "\n\n甲§\n\n\n\n乙\n\n\n丙§\n\n",
   pictures: '![图](a%20b.png "题")\n\n前![小](b.png)后§\n\n<img src="x.png" width="30">',
   "blanks that say nothing": "  缩进§\n\n   \n尾§  \n 行\n \n",
+  "a mark of the encoding": "\uFEFF# 题§\n",
+  "the same before properties": "\uFEFF---\na: b§\n---\n",
+  "lists that stand in": "甲\n\n  - 一§\n    - 二§\n\n      续§\n  - 三§\n\n   1. 四§\n      - 五§",
+  "signs within signs":
+    "见 [`a§.json`](<b c> 'T')，**`x§`**、__粗§ *斜§*__、[甲][] 与 [![图](a.png)文§字](b)。\n\n[甲]: c",
+  "odd quotes": "> 甲§\n乙§\n>- 一§\n>  二§\n>\n>     码\n",
+  "odd tables": "甲§ | 乙\n---|:--:\n丙§\n| 丁§   |   |\n",
+  addresses: "在 https://a.cn/b§/c 和 <http://b.cn/d§e>。",
   tabs: "1.\t甲§\n\t- 乙§\n",
   nothing: "",
 };

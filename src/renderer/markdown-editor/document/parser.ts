@@ -17,7 +17,19 @@ const extensions = (processor.data() as { toMarkdownExtensions: Options[] }).toM
 
 export const parseMarkdown = (text: string): Root => processor.parse(text);
 
+/** A node that is already Markdown. The library would change the ends of lines around HTML. */
+export interface AsWritten {
+  type: "written";
+  value: string;
+}
+const written = ({ value }: AsWritten) => value;
+
 export function writeTree(tree: Root, handlers: Options["handlers"] = {}): string {
-  const options: Options = { emphasis: "*", bullet: "-", rule: "-", handlers };
+  const options: Options = {
+    emphasis: "*",
+    bullet: "-",
+    rule: "-",
+    handlers: { written, ...handlers } as Options["handlers"],
+  };
   return toMarkdown(tree, { extensions, ...options }).replace(/\n$/, "");
 }

@@ -1,76 +1,135 @@
 import type { Node } from "@tiptap/pm/model";
-import { escapeSigns, plainWritings } from "./plain-text";
-import { readBlock } from "./read-document";
-import { haveSameForm } from "./same-form";
-import { sources } from "./source";
-import type { WritingContext } from "./write-text";
+import type { RootContent } from "mdast";
+import { inlineTree, writings, type KnownWritings } from "./inline-tree";
+import type { Group } from "./letters";
+import type { Before } from "./long-text";
+import { escapeBars, escapeSigns, plainWritings } from "./plain-text";
 
-/** Reading more than this with every key would be felt. Of a longer list, the item is patched. */
-const longestText = 4_000;
+/** A change that lies between the same signs, with all that it cuts through. */
+interface Cut {
+  around: Group;
+  /** In the block as it is now. */
+  parts: readonly Part[];
+  /** What the new words stand between. */
+  above: string;
+  below: string;
+}
 
-/** How many letters before and behind a change are looked for. A sign that is only written may stand on either side. */
-const reaches = [
-  [20, 20],
-  [3, 3],
-  [3, 0],
-  [0, 3],
-  [1, 0],
-  [0, 1],
-] as const;
+interface Patch {
+  text: string;
+  /** Source that someone changes means what it says. */
+  isSource: boolean;
+}
 
 /**
- * Writes what someone typed or deleted into the old text of a block, so that all else in it stays as it was written:
- * indents, escapes, the signs around a mark. Undefined where reading the result does not prove it right.
+ * Old text with the new words of `block` in it: first only these, and then more and more around them. The block begins
+ * as `head` did, and ends as `tail`, which may be another one.
  */
-export function patchText(old: Node, block: Node, { schema, definitions }: WritingContext): string | undefined {
-  const text = sources.get(old)?.text;
-  const change = text && text.length <= longestText && textChange(old, block);
-  if (!text || !change) return undefined;
-  const { removed, added } = change;
-  // Where the change stands in the text is known by what stands around it; the longer that is, the surer.
-  for (const [reachBack, reach] of reaches) {
-    const head = reachBack ? change.before.slice(-reachBack) : "";
-    const known = head + removed + change.after.slice(0, reach);
-    const places = placesOf(known, text);
-    const likely = placesOf(known, change.earlier).length;
-    for (const place of new Set([places[likely], places.at(-1), places[0]])) {
-      if (place === undefined) continue;
-      const start = place + head.length;
-      for (const inserted of new Set([...plainWritings, escapeSigns].map((write) => write(added)))) {
-        const patched = text.slice(0, start) + inserted + text.slice(start + removed.length);
-        const read = readBlock(patched, definitions, schema);
-        if (read && haveSameForm(read, block)) return patched;
-      }
+export function* patches(
+  block: Node,
+  head: Before,
+  tail: Before,
+  opening: string,
+  isInCell: boolean,
+): Generator<Patch> {
+  for (const cut of cutsOf(block, head, tail)) {
+    const start = block.sameMarkup(head.block) ? head.text.slice(0, head.whole.innerStart) : opening;
+    const end = block.sameMarkup(tail.block) ? tail.text.slice(tail.whole.innerEnd) : "";
+    const isSource = cut.around.mark?.type.name === "verbatim";
+    for (const written of writingsOf(cut, head, isInCell)) {
+      yield { text: start + cut.above + written + cut.below + end, isSource };
     }
   }
-  return undefined;
 }
 
-/** Undefined when more has changed than the text of one paragraph. */
-function textChange(old: Node, block: Node) {
-  const from = old.content.findDiffStart(block.content);
-  const ends = old.content.findDiffEnd(block.content);
-  if (from === null || !ends) return undefined;
-  // Of equal letters side by side it may be either.
-  const overlap = Math.max(0, from - Math.min(ends.a, ends.b));
-  const oldEnd = ends.a + overlap;
-  const end = ends.b + overlap;
-  const start = old.resolve(from);
-  if (!start.parent.isTextblock || start.end() < oldEnd || block.resolve(from).end() < end) return undefined;
-  const plainBetween = (node: Node, start: number, end: number) => node.textBetween(start, end, "\n", "\n");
-  return {
-    earlier: plainBetween(old, 0, from),
-    before: plainBetween(old, start.start(), from),
-    removed: plainBetween(old, from, oldEnd),
-    added: plainBetween(block, from, end),
-    after: plainBetween(old, oldEnd, start.end()),
-  };
-}
+function* cutsOf(block: Node, head: Before, tail: Before): Generator<Cut> {
+  const isOne = head === tail;
+  const { size } = block.content;
+  const oldSize = tail.block.content.size;
+  const start = head.block.content.findDiffStart(block.content) ?? size;
+  const ends = tail.block.content.findDiffEnd(block.content);
+  const kept = Math.min(ends ? size - ends.b : size, size - start, isOne ? oldSize - start : oldSize);
+  const end = oldSize - kept;
 
-function placesOf(part: string, text: string): number[] {
-  const places: number[] = [];
-  for (let at = text.indexOf(part); at >= 0 && part && places.length < 1_000; at = text.indexOf(part, at + 1)) {
-    places.push(at);
+  const groups = isOne ? head.letters.groups.filter(({ from, to }) => from <= start && end <= to) : [head.whole];
+  for (const group of groups) {
+    const before = groupsIn(head, group);
+    const behind = isOne ? before : groupsIn(tail, tail.whole);
+    const from = Math.min(start, ...before.filter((each) => isCut(each, start)).map((each) => each.from));
+    const to = Math.max(end, ...behind.filter((each) => isCut(each, end)).map((each) => each.to));
+    const newTo = size - (oldSize - to);
+    const parts = [
+      ...partsOf(block, from, start, head),
+      ...partsOf(block, start, size - kept),
+      ...partsOf(block, size - kept, newTo, tail, oldSize - size),
+    ];
+    const isWithin = parts.every(({ node }) => group.marks.every((mark) => mark.isInSet(node.marks)));
+    if (newTo < from || !isWithin) continue;
+
+    const isAdding = isOne && from === to;
+    const above = isOne && !isAdding ? startAt(from, head, before) : endAt(from, head, before, group);
+    const below = isAdding ? above : isOne ? endAt(to, tail, behind, group) : startAt(to, tail, behind);
+    yield {
+      around: group,
+      parts,
+      above: head.text.slice(head.whole.innerStart, above),
+      below: tail.text.slice(below, Math.max(below, tail.whole.innerEnd)),
+    };
   }
-  return places;
+}
+
+const groupsIn = ({ letters }: Before, around: Group) =>
+  letters.groups
+    .slice(0, letters.groups.indexOf(around))
+    .filter(({ from, to }) => around.from <= from && to <= around.to);
+const isCut = ({ from, to }: Group, place: number) => from < place && place < to;
+
+/** Where what stands at a place begins in the text, with the signs around it. */
+function startAt(place: number, { letters, whole }: Before, groups: readonly Group[]): number {
+  const outermost = groups.findLast(({ from, to }) => from === place && to > from);
+  return outermost?.start ?? letters.spans[2 * place] ?? whole.innerEnd;
+}
+/** Where what stands before a place ends in the text, with the signs around it. */
+function endAt(place: number, { letters }: Before, groups: readonly Group[], around: Group): number {
+  const outermost = groups.findLast(({ from, to }) => to === place && to > from);
+  return outermost?.end ?? (place > around.from ? letters.spans[2 * place - 1]! : around.innerStart);
+}
+
+interface Part {
+  node: Node;
+  /** As it was written before. */
+  written?: string;
+}
+
+/** The pieces of a block between two places. `old` knows how they are written, `shift` further on. */
+function partsOf(block: Node, from: number, to: number, old?: Before, shift = 0): Part[] {
+  if (from >= to) return [];
+  let at = from + shift;
+  return block.cut(from, to).children.map((node): Part => {
+    const [start, end] = [old?.letters.spans[2 * at], old?.letters.spans[2 * (at + node.nodeSize) - 1]];
+    at += node.nodeSize;
+    return start === undefined ? { node } : { node, written: old!.text.slice(start, end) };
+  });
+}
+
+function* writingsOf({ parts, around }: Cut, { letters, text }: Before, isInCell: boolean): Generator<string> {
+  if (parts.every(({ node }) => node.isText && node.marks.length === around.marks.length)) {
+    for (const write of [...plainWritings, escapeSigns]) {
+      yield parts.map(({ node, written }) => written ?? write(node.text!)).join("");
+    }
+    return;
+  }
+  const signs = letters.groups.flatMap(({ mark, start, innerStart, innerEnd, end }) =>
+    mark ? { mark, opening: text.slice(start, innerStart), closing: text.slice(innerEnd, end) } : [],
+  );
+  const known = new Map(
+    parts.flatMap(({ node, written }) => (written === undefined ? [] : [[node, written] as const])),
+  );
+  const write = (before?: KnownWritings) => {
+    const nodes = parts.map(({ node }) => node);
+    const children = inlineTree(nodes, isInCell ? "<br>" : undefined, around.marks, before);
+    return writings([{ type: "paragraph", children } as RootContent]);
+  };
+  for (const written of [...write({ signs, writings: known }), ...write()])
+    yield isInCell ? escapeBars(written) : written;
 }

@@ -9,3 +9,10 @@ export const plainWritings: readonly ((text: string) => string)[] = [
 
 /** With a backslash before every sign that could mean something. */
 export const escapeSigns = (text: string) => text.replace(/[\\`*_~[\]<>|$&#]/g, "\\$&");
+
+/** In a table a bar parts cells, whatever stands around it. */
+export const escapeBars = (text: string) => text.replace(/(?<!\\)\|/g, "\\|");
+
+export function fenceAround(code: string, shortest: number): string {
+  return "`".repeat((code.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length + 1), shortest));
+}

@@ -1,4 +1,4 @@
-import type { Mark, Node } from "@tiptap/pm/model";
+import type { Node } from "@tiptap/pm/model";
 
 /** Whether two blocks say the same in the same form. Blanks between words and signs are no difference, except in code. */
 export const haveSameForm = (one: Node, other: Node) => formOf(one) === formOf(other);
@@ -10,12 +10,14 @@ function formOf(block: Node): string {
   let marksBefore = "";
   for (const node of block.children) {
     if (!node.isText) {
-      form += "↵";
+      // A heading is one line, wherever it was broken before.
+      if (block.type.name !== "heading") form += "↵";
       continue;
     }
     const text = node.text!.replace(/\s+/g, "");
     const marks = node.marks
-      .filter((mark) => !isBareLink(mark, node.text!))
+      // An address is a link by itself, whether or not someone has made it one.
+      .filter(({ attrs }) => !attrs.isBare)
       .map(({ type, attrs }) => `${type.name}${attrs.href ?? ""}`)
       .join();
     if (!text) continue;
@@ -24,9 +26,5 @@ function formOf(block: Node): string {
   }
   return form;
 }
-
-/** An address is a link by itself, whether or not someone has made it one. */
-const isBareLink = ({ attrs }: Mark, text: string) =>
-  ["", "http://", "mailto:"].some((start) => attrs.href === start + text);
 
 const headOf = ({ type, attrs }: Node) => `${type.name}${JSON.stringify(attrs)}`;

@@ -3,6 +3,7 @@ import { CodeBlock } from "@tiptap/extension-code-block";
 import { ListItem, TaskItem, TaskList } from "@tiptap/extension-list";
 import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import StarterKit from "@tiptap/starter-kit";
+import { addressIn } from "../../lib/link-address";
 import { TABLE_LINES } from "../../timeline/copying/formatted-copy";
 
 /** Whether a link may lead there. */
@@ -81,14 +82,34 @@ const writingHabits = Extension.create({
   addGlobalAttributes: () => [
     /** A line may end with blanks, a backslash or `<br>`. */
     { types: ["hardBreak"], attributes: { written: { default: "\n", rendered: false } } },
-    /** What follows the brackets of a link whose address stands elsewhere in the text. */
+    /** The brackets that name the address of a link, when that stands elsewhere in the text. */
     { types: ["link"], attributes: { reference: { default: null, rendered: false } } },
+    /** An address in the text leads where it says, also when someone changes it. */
+    {
+      types: ["link"],
+      attributes: {
+        isBare: {
+          default: true,
+          rendered: false,
+          parseHTML: (link) => addressIn(link.textContent) === link.getAttribute("href"),
+        },
+      },
+    },
   ],
 });
 
 /** The documents that the editor can hold. Every Markdown text is one of them. */
 export const documentExtensions = [
-  StarterKit.configure({
+  StarterKit.extend({
+    addExtensions() {
+      return this.parent!().map((each) => {
+        // Code may be the words of a link, and bold.
+        if (each.name === "code") return (each as Mark).extend({ excludes: "code verbatim" });
+        // Who writes on behind a link no longer means it.
+        return each.name === "link" ? (each as Mark).extend({ inclusive: false }) : each;
+      });
+    },
+  }).configure({
     codeBlock: false,
     listItem: false,
     dropcursor: { color: "currentColor" },

@@ -6,8 +6,8 @@ import type { MarkViewConstructor } from "@tiptap/pm/view";
  */
 export const linkView: MarkViewConstructor = (mark) => {
   const dom = document.createElement("a");
-  const { href, title } = mark.attrs as { href: string; title: string | null };
-  dom.dataset.address = href;
-  dom.title = title ?? href.slice(0, 200);
+  const { href, title, isBare } = mark.attrs as { href: string; title: string | null; isBare: boolean };
+  dom.dataset.address = isBare ? "" : href;
+  if (!isBare) dom.title = title ?? href.slice(0, 200);
   return { dom, contentDOM: dom };
 };

@@ -55,8 +55,14 @@ function LinkForm({ editor, isLink, onDone }: { editor: Editor; isLink: boolean;
     const chain = editor.chain().extendMarkRange("link");
     // Without a selection the address itself is what people click.
     if (editor.state.selection.empty && !isLink) {
-      chain.insertContent({ type: "text", text: typed, marks: [{ type: "link", attrs: { href } }] }).run();
-    } else chain.setMark("link", { href, title: null, reference: null }).run();
+      chain
+        .insertContent({
+          type: "text",
+          text: typed,
+          marks: [{ type: "link", attrs: { href, isBare: href === typed } }],
+        })
+        .run();
+    } else chain.setMark("link", { href, title: null, reference: null, isBare: false }).run();
     onDone();
   }
   return (

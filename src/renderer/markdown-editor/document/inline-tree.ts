@@ -1,0 +1,110 @@
+import type { Mark, Node } from "@tiptap/pm/model";
+import type { Delete, PhrasingContent, RootContent } from "mdast";
+import type { Handle } from "mdast-util-to-markdown";
+import { writeTree, type AsWritten } from "./parser";
+import { plainWritings } from "./plain-text";
+
+/** How parts of a text were written before. */
+export interface KnownWritings {
+  signs: readonly { mark: Mark; opening: string; closing: string }[];
+  writings: ReadonlyMap<Node, string>;
+}
+
+/**
+ * Between a full-width sign and a letter "~~" does not count, and the library would write that letter as a number to make
+ * it count. No person could read that, so there the line through words is a pair of tags.
+ */
+export function writings(children: RootContent[]): string[] {
+  const handlers = plainWritings.map((write) => ({ text: ({ value }: { value: string }) => write(value) }));
+  const plain = handlers
+    .map((each) => writeTree({ type: "root", children }, each))
+    .filter((text) => !/~~&#x|&#x[\dA-F]+;~~/.test(text));
+  return [...plain, ...handlers.map((each) => writeTree({ type: "root", children }, { ...each, delete: writeTags }))];
+}
+
+const writeTags: Handle = (node: Delete, _, state, info) =>
+  `<del>${state.containerPhrasing(node, { ...info, before: ">", after: "<" })}</del>`;
+
+type Written = PhrasingContent | AsWritten;
+
+/** Neighbours that share a mark stand inside one pair of its signs. `lineEnd` takes the place of ends of lines. */
+export function inlineTree(
+  nodes: readonly Node[],
+  lineEnd: string | undefined,
+  open: readonly Mark[] = [],
+  known?: KnownWritings,
+): PhrasingContent[] {
+  const tree: Written[] = [];
+  for (let start = 0; start < nodes.length;) {
+    const node = nodes[start]!;
+    const marks = node.marks.filter((each) => !each.isInSet(open));
+    // Within code and what stands as it is written, nothing else is formatted.
+    const mark = marks.find(({ type }) => !isCode(type.name)) ?? marks[0];
+    let end = start + 1;
+    while (mark && end < nodes.length && mark.isInSet(nodes[end]!.marks)) end++;
+    const group = nodes.slice(start, end);
+    const written = known?.writings.get(node);
+    if (!mark) tree.push(written === undefined ? leafTree(node, lineEnd) : rawTree(written));
+    else if (mark.type.name === "verbatim") tree.push(rawTree(joinedTexts(group)));
+    else if (mark.type.name === "code") tree.push({ type: "inlineCode", value: joinedTexts(group) });
+    else tree.push(...markedTree(mark, inlineTree(group, lineEnd, [...open, mark], known), known));
+    start = end;
+  }
+  return tree as PhrasingContent[];
+}
+
+const isCode = (name: string) => name === "code" || name === "verbatim";
+const joinedTexts = (nodes: readonly Node[]) => nodes.map((node) => node.text ?? " ").join("");
+const rawTree = (value: string): Written => ({ type: "written", value });
+
+function leafTree(node: Node, lineEnd: string | undefined): Written {
+  // Code that has become a part of a paragraph brings its lines along.
+  if (node.isText) return { type: "text", value: node.text!.replace(/\n\s*/g, lineEnd ?? "\n") };
+  const written = node.attrs.written as string;
+  return rawTree(lineEnd && written.endsWith("\n") ? lineEnd : written);
+}
+
+interface LinkAttributes {
+  href: string;
+  title: string | null;
+  reference: string | null;
+  isBare: boolean;
+}
+
+function markedTree(mark: Mark, children: PhrasingContent[], known?: KnownWritings): Written[] {
+  const signs = known?.signs.find((each) => each.mark.eq(mark));
+  if (mark.type.name === "link") {
+    if (signs) return [rawTree(signs.opening), ...children, rawTree(signs.closing)];
+    const { href, title, reference, isBare } = mark.attrs as LinkAttributes;
+    if (isBare) return children;
+    if (reference !== null) return [rawTree("["), ...children, rawTree(`]${reference}`)];
+    return [{ type: "link", url: href, title, children }];
+  }
+  // Signs that touch a blank on their inner side would not count.
+  const [first, last] = [children[0], children.at(-1)];
+  const [, leading = ""] = first?.type === "text" ? (/^(\s*)/.exec(first.value) ?? []) : [];
+  if (first?.type === "text") first.value = first.value.slice(leading.length);
+  const [, trailing = ""] = last?.type === "text" ? (/(\s*)$/.exec(last.value) ?? []) : [];
+  if (last?.type === "text") last.value = last.value.slice(0, last.value.length - trailing.length);
+  const blank = (value: string): Written[] => (value ? [{ type: "text", value }] : []);
+  const inner = children.filter((child) => child.type !== "text" || child.value);
+  if (inner.length === 0) return [...blank(leading), ...blank(trailing)];
+  const marked = signs ? [rawTree(signs.opening), ...inner, rawTree(signs.closing)] : withSigns(mark.type.name, inner);
+  return [...blank(leading), ...marked, ...blank(trailing)];
+}
+
+function withSigns(name: string, children: PhrasingContent[]): Written[] {
+  if (name === "bold") return [{ type: "strong", children }];
+  if (name === "italic") return [{ type: "emphasis", children }];
+  if (name === "strike") return [{ type: "delete", children }];
+  return [rawTree("<u>"), ...children, rawTree("</u>")];
+}
+
+export function mediaTree({ type, attrs }: Node): PhrasingContent {
+  const { src, alt, title, poster } = attrs as Record<"src" | "alt" | "title" | "poster", string>;
+  if (type.name === "markdownImage") return { type: "image", url: src, alt, title: title || null };
+  const attribute = (name: string, value: string) =>
+    value && ` ${name}="${value.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;")}"`;
+  const source = `<video controls${attribute("src", src)}${attribute("poster", poster)}${attribute("title", title)}></video>`;
+  return { type: "html", value: source };
+}
