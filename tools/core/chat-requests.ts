@@ -1,15 +1,18 @@
 /** What a Core keeps of the questions that it has taken on, so that a desktop that lost the answer can ask about them. */
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { REFUSES_CHAT } from "@riziro/shared/core";
 import type { MemoryPage } from "@riziro/desktop/memory";
 import type { ChatRequestReceipt, ChatSendRequest, CoreChatRequestStatus } from "@riziro/shared/messages";
+
+/** Of a question that was certainly not taken on. */
+export const REFUSES_CHAT = "INVALID_CHAT_REQUEST";
+const refusal = (error: unknown) => Object.assign(error as Error, { code: REFUSES_CHAT });
 
 type Request = Pick<ChatSendRequest, "conversationId" | "runId">;
 type Known = Omit<CoreChatRequestStatus, "version" | "found" | "live">;
 
 export type ChatRequests = ReturnType<typeof createChatRequests>;
 
-export function createChatRequests(page: MemoryPage, path: string) {
+export function createChatRequests(page: MemoryPage, path: string, begin: (request: Request) => () => void) {
   const known = new Map<string, Known>(
     existsSync(path) ? (JSON.parse(readFileSync(path, "utf8")) as [string, Known][]) : [],
   );
@@ -29,12 +32,26 @@ export function createChatRequests(page: MemoryPage, path: string) {
   page.on("chat:stream:complete", (run) => void end(run, "completed"));
   page.on("chat:stream:error", (run) => void end(run, "failed"));
 
+  /** An edit becomes a branch beside the old wording, unless somebody has written on since the person looked. */
+  async function send({ fork, ...request }: ChatSendRequest): Promise<void> {
+    const { conversationId: id, userMessage: content, attachments } = request;
+    if (!fork) return void (await page.call("chat:send-message", request));
+    const branch = await page.call("chat:get-branch", id);
+    if ((branch.at(-1)?.id ?? null) !== fork.expectedActiveTailId) throw new Error("Chat分支已变化");
+    const edit = { role: "user" as const, content, ...(attachments && { attachments }) };
+    const question = await page.call("chat:fork-branch-at", id, fork.anchorMessageId, edit);
+    page.deliver("chat:stream:user", [{ conversationId: id, message: question }]);
+    await page.call("chat:send-message", { ...request, pendingUserMessageId: question.id });
+  }
+
   const operations = {
     async "chat:submit-request"(request: ChatSendRequest): Promise<ChatRequestReceipt> {
       const { conversationId, runId } = request;
       if (!known.has(runId)) {
-        await page.call("chat:send-message", request).catch((error: Error) => {
-          throw Object.assign(error, { code: REFUSES_CHAT });
+        const takeBack = begin(request);
+        await send(request).catch((error: unknown) => {
+          takeBack();
+          throw refusal(error);
         });
         if (!known.has(runId)) note(request, { userMessageSaved: true });
       }

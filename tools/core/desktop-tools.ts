@@ -4,9 +4,9 @@ import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { textOutcome, type ToolOutcome } from "@riziro/agent-core/contract";
 import type { MemoryPage } from "@riziro/desktop/memory";
-import type { CoreRun, FrameFromCore, HostRequest, HostResponse } from "@riziro/shared/core";
 import type { PreviewEvent } from "@riziro/shared/messages";
 import type { ToolServer } from "../../src/main/agents/agent-setup";
+import type { FrameFromCore, HostRequest, HostResponse } from "./wire";
 
 type Send = (frame: FrameFromCore) => void;
 
@@ -15,11 +15,11 @@ function contentOf(name: string, bytes: Buffer) {
   return { name, base64: bytes.toString("base64"), byteLength: bytes.length, sha256 };
 }
 
-export function createDesktopTools(page: MemoryPage, coreId: string, runs: ReadonlyMap<string, CoreRun>) {
+export function createDesktopTools(page: MemoryPage, coreId: string, runs: ReadonlyMap<string, { id: string }>) {
   const hosts = new Map<string, Send>();
   const waiting = new Map<string, { send: Send; settle(response: HostResponse): void }>();
 
-  async function ask(sessionId: string, operation: HostRequest["operation"], payload: unknown): Promise<unknown> {
+  async function ask(sessionId: string, operation: HostRequest["operation"], payload: object): Promise<unknown> {
     const send = hosts.get(sessionId);
     const run = runs.get(sessionId);
     if (!send || !run) throw new Error("没有连接的桌面");
@@ -27,9 +27,9 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
     const request = { coreId, sessionId, runId: run.id, requestId };
     const response = await new Promise<HostResponse>((settle) => {
       waiting.set(requestId, { send, settle });
-      send({ kind: "host_request", request: { ...request, operation, payload } });
+      send({ kind: "host_request", request: { ...request, operation, payload: { ...payload } } });
     });
-    if (!response.ok) throw new Error(response.error);
+    if (!response.ok) throw new Error(String(response.error));
     return response.value;
   }
 
@@ -60,7 +60,8 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
       if (event.type === "preview_requested") {
         const receipt = await ask(sessionId, "preview.open", { content }).then(
           (said) => {
-            const [, slideCount, currentSlide] = /，(\d+) 页，.*当前页：(\d+)/.exec(String(said)) ?? [];
+            const { warnings } = (said as { details: { warnings: string[] } }).details;
+            const [, slideCount, currentSlide] = /，(\d+) 页，.*当前页：(\d+)/.exec(warnings.join()) ?? [];
             return { status: "ready" as const, slideCount: Number(slideCount), currentSlide: Number(currentSlide) };
           },
           (error: Error) => ({ status: "error" as const, error: error.message }),
@@ -70,8 +71,8 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
       const { scope, page: number } = event.request;
       const result = await ask(sessionId, "preview.inspect", { content, options: { scope, page: number } }).then(
         (said) => {
-          const parts = said as { type: string; data: string; mimeType: string }[];
-          const images = parts.filter(({ type }) => type === "image");
+          const { content } = said as { content: { type: string; data: string; mimeType: string }[] };
+          const images = content.filter(({ type }) => type === "image");
           const pages = images.map(({ data, mimeType }, index) => ({
             data,
             mediaType: mimeType,
@@ -105,7 +106,7 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
     tool: string,
     input: Record<string, unknown>,
     sessionId: string,
-  ): Promise<[HostRequest["operation"], unknown]> {
+  ): Promise<[HostRequest["operation"], object]> {
     if (tool === "clipboard_write_text") return ["clipboard.write", input];
     if (tool !== "BrowserPreviewOpen") return ["browser.invoke", { tool, input }];
     const file = await page.call("file:read-binary-base64", String(input.filePath), { sessionId });
@@ -118,7 +119,13 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
 const isLent = ({ name }: ToolServer) => name === "browser" || name === "clipboard";
 
 /** A desktop says as data what its tool has said. */
-const outcomeOf = (said: unknown): ToolOutcome =>
-  Array.isArray(said)
-    ? { content: said as ToolOutcome["content"] }
-    : textOutcome(typeof said === "string" ? said : JSON.stringify(said));
+function outcomeOf(said: unknown): ToolOutcome {
+  const { mimeType, base64, ...facts } = said as { mimeType?: string; base64?: string };
+  if (!mimeType || !base64) return textOutcome(typeof said === "string" ? said : JSON.stringify(said));
+  return {
+    content: [
+      { type: "text", text: JSON.stringify(facts) },
+      { type: "image", data: base64, mimeType },
+    ],
+  };
+}

@@ -1,35 +1,44 @@
 /** What happens on the Core, in numbered frames. Who comes back gets what was missed, or hears that it was too much. */
 import type { MemoryPage } from "@riziro/desktop/memory";
-import type {
-  CoreEvent,
-  CorePendingRequests,
-  CoreRun,
-  CoreRunEvent,
-  CoreSnapshot,
-  FrameFromCore,
-  FrameToCore,
-  NumberedEvent,
-  ResumeAnswer,
-} from "@riziro/shared/core";
 import { messageCatalog, type PushName, type RiziroEvent } from "@riziro/shared/messages";
 import type { WebSocket } from "ws";
+import type { z } from "zod";
 import { createDesktopTools } from "./desktop-tools";
+import { commandAnswers, frameToCore, tellable, type FrameFromCore } from "./wire";
 
 const MOST_KEPT = 5000;
 
-export function createEvents({ page, coreId }: { page: MemoryPage; coreId: string }) {
+interface Run {
+  id: string;
+  sessionRef: string;
+  status: "running" | "completed" | "failed" | "stopped";
+  createdAt: number;
+  startedAt: number;
+  triggerId?: string;
+  failureReason?: string;
+}
+
+interface EventPorts {
+  page: MemoryPage;
+  coreId: string;
+  chatState(): Promise<unknown>;
+}
+
+export function createEvents({ page, coreId, chatState }: EventPorts) {
   const run = crypto.randomUUID();
   const begunAt = Date.now();
-  const kept: NumberedEvent[] = [];
+  const kept: FrameFromCore[] = [];
   const listeners = new Set<WebSocket>();
   /** The last one of each session. */
-  const runs = new Map<string, CoreRun>();
+  const runs = new Map<string, Run>();
   let last = 0;
   const tools = createDesktopTools(page, coreId, runs);
 
   const idOf = (number: number) => `${run}:${number}`;
-  function tell(event: CoreEvent): void {
-    const frame: NumberedEvent = { ...event, eventId: idOf(++last) };
+  function tell(event: { kind: string; [field: string]: unknown }): void {
+    const frame = tellable({ ...event, eventId: idOf(last + 1) });
+    if (!frame) return;
+    last += 1;
     kept.push(frame);
     if (kept.length > MOST_KEPT) kept.shift();
     for (const socket of listeners) send(socket, frame);
@@ -68,9 +77,10 @@ export function createEvents({ page, coreId }: { page: MemoryPage; coreId: strin
     const { messages: _, ...end } = payload.completion;
     const event = { type: "run_completed" as const, ...end };
     noteRun(sessionId, event);
-    tell({ kind: "agent_event", sessionId, payload: { kind: "riziro_event", event } });
+    const triggerId = runs.get(sessionId)?.triggerId;
+    tellOfSession(sessionId, { ...event, ...(triggerId && { triggerId }) });
   });
-  const tellOfSession = (sessionId: string, event: CoreRunEvent["event"]) =>
+  const tellOfSession = (sessionId: string, event: object) =>
     tell({ kind: "agent_event", sessionId, payload: { kind: "riziro_event", event } });
   page.on("agent:goal-event", ({ sessionId, state }) => tellOfSession(sessionId, { type: "goal_state", state }));
   page.on("agent:runtime-processes-changed", ({ sessionId }) =>
@@ -78,13 +88,13 @@ export function createEvents({ page, coreId }: { page: MemoryPage; coreId: strin
   );
   for (const channel of Object.keys(messageCatalog) as PushName[]) {
     if (!channel.startsWith("chat:stream:")) continue;
-    page.on(channel, (...[payload]: readonly unknown[]) => {
-      const { conversationId } = payload as { conversationId: string };
+    page.on(channel, (...[told]: readonly unknown[]) => {
+      const { conversationId, ...payload } = told as { conversationId: string };
       tell({ kind: "chat_event", conversationId, channel, payload });
     });
   }
   page.on("agent-workspaces:changed", () => tell({ kind: "workspace_event" }));
-  page.on("agent:workspace-files-changed", () => tell({ kind: "workspace_event", files: true }));
+  page.on("agent:workspace-files-changed", () => tell({ kind: "workspace_event" }));
   const endedRuns = new Set<string>();
   page.on("automation:changed", () => {
     tell({ kind: "automation_event" });
@@ -104,7 +114,7 @@ export function createEvents({ page, coreId }: { page: MemoryPage; coreId: strin
     tell({ kind: "planning_event", payload: { type: "reminders_due", reminders } }),
   );
 
-  async function pendingRequests(id?: string): Promise<Required<CorePendingRequests>> {
+  async function pendingRequests(id?: string) {
     const { permissions, askUsers, exitPlans } = await page.call("agent:get-pending-requests");
     const isMeant = ({ sessionId }: { sessionId: string }) => !id || sessionId === id;
     return {
@@ -115,21 +125,33 @@ export function createEvents({ page, coreId }: { page: MemoryPage; coreId: strin
     };
   }
 
-  async function snapshot(): Promise<CoreSnapshot> {
+  async function snapshot() {
     const cursor = idOf(last);
     const waiting = Object.values(await pendingRequests()).flat();
     const sessionIds = new Set(waiting.map(({ sessionId }) => sessionId));
     const pending = Array.from(sessionIds, async (id) => ({ sessionId: id, ...(await pendingRequests(id)) }));
-    return { cursor, runs: [...runs.values()], pending: await Promise.all(pending) };
+    return {
+      cursor,
+      sessions: await page.call("agent:list-sessions", true),
+      tombstones: [],
+      deletionStatuses: [],
+      runs: [...runs.values()],
+      goals: await page.call("agent:goal-list"),
+      pending: await Promise.all(pending),
+      chat: await chatState(),
+    };
   }
 
-  async function resume(socket: WebSocket, cursor?: string): Promise<ResumeAnswer> {
-    listeners.add(socket);
+  async function resume(socket: WebSocket, cursor?: string) {
     const [from, number] = cursor?.split(":") ?? [];
-    const isKept = from === run && Number(number) >= last - kept.length;
-    if (!isKept) return { requiresSnapshot: true, snapshot: await snapshot() };
-    for (const event of kept.slice(kept.length - (last - Number(number)))) send(socket, { ...event, replay: true });
-    return { requiresSnapshot: false, latestEventId: idOf(last) };
+    const isKept = () => from === run && Number(number) >= last - kept.length;
+    const chat = isKept() ? await chatState() : undefined;
+    listeners.add(socket);
+    if (!isKept()) return { requiresSnapshot: true, snapshot: await snapshot() };
+    for (const event of kept.slice(kept.length - (last - Number(number)))) {
+      send(socket, { ...event, replay: true } as FrameFromCore);
+    }
+    return { requiresSnapshot: false, chat, latestEventId: idOf(last) };
   }
 
   return {
@@ -143,12 +165,18 @@ export function createEvents({ page, coreId }: { page: MemoryPage; coreId: strin
         tools.forget(answer);
       });
       socket.on("message", (data: Buffer) => {
-        const frame = JSON.parse(data.toString()) as FrameToCore;
+        const given = JSON.parse(data.toString()) as { commandId?: string };
+        const { data: frame } = frameToCore.safeParse(given);
+        if (!frame) {
+          const commandId = given.commandId ?? "none";
+          return answer({ kind: "command_result", commandId, ok: false, error: "unsupported command" });
+        }
         if (frame.type === "ping") return answer({ kind: "pong" });
         if (frame.type === "desktop_host_response") return tools.answered(frame.response);
-        const { commandId } = frame;
-        const done = (data?: unknown) => answer({ kind: "command_result", commandId, ok: true, data });
-        switch (frame.type) {
+        const { type, commandId } = frame;
+        const done = (data?: unknown) =>
+          answer({ kind: "command_result", commandId, ok: true, data: inForm(commandAnswers[type], data) });
+        switch (type) {
           case "resume_agent_events":
             return void resume(socket, frame.cursor).then(done);
           case "register_desktop_host":
@@ -159,12 +187,11 @@ export function createEvents({ page, coreId }: { page: MemoryPage; coreId: strin
             return done();
           case "pending_requests":
             return void pendingRequests().then(done);
-          default:
-            return answer({ kind: "command_result", commandId, ok: false, error: "unsupported command" });
         }
       });
     },
   };
 }
 
+const inForm = (form: z.ZodType | undefined, data: unknown) => (form ? form.parse(data) : data);
 const send = (socket: WebSocket, frame: FrameFromCore) => socket.send(JSON.stringify(frame));

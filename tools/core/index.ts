@@ -1,24 +1,15 @@
 /**
- * A Core for trials: this project's own host without windows, in a root of its own, behind the protocol that desktops speak
- * with a Core. What it answers is real: its agents work on its files. Only the protocol is written here.
+ * A Core for trials: this project's own host without windows, in a root of its own, behind the protocol of Cores. What
+ * it answers is real: its agents work on its files. But it takes and gives only what the protocol names (`wire`).
  */
 import type { IncomingMessage } from "node:http";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import type { DesktopRuntime, SecureStorage } from "@riziro/desktop";
-import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createRootOwnership } from "@riziro/storage/root";
-import {
-  CORE_PROTOCOL_VERSION,
-  REFUSES_CHAT,
-  coreSocket,
-  routeOf,
-  type CoreIdentity,
-  type CoreOperation,
-  type CoreRefusal,
-} from "@riziro/shared/core";
-import type { AgentSendRequest, RequestName, SDKMessagePage } from "@riziro/shared/messages";
+import type { AgentSendRequest } from "@riziro/shared/messages";
 import { WebSocketServer, type WebSocket } from "ws";
 import { createHost } from "../../src/main/app";
 import type { RunRequest } from "../../src/main/agents/runs";
@@ -27,15 +18,17 @@ import { createChatRemains } from "./chat-remains";
 import { trialGround } from "../testing/trial-ground";
 import { createAutomationCare } from "./automation-care";
 import { createAccountOperations } from "./account";
-import { createChatRequests } from "./chat-requests";
+import { createChatRequests, REFUSES_CHAT } from "./chat-requests";
+import { createChats } from "./chats";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
-import { createGoalOperations } from "./goals";
-import { capabilitiesOf, requestFor } from "./operations";
-import { createPersonFiles } from "./person-files";
+import { createGoalWorks } from "./goals";
 import { createMasterSkills } from "./master-skills";
+import { askAsPage, capabilities, createAutomationWorks, createWorks, follow, type Works } from "./operations";
 import { createProfileGuard } from "./profile-guard";
 import { createSharing } from "./sharing";
+import { OWN_PLACES, PROTOCOL, readGiven, readOperation, routeOf, WireError, writeAnswer } from "./wire";
+import type { OperationCall } from "./wire";
 
 export interface CoreOptions {
   /** Where its data lies. */
@@ -89,31 +82,31 @@ export async function startCore(options: CoreOptions) {
   host.startup.push(...steps.filter(({ label }) => !ofDesktop.has(label)));
   await host.start();
   const { page } = desktop.windows.all()[0]!;
-  const events = createEvents({ page, coreId });
+  const chats = createChats(page, ground.layout.conversationsDir);
+  const events = createEvents({ page, coreId, chatState: chats.state });
   host.toolServers.push(...events.lentTo(host.toolServers.splice(0)));
-  const chatRequests = createChatRequests(page, join(root, "core-chat-requests.json"));
-  const ownOperations: Record<string, (...args: never[]) => unknown> = {
+  const chatRequests = createChatRequests(page, join(root, "core-chat-requests.json"), chats.begin);
+  const works: Works = {
+    ...createWorks(page),
     ...folderOperations,
+    ...chats.works,
     ...chatRequests.operations,
-    ...createPersonFiles(page, desktop),
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
-    ...createAutomationCare(page),
     ...createMasterSkills(ground.layout),
     "agent:get-pending-requests": events.pendingRequests,
   };
-  const goals = createGoalOperations(page);
-  const goalOperations: typeof ownOperations = goals.operations;
-  const accountOperations: Record<string, (...args: never[]) => unknown> = createAccountOperations(
-    page,
-    host.account.session,
-  );
+  /** Where the same word means another thing. */
+  const placeWorks: Readonly<Record<string, Works>> = {
+    goal: createGoalWorks(page),
+    automation: { ...createAutomationWorks(page), ...createAutomationCare(page) } as Works,
+  };
+  const accountWorks: Works = createAccountOperations(page, host.account.session);
   const profileGuard = createProfileGuard();
-  const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));
-  const who: CoreIdentity = {
-    protocolVersion: CORE_PROTOCOL_VERSION,
+  const who = {
+    protocolVersion: PROTOCOL.version,
     version,
     coreId,
-    capabilities,
+    capabilities: capabilities().filter((each) => !without.includes(each)),
     platform: process.platform,
   };
 
@@ -139,58 +132,68 @@ export async function startCore(options: CoreOptions) {
     const url = new URL(request.url!, "http://core");
     const found = routeOf(request.method!, url.pathname);
     if (!found) return [404, { error: "not_found", code: "not_found" }];
-    if (found.route !== "pair" && !isKnown(request)) return [401, { error: "Core Token 无效" }];
-    const body = request.method === "POST" ? ((await json(request)) as Record<string, never>) : {};
-    if (found.route === "pair") {
-      const granted = sharing.accept(body as never);
+    const { route, id } = found;
+    if (route !== "POST /connection/pair" && !isKnown(request)) return [401, { error: "Core Token 无效" }];
+    const isOwner = request.headers.authorization === `Bearer ${token}`;
+    const body = request.method === "POST" ? await json(request) : Object.fromEntries(url.searchParams);
+    if (route === "operation") return [200, { result: (await operate(id, body, isOwner)) ?? null }];
+
+    const given = readGiven(route, body);
+    if (route === "GET /identity") return [200, who];
+    if (route === "POST /connection/pair") {
+      const granted = sharing.accept(given as never);
       return granted ? [200, granted] : [410, { error: "invitation is used up" }];
     }
-    const isOwner = request.headers.authorization === `Bearer ${token}`;
-    if (found.route === "operation" && found.id === "sharing" && isOwner) {
-      const result = sharing.run(body.operation!, (body.args as unknown[] | undefined) ?? []);
-      for (const [line, guest] of guests) if (!isKnown(guest)) line.terminate();
-      return [200, { result }];
-    }
-    if (found.route === "identity") return [200, who];
-    const { operation, args: given = [] } = body as Partial<CoreOperation>;
-    if (found.id === "account" && operation && isOwner) {
-      const work = accountOperations[operation];
-      if (!work) throw new Error(`unsupported operation: ${operation}`);
-      return [200, { result: (await work(...(given.map((each) => each ?? undefined) as never[]))) ?? null }];
-    }
-    if (found.id === "lifecycle" && operation === "end" && isOwner) {
-      setImmediate(() => onEnd?.());
-      return [200, { result: null }];
-    }
-    const known = found.id === "goal" ? goalOperations : { ...ownOperations, ...profileGuard.operations(isOwner) };
-    const ownOperation = operation && known[operation];
-    if (ownOperation) return [200, { result: (await ownOperation(...(given as never[]))) ?? null }];
-    if (found.route === "sendMessage" && isOfNobodyHere(body)) {
-      const { prompt: userMessage, context, ...request } = body as unknown as ExternalTurn;
-      const { id: triggerId, actor } = context.trigger;
-      const turn: RunRequest = { ...request, sessionId: found.id, userMessage, triggerId };
-      await host.person.send(turn, { source: actor.id ?? "external" });
-      return [200, null];
-    }
-    if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
-    const [name, args] = requestFor(found, await goals.ofSession(body), url.searchParams);
-    const { operationId } = {
-      ...(found.id === "automation" && (given[0] as object)),
-      ...body,
-    } as Partial<CoreOperation>;
-    const result = await onceFor(operationId, () => ask(page, name, args));
-    if (found.route === "operation") return [200, { result }];
-    return [200, found.route === "messagePage" ? pageOfCore(result as SDKMessagePage) : result];
+    const { context } = given as Partial<ExternalTurn>;
+    if (context?.trigger.actor.type === "external") return [200, await takeOn(id, given as unknown as ExternalTurn)];
+    const result = await follow(page, { route, id, given });
+    return result === undefined && route.endsWith("preview") ? [415, { error: "not previewable" }] : [200, result];
   }
 
-  const lines = new WebSocketServer({ noServer: true, handleProtocols: () => coreSocket.protocol });
+  async function operate(place: string, body: unknown, isOwner: boolean): Promise<unknown> {
+    if (OWN_PLACES.includes(place)) return ownPlace(place, body as OperationCall, isOwner);
+    const call = readOperation(place, body);
+    const { operation, args, operationId = operationIdIn(args), profilePassword } = call;
+    const guard = profileGuard.operations(isOwner)[operation];
+    if (guard) return guard(...(args as [string]));
+    if (place === "profile") profileGuard.assertOpen(isOwner, profilePassword);
+    const work = placeWorks[place]?.[operation] ?? works[operation];
+    const answer = await onceFor(operationId, async () =>
+      work ? work(...(args.map((argument) => argument ?? undefined) as never[])) : askAsPage(page, call),
+    );
+    return writeAnswer(operation, answer);
+  }
+
+  /** What only its owner may ask. */
+  async function ownPlace(place: string, { operation, args = [] }: OperationCall, isOwner: boolean): Promise<unknown> {
+    if (!isOwner) throw new WireError(`${place} is the owner's affair`);
+    if (place === "sharing") {
+      const result = sharing.run(operation, args);
+      for (const [line, guest] of guests) if (!isKnown(guest)) line.terminate();
+      return result;
+    }
+    if (place === "lifecycle") return void setImmediate(() => onEnd?.());
+    const work = accountWorks[operation];
+    if (!work) throw new WireError(`unsupported operation: ${operation}`);
+    return work(...(args.map((each) => each ?? undefined) as never[]));
+  }
+
+  /** A messenger's chat has asked, or another program: nobody here. */
+  async function takeOn(sessionId: string, { prompt: userMessage, context, ...request }: ExternalTurn) {
+    const { id: triggerId, actor } = context.trigger;
+    const turn: RunRequest = { ...request, sessionId, userMessage, triggerId };
+    await host.person.send(turn, { source: actor.id ?? "external" });
+    return { accepted: true, sessionId };
+  }
+
+  const lines = new WebSocketServer({ noServer: true, handleProtocols: () => PROTOCOL.socket.name });
   async function listen({ port, identity }: { port?: number | undefined; identity?: CoreOptions["identity"] }) {
     const service = await startLoopbackServer(
       async (request, response) => sendJson(response, ...(await answer(request))),
       { port, ...(identity && { identity }), explain: (error) => refusalOf(error as Error & { code?: string }) },
     );
     service.server.on("upgrade", (request, socket, head) => {
-      if (!isKnown(request) || request.url !== coreSocket.path) return socket.destroy();
+      if (!isKnown(request) || request.url !== PROTOCOL.socket.path) return socket.destroy();
       lines.handleUpgrade(request, socket, head, (line) => {
         guests.set(line, request);
         line.on("close", () => guests.delete(line));
@@ -223,24 +226,17 @@ export async function startCore(options: CoreOptions) {
   };
 }
 
-/** A messenger's chat has asked, or another program. */
 interface ExternalTurn extends Omit<AgentSendRequest, "userMessage" | "sessionId"> {
   prompt: string;
   context: { trigger: { id: string; actor: { type: string; id?: string } } };
 }
-const isOfNobodyHere = ({ context }: Partial<ExternalTurn>) => context?.trigger.actor.type === "external";
 
-const ask = (page: MemoryPage, name: RequestName, args: readonly unknown[]) =>
-  (page.call as (name: RequestName, ...args: readonly unknown[]) => Promise<unknown>)(name, ...args);
+/** Changes of automations name themselves among what they bring. */
+const operationIdIn = ([given]: readonly unknown[]): string | undefined =>
+  (given as { operationId?: string } | null | undefined)?.operationId;
 
-/** A Core names the place after its last message. */
-const pageOfCore = ({ endIndex, issues = [], ...page }: SDKMessagePage) => ({
-  ...page,
-  endIndex: endIndex + 1,
-  issues,
-});
-
-const refusalOf = ({ message, code }: Error & { code?: string }): CoreRefusal =>
-  code === REFUSES_CHAT
+function refusalOf({ message, code }: Error & { code?: string }) {
+  return code === REFUSES_CHAT
     ? { error: { version: 1, disposition: "rejected", code, message } }
     : { error: message, ...(code && { code }) };
+}

@@ -1,6 +1,4 @@
 /** The owner can guard the person's profile with a password. Other devices need it from then on. */
-import type { CoreOperation } from "@riziro/shared/core";
-
 const refused = (code: string, message: string) => Object.assign(new Error(message), { code });
 
 export function createProfileGuard() {
@@ -14,7 +12,7 @@ export function createProfileGuard() {
         guard = password === null ? undefined : { password, updatedAt: Date.now() };
       },
     }),
-    assertOpen(isOwner: boolean, { profilePassword }: Partial<CoreOperation>): void {
+    assertOpen(isOwner: boolean, profilePassword?: string): void {
       if (isOwner) return;
       if (!guard) throw refused("PROFILE_ACCESS_NOT_CONFIGURED", "所有者还没有设置密码");
       if (!profilePassword) throw refused("PROFILE_ACCESS_REQUIRED", "需要密码");

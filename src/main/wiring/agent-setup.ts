@@ -1,11 +1,13 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import type { DesktopWindow } from "@riziro/desktop";
 import { rootPlaces } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
+import { toPresetDraft, type PresetDraft } from "@riziro/shared/presets";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agents/agent-setup/memory";
-import { createPresets } from "../agents/agent-setup/presets";
+import { createPresets, createPresetTransfer } from "../agents/agent-setup/presets";
 import type { AutomationsPort } from "../agents/agent-setup/presets/rebinding";
 import { createSkills } from "../agents/agent-setup/skills";
 import { createUserProfile } from "../application/user-profile";
@@ -13,7 +15,7 @@ import type { With } from "./areas";
 
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(areas: With<"services" | "sessions">) {
-  const { layout, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
+  const { layout, catalogChanged, builtDirectory, core, desktop, settings, services, sessions } = areas;
   const automations = createLate<AutomationsPort>("presets, automations");
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
@@ -37,6 +39,20 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     },
   });
   presets.registerHandlers(desktop.messages);
+  /** Those of a Core come out of files of this machine too, and are saved here. */
+  function transferWithCore(window: DesktopWindow) {
+    const ask = core.askPresent(window);
+    const keeper = {
+      listAll: (slug: string) => ask("agent:list-presets", slug),
+      createIn: (slug: string, draft: PresetDraft) => ask("agent:create-preset", slug, draft),
+      portable: toPresetDraft,
+    };
+    return createPresetTransfer(keeper, { dialogs: desktop.dialogs, homeDir: homedir() });
+  }
+  core.answerOnDesktop({
+    "agent:export-presets": ({ window }, ...chosen) => transferWithCore(window).exportFrom(...chosen, window),
+    "agent:import-presets": ({ window }, slug) => transferWithCore(window).importInto(slug, window),
+  });
   sessions.connectPresets(presets);
   const memory = createMemory({
     globalMemoryDirectory: layout.globalMemoryDir,

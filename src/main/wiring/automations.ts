@@ -13,6 +13,8 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
     windows: desktop.messages,
     presence: desktop.presence,
     coreGeneration: () => core.listTargets().generation,
+    automationsElsewhere: (window) =>
+      core.targets.selection(window.id).owner === "desktop" ? undefined : core.askFor(window)("automation:list"),
     sessions,
     storageOf: sessions.storageOf,
     runs,

@@ -68,6 +68,8 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     unsavedWork,
     /** Each names what waits for others or for its time, and does not happen while Riziro is closed. */
     standby,
+    /** Each puts its data into the form in which a Core on this machine can go on with it. */
+    handingOver: [] as (() => Promise<void>)[],
     /** Each says when it has a session's agent go on that has failed for now, or rests. */
     restingWork,
     pictureViewers,

@@ -68,6 +68,7 @@ export function wireChat(areas: With<"services">) {
     },
     previewDir: previewDir(layout),
   });
+  areas.handingOver.push(conversations.spellOutBranches);
   areas.workOnData.push(() => chat.titlesAtWork().map((title) => `「${title}」`));
   let endWatching: (() => void) | undefined;
   return {

@@ -46,7 +46,10 @@ export function wireCore(areas: Areas): void {
     findProgram,
     listWork: areas.listWorkOnData,
     accountChanged: () => ["account", "channels"].forEach(areas.catalogChanged),
-    flush: async () => void (await Promise.all(quit.flush.map(({ run }) => run()))),
+    async flush() {
+      await Promise.all(quit.flush.map(({ run }) => run()));
+      await Promise.all(areas.handingOver.map((prepare) => prepare()));
+    },
     http(identityPin) {
       if (!identityPin) return services.channels.http;
       const client =

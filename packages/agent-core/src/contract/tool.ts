@@ -6,6 +6,8 @@ export type ToolContent = { type: "text"; text: string } | { type: "image"; data
 export interface ToolOutcome {
   content: ToolContent[];
   isError?: boolean;
+  /** The same as data, for the program of a Core: its agents may see it in another way. */
+  details?: unknown;
 }
 
 export interface ForeignTool {

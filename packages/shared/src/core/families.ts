@@ -15,13 +15,8 @@ export interface CoreService {
   readonly scopeAt?: number;
   /** The answer is a record of this kind, or a list of them: its `id` is one that pages know under another name. */
   readonly answers?: NamedRecord;
-  /** The Core takes the arguments as one object, under these names. */
-  readonly fields?: readonly string[];
-  /**
-   * What people have written comes with its first argument, a session: it goes only to the Core whose session it is. Or it
-   * is about the goal that the session has now, which the Core knows by the goal's own id.
-   */
-  readonly about?: "session" | "goal";
+  /** The first argument that the Core gets is a session: it goes only to the Core whose session it is. */
+  readonly about?: "session";
   /** It needs this machine's dialogs, clipboard or files, and is answered here whoever owns the data. */
   readonly byDesktop?: true;
   /** It can mean files of this desktop as well: a Core is meant only when the request names one of its sessions. */

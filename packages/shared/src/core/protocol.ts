@@ -1,6 +1,6 @@
 /**
- * What a desktop and a Core say to each other: the desktop's client and every Core read it here. Requests go over HTTP
- * with a bearer token, what happens meanwhile comes over one WebSocket.
+ * What this desktop and a Core say to each other. Requests go over HTTP with a bearer token, what happens meanwhile comes over
+ * one WebSocket.
  */
 import type { PendingRequests } from "../messages/types/agent-request";
 import type { GoalProposal } from "../messages/types/goal";
@@ -37,6 +37,8 @@ const coreRoutes = {
   createSession: "POST /sessions/configured",
   /** The one of a workspace in which nothing was said yet. */
   ensureSession: "POST /workspace-sessions",
+  /** A file that belongs to no session stands under "/fs". */
+  previewFile: "GET /sessions/:id/files/preview",
   renameFile: "POST /sessions/:id/files/rename",
   moveFile: "POST /sessions/:id/files/move",
   trashFile: "POST /sessions/:id/files/trash",
@@ -94,6 +96,8 @@ export type FrameToCore =
 export interface ResumeAnswer {
   requiresSnapshot: boolean;
   snapshot?: CoreSnapshot;
+  /** When only that has changed beside what is told again. */
+  chat?: CoreChatState;
   latestEventId?: string;
 }
 
@@ -105,6 +109,12 @@ export interface CoreSnapshot {
   runs: readonly CoreRun[];
   /** What waits for the person. */
   pending: readonly ({ sessionId: string } & PendingRequests)[];
+  chat?: CoreChatState;
+}
+
+export interface CoreChatState {
+  /** The replies that are being written. */
+  activeRuns: readonly { conversationId: string; runId: string }[];
 }
 
 export interface CoreRun {
@@ -188,15 +198,6 @@ export type FrameFromCore =
 /** The address of a route: its method, and its path with the session or family in it. */
 export function routeTo(route: CoreRoute, id = ""): { method: "GET" | "POST"; path: string } {
   const [method, path] = coreRoutes[route].split(" ") as ["GET" | "POST", string];
-  return { method, path: path.replace(":id", encodeURIComponent(id)) };
-}
-
-/** For a Core: which route was asked for. */
-export function routeOf(method: string, path: string): { route: CoreRoute; id: string } | undefined {
-  for (const [route, pattern] of Object.entries(coreRoutes)) {
-    const [wanted, places] = pattern.split(" ") as [string, string];
-    const found = new RegExp(`^${places.replace(":id", "([^/]+)")}$`).exec(path);
-    if (found && wanted === method) return { route: route as CoreRoute, id: decodeURIComponent(found[1] ?? "") };
-  }
-  return undefined;
+  const place = id || !path.includes("/files/") ? path : path.replace("/sessions/:id/files", "/fs");
+  return { method, path: place.replace(":id", encodeURIComponent(id)) };
 }

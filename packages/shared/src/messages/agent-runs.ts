@@ -85,7 +85,7 @@ export const agentRunMessages = {
     .servedByCore("session")
     .as("getSessionProcessCount"),
   "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>()
-    .servedByCore("session")
+    .servedByCore("session", undefined, { about: "session" })
     .as("killProcess"),
   "agent:get-pi-harness-snapshot": request<[sessionId: string], HarnessTaskView | null>()
     .servedByCore("session")

@@ -31,14 +31,11 @@ export const automationMessages = {
   "automation:run-now": request<[id: string], void>().servedByCore("automation").as("runAutomationNow"),
   "automation:changed": push().servedByCore("automation").as("onAutomationChanged"),
 
-  "recommendation:refresh": request<[], AutomationRecommendation[]>()
-    .servedByCore("automation")
-    .as("refreshRecommendations"),
+  /** Of whoever keeps the automations, this desktop looks through them and remembers what it has suggested. */
+  "recommendation:refresh": request<[], AutomationRecommendation[]>().as("refreshRecommendations"),
   "recommendation:feedback": request<
     [input: { id: string; status: "accepted" | "dismissed" | "snoozed" }],
     AutomationRecommendation
-  >()
-    .servedByCore("automation")
-    .as("respondToRecommendation"),
-  "recommendation:changed": push().servedByCore("automation").as("onRecommendationsChanged"),
+  >().as("respondToRecommendation"),
+  "recommendation:changed": push().as("onRecommendationsChanged"),
 };

@@ -1,3 +1,4 @@
+import type { CoreService } from "../core/families";
 import { accountMessages } from "./account";
 import { agentRunMessages } from "./agent-runs";
 import { agentSessionMessages } from "./agent-sessions";
@@ -84,6 +85,10 @@ export type NameOfKind<Kind extends MessageKind> = {
 }[MessageName];
 
 export type RequestName = NameOfKind<"request">;
+/** The requests that a Core may answer. */
+export type ServedName = {
+  [Name in RequestName]: MessageCatalog[Name] extends { readonly core: CoreService } ? Name : never;
+}[RequestName];
 export type NoticeName = NameOfKind<"notice">;
 export type SynchronousName = NameOfKind<"sync">;
 /** Everything that the host sends to a page. */

@@ -31,10 +31,10 @@ export const fileMessages = {
     .servedByCore("copied-file", undefined, { byName: true })
     .as("resolveFilePath"),
   "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>()
-    .servedByCore("session", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("describePath"),
   "file:resolve-and-read": request<[filePath: string, access?: FileAccess], TextFile | null>()
-    .servedByCore("session", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("resolveAndReadFile"),
   /** For a desktop that needs a file of a Core. */
   "file:read-binary-base64": request<

@@ -2,21 +2,21 @@ import { push, request } from "./row";
 import type { AgentGoal, GoalContract, GoalOverviewEntry, GoalPatch, GoalProposal } from "./types/goal";
 import type { RetrospectiveResult, TaskGraph, TaskGraphSummary } from "./types/task-graph";
 
-const ofItsGoal = { fields: ["sessionId"], about: "goal" } as const;
+const ofSession = { about: "session" } as const;
 
 /** Goals that agents pursue over many turns, and the graph of their tasks. */
 export const goalMessages = {
   "agent:goal-start": request<[sessionId: string, goal: string, contract?: GoalContract], AgentGoal>()
-    .servedByCore("goal", "start", { fields: ["sessionId", "goal", "contract"] })
+    .servedByCore("goal", "start", ofSession)
     .as("startGoal"),
   "agent:goal-get": request<[sessionId: string], AgentGoal | null>()
-    .servedByCore("goal", undefined, { fields: ["sessionId"] })
+    .servedByCore("goal", undefined, ofSession)
     .as("getGoal"),
   "agent:goal-update": request<[sessionId: string, patch: GoalPatch], AgentGoal>()
-    .servedByCore("goal", "update", { fields: ["sessionId", "patch"], about: "goal" })
+    .servedByCore("goal", "update", ofSession)
     .as("updateGoal"),
   "agent:goal-history": request<[sessionId: string], AgentGoal[]>()
-    .servedByCore("goal", "history", { fields: ["sessionId"] })
+    .servedByCore("goal", "history", ofSession)
     .as("getGoalHistory"),
   "agent:goal-list": request<[], AgentGoal[]>().servedByCore("goal", "list").as("listGoals"),
   "agent:goal-overview": request<[], { live: GoalOverviewEntry[]; history: GoalOverviewEntry[] }>()
@@ -27,14 +27,14 @@ export const goalMessages = {
     .servedByCore("goal")
     .as("respondGoalProposal"),
   "agent:goal-pause": request<[sessionId: string], AgentGoal>()
-    .servedByCore("goal", "pause", ofItsGoal)
+    .servedByCore("goal", "pause", ofSession)
     .as("pauseGoal"),
   "agent:goal-resume": request<[sessionId: string], AgentGoal>()
-    .servedByCore("goal", "resume", ofItsGoal)
+    .servedByCore("goal", "resume", ofSession)
     .as("resumeGoal"),
-  "agent:goal-stop": request<[sessionId: string], AgentGoal>().servedByCore("goal", "stop", ofItsGoal).as("stopGoal"),
+  "agent:goal-stop": request<[sessionId: string], AgentGoal>().servedByCore("goal", "stop", ofSession).as("stopGoal"),
   "agent:goal-clear": request<[sessionId: string], AgentGoal | null>()
-    .servedByCore("goal", "clear", ofItsGoal)
+    .servedByCore("goal", "clear", ofSession)
     .as("clearGoal"),
   "agent:goal-event": push<[event: { sessionId: string; state: AgentGoal }]>().servedByCore("goal").as("onGoalEvent"),
 

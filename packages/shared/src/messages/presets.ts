@@ -22,7 +22,7 @@ export const presetMessages = {
     .as("listAgentPresets"),
   /** The files of a workspace's presets that nobody can read. */
   "agent:list-damaged-presets": request<[workspaceSlug: string], string[]>()
-    .servedByCore("resource", "listDamagedPresets", { needs: "resources.operations.v1" })
+    .servedByCore("resource", "listAgentPresets")
     .as("listDamagedPresets"),
   "agent:get-preset-reference-report": request<[reference: PresetReference], PresetReferenceReport>()
     .servedByCore("resource", "getPresetReferenceReport")
@@ -118,14 +118,13 @@ export const presetMessages = {
   >()
     .servedByCore("resource", "importPresetFromWorkspace")
     .as("importPresetFromWorkspace"),
-  /** Answers where the file lies, or null when the person has chosen no place. A Core answers with the file itself. */
+  /** Answers where the file lies, or null when the person has chosen no place. It is always one of this desktop. */
   "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]], string | null>()
-    .servedByCore("resource", "exportAgentPresets", { needs: "resources.operations.v1" })
+    .servedByCore("resource", "listAgentPresets")
     .as("exportAgentPresets"),
   /** What agents have changed, or asked for. The latest first. */
   "agent:list-preset-audit": request<[], PresetAuditEvent[]>().servedByCore("session").as("listPresetAuditEvents"),
-  /** Only a Core gets the file: the person chooses it on their desktop. */
-  "agent:import-presets": request<[workspaceSlug: string, file?: DroppedFile[]], PresetImportResult | null>()
-    .servedByCore("resource", "importAgentPresets", { needs: "resources.operations.v1" })
+  "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>()
+    .servedByCore("resource", "createAgentPreset")
     .as("importAgentPresets"),
 };

@@ -15,6 +15,8 @@ import type {
 } from "./types/preview";
 import type { ShownVisualization, VisualizationRecord, VisualizationRef } from "./types/visualization";
 
+const ofSession = { about: "session" } as const;
+
 /** Previews in windows of their own, pictures of pages, visualizations, and previews drawn for agents. */
 export const previewMessages = {
   "preview:open-detached": request<[input: DetachedPreviewRequest], string | null>().as("openDetachedPreview"),
@@ -23,16 +25,16 @@ export const previewMessages = {
   "screenshot:capture": request<[input: ScreenshotRequest], ScreenshotResult>().as("screenshotCapture"),
 
   "visualization:list": request<[sessionId: string], VisualizationRecord[]>()
-    .servedByCore("domain", "listVisualizations")
+    .servedByCore("domain", "listVisualizations", ofSession)
     .as("listVisualizations"),
   "visualization:read": request<[input: VisualizationRef], ShownVisualization>()
-    .servedByCore("domain", "readVisualization")
+    .servedByCore("domain", "readVisualization", ofSession)
     .as("readVisualization"),
   "visualization:view-state": request<[input: VisualizationRef], Record<string, unknown>>()
-    .servedByCore("domain", "readVisualizationViewState")
+    .servedByCore("domain", "readVisualizationViewState", ofSession)
     .as("readVisualizationViewState"),
   "visualization:save-view-state": request<[input: VisualizationRef & { state: Record<string, unknown> }]>()
-    .servedByCore("domain", "saveVisualizationViewState")
+    .servedByCore("domain", "saveVisualizationViewState", ofSession)
     .as("saveVisualizationViewState"),
   "visualization:export": request<[input: VisualizationRef], string | null>()
     .servedByCore("domain", "exportVisualization")
@@ -45,7 +47,7 @@ export const previewMessages = {
   "agent-preview:render": push<[task: AgentPreviewTask]>().as("onRender").from("agent-preview"),
 
   "agent:file-preview-revision": request<[filePath: string, access?: FileAccess], string>()
-    .servedByCore("session", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("getAgentFilePreviewRevision"),
   "agent:file-preview-report": request<[report: FormalPreviewReceipt]>().as("reportAgentFilePreview"),
   "agent:file-preview-inspection-result": request<[result: FilePreviewInspectionResult]>().as(

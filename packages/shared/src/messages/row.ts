@@ -41,6 +41,7 @@ export class MessageRow<
   ScopedAtNames extends string = string,
   Parameters extends List = List,
   From extends Sender = Sender,
+  Core extends CoreService | undefined = CoreService | undefined,
 > {
   /** Only for the compiler. `parameters` are those of the operations, `arguments` those of the message. */
   declare readonly types: {
@@ -58,13 +59,13 @@ export class MessageRow<
     /** Makes the message's arguments from an operation's parameters; absent where they are the same. */
     readonly toArguments?: (...parameters: never) => List,
     /** Present when a Core may answer the request, or tell the news, in the desktop's place. */
-    readonly core?: CoreService,
+    readonly core: Core = undefined as Core,
   ) {}
 
   /** The bridge operation of this message. For a request that a Core may answer, the bridge adds for which one it is. */
   as<Name extends string>(
     name: Name,
-  ): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames, Parameters, From> {
+  ): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames, Parameters, From, Core> {
     return this.with({ name });
   }
 
@@ -72,14 +73,14 @@ export class MessageRow<
   scopedAt<Name extends string>(
     name: Name,
     scopePosition: Parameters["length"],
-  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames | Name, Parameters, From> {
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames | Name, Parameters, From, Core> {
     return this.with({ name, scopePosition });
   }
 
   /** For operations whose parameters are not simply the message's arguments: defaults, packed records. */
   sending<Own extends List>(
     toArguments: (...parameters: Own) => Arguments,
-  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Own, From> {
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Own, From, Core> {
     return new MessageRow(this.kind, this.sender, this.operations, toArguments, this.core);
   }
 
@@ -87,15 +88,19 @@ export class MessageRow<
    * A Core may answer the request, under the rules of the family and with this operation of its own. A push is news of
    * that data: only windows hear it that work with whoever owns it.
    */
-  servedByCore(family: CoreFamilyName, operation?: string, details?: Omit<CoreService, "family" | "operation">): this {
+  servedByCore(
+    family: CoreFamilyName,
+    operation?: string,
+    details?: Omit<CoreService, "family" | "operation">,
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, From, CoreService> {
     const core = { family, operation, ...details };
-    return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core) as this;
+    return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core);
   }
 
   /** These pages may send the message, and no others. */
   from<Special extends Sender>(
     sender: Special,
-  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, Special> {
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, Special, Core> {
     return new MessageRow(this.kind, sender, this.operations, this.toArguments, this.core);
   }
 
@@ -111,7 +116,8 @@ type NewRow<Kind extends MessageKind, Arguments extends List, Answer> = MessageR
   never,
   never,
   Arguments,
-  "app"
+  "app",
+  undefined
 >;
 
 // A row's types are written as `request<[id: string], Session>()`: the arguments with their names, then the answer.

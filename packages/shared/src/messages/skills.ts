@@ -118,7 +118,7 @@ export const skillMessages = {
     .as("importSkillFromWorkspace"),
   /** The person chooses the folder, on their desktop: only a Core gets what lies in it. Null when they chose none. */
   "agent:import-skill-folder": request<[workspaceSlug: string, folder?: DroppedFile[]], WorkspaceSkill[] | null>()
-    .servedByCore("resource", "importSkillFolder", { needs: "resources.operations.v1" })
+    .servedByCore("resource", "createWorkspaceSkill")
     .as("importSkillFolder"),
   "agent:update-skill-from-source": request<[targetSlug: string, skillSlug: string], WorkspaceSkill>()
     .servedByCore("resource", "updateSkillFromSource")

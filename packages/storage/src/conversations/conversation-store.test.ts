@@ -215,3 +215,18 @@ test("what was not used for long goes to the archive, and comes back when it is"
     store.appendMessage(old!.id, { id: "m", parentId: null, role: "user", content: "", createdAt: 1 }),
   ).toThrow("追加消息失败");
 });
+
+test("another program finds the whole path of each branch, and how it goes on there counts here", async () => {
+  const { id, ids } = conversation("问", "答");
+  const edited = store.forkBranchAt(id, ids[0]!, { role: "user", content: "改问" });
+  const index = join(root, "conversations.json");
+  const stored = () => JSON.parse(readFileSync(index, "utf8")) as { conversations: Record<string, unknown>[] };
+  await store.spellOutBranches();
+  expect(stored().conversations[0]).toMatchObject({ activePath: [edited.id] });
+
+  const reply = { id: "reply", parentId: edited.id, role: "assistant", content: "改答", createdAt: Date.now() };
+  writeFileSync(logPath(id), `${readFileSync(logPath(id), "utf8")}${JSON.stringify(reply)}\n`);
+  const [meta] = stored().conversations;
+  writeFileSync(index, JSON.stringify({ version: 1, conversations: [{ ...meta, activePath: [edited.id, "reply"] }] }));
+  expect(texts(open().getConversationBranch(id))).toBe("改问 改答");
+});

@@ -13,6 +13,7 @@ import { createConversationRecords, type ConversationRecords } from "./records";
 import { createConversationPruning, type ConversationPruning } from "./removing-messages";
 import { searchConversations } from "./search";
 import { createConversationTrees } from "./shown-branch";
+import { spellOutBranches } from "./spell-out-branches";
 
 /**
  * All Chat conversations of this computer: a list of them, and for each a log of its messages. The messages form a
@@ -24,6 +25,8 @@ export interface ConversationStore
   extends ConversationRecords, ConversationReading, ConversationGrowth, ConversationPruning, ConversationAdoption {
   /** At most 30 hits, in the order of the list. */
   searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
+  /** For another program that is to go on with them. */
+  spellOutBranches(): Promise<void>;
   /** For a person whose list of conversations cannot be read any more. */
   rebuildConversationList(): Promise<void>;
   /** Lists those again that have messages and are in no list. False when there were none. */
@@ -51,6 +54,7 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     ...createConversationPruning(list, files, trees, ports),
     ...createConversationAdoption(list, files),
     searchConversationMessages: (query) => searchConversations(query, list, files, codec),
+    spellOutBranches: () => spellOutBranches(list, trees),
     async rebuildConversationList() {
       list.assertWritable();
       await rebuilding.run("list", () => rebuildConversationList(list, files));

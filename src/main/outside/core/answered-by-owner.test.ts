@@ -3,7 +3,7 @@ import { coreScopeKey, type CoreTarget } from "@riziro/shared/core-target";
 import type { RequestName } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { answeredByOwner } from "./answered-by-owner";
-import type { CoreCall } from "./requests";
+import type { CoreCall } from "./wire/calls";
 import type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 
 const current = { targetId: "local", generation: 0 };
@@ -104,7 +104,7 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:create-global-preset", [{}], [manage], ["resource", "createAgentPreset", [null, {}]]],
   ["agent:delete-global-preset", [preset], [manage], ["resource", "deleteAgentPreset", [null, "p"]]],
   ["agent:delete-global-preset", [{ presetId: "p" }], [manage], "只允许删除明确引用的用户全局预设"],
-  ["agent:export-presets", ["ws"], [manage], "当前 Core 不支持资源操作: exportAgentPresets；不会回退本机"],
+  ["skill-master:read", ["s"], [manage], "当前 Core 不支持资源操作: readMasterSkillContent；不会回退本机"],
   ["agent:list-presets", ["ws"], [], "当前 Core 不支持 resources.manage；不会回退本机"],
   ["agent:search-messages", ["词"], ["domain.sessionMessageSearch.v1"], ["domain", "sessionMessageSearch", ["词"]]],
   [
@@ -123,7 +123,24 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
     ["planning", "snoozePlanningReminder", ["r1", 5]],
   ],
   ["planning:create-todo", [{}], [], "当前 Core 尚不支持任务/日程，请更新 Core；不会回退到本机数据"],
-  ["file:resolve-and-read", ["/a", ofCore], [], ["session", "file:resolve-and-read", ["/a", { sessionId: "s1" }]]],
+  [
+    "agent:delete-attached-file",
+    ["/a", ofCore],
+    [],
+    ["session", "agent:delete-attached-file", ["/a", { sessionId: "s1" }]],
+  ],
+  [
+    "agent:kill-process",
+    [{ ...ofCore, pid: 7, startTime: 1 }],
+    [],
+    ["session", "kill_session_process", ["s1", { pid: 7, startTime: 1 }]],
+  ],
+  [
+    "visualization:read",
+    [{ ...ofCore, id: "v", revision: "r" }],
+    ["domain.readVisualization.v1"],
+    ["domain", "readVisualization", ["s1", "v", "r"]],
+  ],
   ["file:resolve-and-read", ["/a"], [], ["/a"]],
   ["file:write-text", ["/a", "core:a: b"], [], ["/a", "core:a: b"]],
   ["agent:show-attached-in-folder", ["/a", ofCore], [], "文件在另一台设备上"],
@@ -164,11 +181,11 @@ test("a Core knows a session's goal by an id of its own, and its overview is put
   const client: CoreClient = {
     capabilities: [],
     async ask({ body }: CoreCall) {
-      const { operation, args = [] } = body as { operation: string; args?: { sessionId?: string }[] };
+      const { operation, args = [] } = body as { operation: string; args?: unknown[] };
       asked.push([operation, ...args]);
       if (operation === "agent:list-sessions") return [{ id: "s1", title: "说明" }];
       if (operation === "history") return [before];
-      return operation === "list" && args[0]?.sessionId !== "s2" ? [now] : [];
+      return operation === "list" ? [{ ...now, id: "g3", sessionId: "s3" }, now] : [];
     },
   };
   const targets = selecting(() => ({ ...current, owner: "remote-core", coreId: "other", client }));
@@ -179,7 +196,7 @@ test("a Core knows a session's goal by an id of its own, and its overview is put
   await ask("agent:goal-update", sessionId, { goal: "再写" });
   expect(asked).toEqual([
     ["start", { sessionId: "s1", goal: "写", contract: { stopWhen: "晚上" } }],
-    ["list", { sessionId: "s1" }],
+    ["list"],
     ["update", { goalId: "g2", patch: { goal: "再写" } }],
   ]);
   expect(await ask("agent:goal-get", "core:other:s2")).toBeNull();
@@ -187,9 +204,34 @@ test("a Core knows a session's goal by an id of its own, and its overview is put
   await expect(ask("agent:goal-get", "s1")).rejects.toThrow("Goal会话不属于当前Core");
   const entry = { sessionTitle: "说明" };
   expect(await ask("agent:goal-overview")).toEqual({
-    live: [{ ...entry, goal: { ...now, sessionId }, archived: false }],
+    live: [
+      { goal: { ...now, id: "g3", sessionId: "core:other:s3" }, archived: false },
+      { ...entry, goal: { ...now, sessionId }, archived: false },
+    ],
     history: [{ ...entry, goal: { ...before, sessionId }, archived: true }],
   });
+});
+
+test("a Core gets the whole configuration of a workspace's servers, with what others have changed meanwhile", async () => {
+  const server = (command: string) => ({ type: "stdio", enabled: true, command });
+  const asked: unknown[] = [];
+  const client: CoreClient = {
+    capabilities: [manage],
+    async ask({ body }: CoreCall) {
+      const { operation, args } = body as { operation: string; args: unknown[] };
+      if (operation === "getWorkspaceMcpConfig") return { servers: { a: server("a"), b: server("b"), c: server("c") } };
+      asked.push(args);
+    },
+  };
+  const targets = selecting(() => ({ ...owned, client }));
+  const save = (config: object, seen: object) =>
+    askDesktop("agent:save-mcp-config", ["ws", config, seen, wrapped(current)], targets);
+  await save({ servers: {} }, { servers: { b: server("b") } });
+  await save({ servers: { b: server("b2") } }, { servers: { b: server("b") } });
+  expect(asked).toEqual([
+    ["ws", { servers: { a: server("a"), c: server("c") } }],
+    ["ws", { servers: { a: server("a"), b: server("b2"), c: server("c") } }],
+  ]);
 });
 
 test("a Core says that a plan was answered before", async () => {

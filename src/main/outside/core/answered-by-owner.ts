@@ -3,7 +3,13 @@ import { isRecord } from "@riziro/shared";
 import { coreFamilies, whyOutOfReach, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
 import { codedError } from "@riziro/shared/failures";
-import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
+import {
+  messageCatalog,
+  type AnswerOf,
+  type ArgumentsOf,
+  type RequestName,
+  type ServedName,
+} from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
 import type { Borrowing } from "./files/borrowed-file";
 import type { StagedFiles } from "./files/staged-files";
@@ -56,7 +62,7 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
           if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
           const answer = desktop.answers?.[name] as typeof handler | undefined;
           if (answer) return answer(request, ...(args as typeof sent));
-          const asking = { name, args, windowId };
+          const asking = { name: name as ServedName, args, windowId };
           const borrow = desktop.borrowing?.[service.family];
           const answering = borrow
             ? borrow(selection, asking, (copied) => handler(request, ...(copied as typeof sent)))

@@ -1,41 +1,22 @@
 import { MAYBE_SENT, coreFamilies, missingCapability, whyOutOfReach, type CoreService } from "@riziro/shared/core";
-import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
+import { messageCatalog, type AnswerOf, type ArgumentsOf, type ServedName } from "@riziro/shared/messages";
 import { assertAboutRequest, isRefusal } from "./chat-requests";
 import { CoreClientError } from "./connection";
-import { goalOf, namingItsGoal, overviewOfGoals } from "./goals";
 import { hasArrived } from "./has-arrived";
-import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
-import { goalProposals, pendingRequests } from "./pending-requests";
-import { answersList, callFor, operationFor } from "./requests";
 import { markSelection, type CoreClient, type CoreTargets } from "./selection";
-import { createSession, ensureSession } from "./sessions";
+import { answersList, callFor, wireForms, type CoreCall, type Operation } from "./wire";
 
 /** Asks for a window, as its page would. */
-export type AskForWindow = <Name extends RequestName>(
-  name: Name,
-  ...args: ArgumentsOf<Name>
-) => Promise<AnswerOf<Name>>;
+export type AskForWindow = <Name extends ServedName>(name: Name, ...args: ArgumentsOf<Name>) => Promise<AnswerOf<Name>>;
 
 export const askingFor =
   (targets: CoreTargets, windowId: string | undefined): AskForWindow =>
   (name, ...args) =>
-    askCore(targets, { name, service: messageCatalog[name].core!, args, windowId }) as never;
-
-const inSeveralCalls: {
-  readonly [Name in RequestName]?: (ask: CoreClient["ask"], args: readonly unknown[]) => Promise<unknown>;
-} = {
-  "agent:get-sdk-messages": (ask, [sessionId, query]) => readMessagePage(String(sessionId), query, ask),
-  "agent:create-session": createSession,
-  "agent:ensure-project-draft-session": ensureSession,
-  "agent:goal-get": goalOf,
-  "agent:goal-overview": overviewOfGoals,
-  "agent:goal-proposals": goalProposals,
-  "agent:get-pending-requests": pendingRequests,
-};
+    askCore(targets, { name, service: messageCatalog[name].core, args, windowId }) as never;
 
 export interface PageAsking {
-  name: RequestName;
+  name: ServedName;
   service: CoreService;
   args: readonly unknown[];
   windowId?: string | undefined;
@@ -57,11 +38,11 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
   }
   const { client } = selection;
 
-  const asked = service.operation ?? name;
-  const call = operationFor(asked, args, service.fields);
+  const form = writtenFor(name, service.operation ?? name, args);
+  const [operation] = form;
   // What is asked for under another name is as old as that.
-  const [operation] = call;
-  const wanted: CoreService = { family, operation, ...(needs && operation === asked && { needs }) };
+  const isRenamed = operation !== (service.operation ?? name);
+  const wanted: CoreService = { family, operation, ...(needs && !isRenamed && { needs }) };
   const missing = missingCapability(client.capabilities, wanted, args);
   if (missing) throw refusal(carried.incapable(missing, operation));
 
@@ -71,16 +52,16 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
     isAboutSession: service.about === "session",
     knownCores: () => targets.snapshot(windowId).targets.map(({ coreId }) => coreId),
   };
-  const ownArgs = withOwnNames(call[1], selection, request) as readonly unknown[];
+  const ownArgs = withOwnNames(form[1], selection, request) as readonly never[];
   const ask: CoreClient["ask"] = async (call) => {
     if (!isCurrent()) throw refusal(carried.unsent ?? carried.switched);
     return client.ask(call);
   };
   async function askForIt(): Promise<unknown> {
-    const several = inSeveralCalls[name];
-    if (several) return several(ask, ownArgs);
-    const given = service.about === "goal" ? await namingItsGoal(ask, ownArgs) : ownArgs;
-    return ask(callFor(name, family, [operation, given], profilePassword));
+    const written = wireForms[name];
+    if (typeof written === "object" && "answer" in written) return (written.answer as AnyAnswer)(ask, ...ownArgs);
+    if (typeof written === "object" && "call" in written) return ask((written.call as AnyCall)(...ownArgs));
+    return ask(callFor(family, [operation, ownArgs], profilePassword));
   }
   const answer = await askForIt().catch(async (error: unknown) => {
     if (refusalPrefix && isRefusal(error)) throw refusal((error as Error).message || "Chat请求未受理");
@@ -101,4 +82,17 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
     throw new Error("Core 的回答无法理解，可能是另一个版本");
   }
   return withPageNames(answer, selection, answers);
+}
+
+type AnyAnswer = (ask: CoreClient["ask"], ...args: readonly unknown[]) => Promise<unknown>;
+type AnyCall = (...args: readonly unknown[]) => CoreCall;
+
+/** What of the page's request goes along. */
+function writtenFor(name: ServedName, operation: string, args: readonly unknown[]): Operation {
+  const form = wireForms[name];
+  if (typeof form === "number") return [operation, args.slice(0, form)];
+  if (typeof form === "object" && "operation" in form) {
+    return (form.operation as (...args: readonly unknown[]) => Operation)(...args);
+  }
+  return [operation, args];
 }

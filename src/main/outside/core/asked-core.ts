@@ -4,14 +4,22 @@
  */
 import { setTimeout as wait } from "node:timers/promises";
 import { createWorkTime } from "@riziro/agent-core/run-limits";
+import { isRecord } from "@riziro/shared";
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
-import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
-import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
+import {
+  messageCatalog,
+  type AgentSendRequest,
+  type AgentStreamPayload,
+  type AnswerOf,
+  type ArgumentsOf,
+} from "@riziro/shared/messages";
+import type { PushName, RunCompletion, ServedName } from "@riziro/shared/messages";
 import type { Chat } from "../../models/chat";
 import type { Asker, PersonActions, RunRequest, TaskContext } from "../../agents/runs";
 import { askCore } from "./ask-core";
 import { withOwnNames } from "./names";
 import type { CoreTargets } from "./selection";
+import { isAboutCompaction, turnRequest } from "./wire/turn-request";
 import { followApprovals } from "./work-on-core";
 
 type ReplyFollower = Parameters<Chat["followReplies"]>[0];
@@ -19,7 +27,7 @@ type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 
 export interface AskedCore {
   /** As a page would ask it. */
-  ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
+  ask<Name extends ServedName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
   /** Hears all that its runs tell. */
   follow(listener: RunListener): () => void;
   /** Hears of the replies that it writes in chats. */
@@ -88,13 +96,22 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     tell(sessionId, payload);
   };
 
-  async function send(body: Record<string, unknown>, needs?: string): Promise<void> {
+  async function send({ sessionId, ...message }: AgentSendRequest, context: TaskContext, needs?: string) {
     const selection = targets.selection();
     if (selection.owner === "desktop" || !selection.client) throw new Error("内核没有连接，请稍后再试");
     const { client } = selection;
     if (needs && !client.capabilities.includes(needs)) throw new Error("当前 Core 不支持只读任务，请先升级 Core");
-    const { sessionId, ...request } = withOwnNames(body, selection) as Record<string, unknown>;
-    await client.ask({ route: "sendMessage", id: String(sessionId), body: request });
+    const isCompaction = isAboutCompaction(message.userMessage);
+    const agentRuntime = isCompaction ? (await core.ask("agent:get-session-meta", sessionId))?.agentRuntime : undefined;
+    const [id, request, why] = withOwnNames([{ sessionId }, message, context], selection) as [
+      { sessionId: string },
+      typeof message,
+      TaskContext,
+    ];
+    const turn = turnRequest(id.sessionId, { ...request, ...(agentRuntime && { agentRuntime }) }, why);
+    const answer = await client.ask(turn);
+    const { accepted = true, sessionId: takenFor = id.sessionId } = isRecord(answer) ? answer : {};
+    if (accepted !== true || takenFor !== id.sessionId) throw new Error("Core 未受理此 IM 消息");
   }
 
   const core: AskedCore = {
@@ -127,10 +144,10 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
       }),
     waitsForPerson: (id) => [...questions.values()].includes(id),
     ask: (name, ...args) =>
-      askCore(targets, { name, service: messageCatalog[name].core!, args }) as Promise<AnswerOf<typeof name>>,
+      askCore(targets, { name, service: messageCatalog[name].core, args }) as Promise<AnswerOf<typeof name>>,
 
     async runTurn(request, context, { limitMs = LONGEST_TURN_MS, onAccepted, onComplete }) {
-      const { sessionId: id, userMessage, internalPrompt, rawUserMessage = userMessage, ...rest } = request;
+      const { sessionId: id, userMessage, internalPrompt, rawUserMessage = userMessage } = request;
       const ended = Promise.withResolvers<void>();
       let runId: string | undefined;
       function stopWaiting(): void {
@@ -167,8 +184,8 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
         if (payload.kind === "run_complete" && runId && payload.completion.runId === runId) end(payload.completion);
       });
       try {
-        const body = { ...rest, sessionId: id, prompt: internalPrompt ?? userMessage, rawUserMessage, context };
-        await send(body, request.readsOnly ? BINDS_TO_READING : undefined);
+        const message = { ...request, userMessage: internalPrompt ?? userMessage, rawUserMessage };
+        await send(message, context, request.readsOnly ? BINDS_TO_READING : undefined);
       } catch (error) {
         stopWaiting();
         release();

@@ -4,8 +4,9 @@
  */
 import type { DesktopWindow } from "@riziro/desktop";
 import { SIGNS_IN_TO_CHANNELS } from "@riziro/shared/core";
+import type { Channel } from "@riziro/shared/messages";
 import type { ChannelKeeper, ChannelLogin } from "../../models/channels";
-import { askingFor } from "./ask-core";
+import { askCore, askingFor } from "./ask-core";
 import { markSelection, type CoreTargets } from "./selection";
 
 /** Who keeps the channel that a window means. Undefined for this desktop. */
@@ -25,6 +26,14 @@ export async function keeperOfLogin(
     if (!isCurrent()) throw new Error("Core 已切换，授权不会写入新目标");
   }
 
+  /** Apart from the keys that people enter: the Core keeps a login and renews it. */
+  async function write(channel: object, login: string): Promise<Channel> {
+    assertCurrent();
+    const service = { family: "channel", operation: "writeChannelOAuth" } as const;
+    const args = [{ provider, ...channel, credentials: JSON.parse(login) as unknown }];
+    return (await askCore(targets, { name: "core-target:create-channel", service, args, windowId })) as Channel;
+  }
+
   if (typeof target !== "string") {
     const isComplete = target?.name?.trim() && target.models?.some(({ enabled }) => enabled);
     if (!isComplete) throw new Error("请填写渠道名称并至少启用一个模型");
@@ -35,13 +44,7 @@ export async function keeperOfLogin(
   }
   return {
     find: async (id) => (await ask("core-target:channels")).find((channel) => channel.id === id),
-    create(input) {
-      assertCurrent();
-      return ask("core-target:create-channel", input);
-    },
-    update(id, changes) {
-      assertCurrent();
-      return ask("core-target:update-channel", id, changes);
-    },
+    create: ({ apiKey, ...channel }) => write({ channel }, apiKey),
+    update: (channelId, { apiKey }) => write({ channelId }, apiKey ?? ""),
   };
 }

@@ -2,11 +2,12 @@
  * Sessions, chat and planning can live on another machine, with a Core. Each window works with this desktop or with one
  * Core, and nothing of either is ever taken for the other's:
  *
- *     page → answered-by-owner (scope) → its handler here, or ask-core (capability, names, requests) → connection
+ *     page → answered-by-owner (scope) → its handler here, or ask-core (capability, names, wire) → connection
  *     connection → relay (names) → runs (which window) → news → the windows of that Core
  *     connection → host-requests → what only this desktop has
  *
- * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family. What a
+ * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family. `wire` has for
+ * each how it is asked of a Core, whose protocol others speak too, and how the answer becomes what the page expects. What a
  * feature does on this desktop for a Core's data, it adds with `answerOnDesktop`. Dialogs open here, and what people choose
  * in them goes along with the request.
  *
@@ -15,13 +16,12 @@
  * own data: whoever holds the root's lock has it. A killed one is started again, one that the person keeps running starts
  * with the desktop, and one that ends gives the data back. Meanwhile the sign-in at the team account is its own (`account`).
  */
-import { setTimeout as wait } from "node:timers/promises";
 import type { AgentTool } from "@riziro/agent-core/contract";
-import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageMessages, PageRequest } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout, RootOwnership } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
-import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
+import type { CoreChatState, CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import {
   isCoreSessionId,
   parseCoreSessionId,
@@ -29,6 +29,8 @@ import {
   type CoreTargetSnapshot,
 } from "@riziro/shared/core-target";
 import {
+  type AnswerOf,
+  type ChatSendRequest,
   type FolderUploadRequest,
   type RiziroEvent,
   type RunInitiator,
@@ -59,6 +61,7 @@ import { createProfileAccess } from "./profile-access";
 import { relayEvent } from "./relay";
 import { createCoreReplies } from "./replies";
 import { createCoreRuns, type CoreRuns } from "./runs";
+import { markSelection } from "./selection";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
 export type { AskedCore } from "./asked-core";
@@ -76,9 +79,6 @@ interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listW
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
-
-/** So much later than its answers a Core's news may arrive. */
-const NEWS_BEHIND_MS = 200;
 
 type CoreEventListener = (targetId: string, event: NumberedEvent) => void;
 
@@ -121,6 +121,8 @@ export interface Core {
   /** Hears what pages were answered, by a Core or by this desktop. */
   onAnswered(listeners: AnswerListeners): void;
   askFor(window: DesktopWindow): AskForWindow;
+  /** The same for who lets the person choose meanwhile: another Core than the present one is asked nothing. */
+  askPresent(window: DesktopWindow): AskForWindow;
   keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
   /** The agents of a Core may use them in the windows of their sessions. */
   lendTools(toolsFor: LentTools): void;
@@ -154,6 +156,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     runsOf(targetId).restore({ cursor: "", runs: [], pending: [] });
     askedCoreOf(targetId).giveUpUnknown();
   }
+  const restoreChat = (targetId: string, core: NamedCore, chat: CoreChatState) =>
+    repliesOf(targetId).restore((withPageNames(chat, core) as CoreChatState).activeRuns);
   const hints = createHints();
   const ownerListeners: (() => void)[] = [];
   const program = createCoreProgram({
@@ -191,9 +195,11 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     },
     restore(targetId, core, snapshot) {
       repliesOf(targetId).forget();
+      if (snapshot.chat) restoreChat(targetId, core, snapshot.chat);
       tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
       askedCoreOf(targetId).giveUpUnknown();
     },
+    restoreChat,
     removed: giveUp,
     createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
@@ -230,6 +236,18 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   });
   const tellOfCore = keepNewsApart(desktop.messages, targets);
   const answerListeners: AnswerListeners = {};
+  /** What a Core tells of the reply may come before its answer. */
+  const askedHere =
+    <Name extends "chat:send-message" | "chat:submit-request">(name: Name) =>
+    async ({ window }: PageRequest, request: ChatSendRequest): Promise<AnswerOf<Name>> => {
+      const takeBack = repliesOf(targets.selection(window.id).targetId).asked(request);
+      try {
+        return (await askingFor(targets, window.id)(name, request)) as AnswerOf<Name>;
+      } catch (error) {
+        takeBack();
+        throw error;
+      }
+    };
   const desktopAnswers: DesktopAnswers = {
     ...createProfileAccess(targets),
     ...chosenFiles.answers,
@@ -247,13 +265,13 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       const [filePath] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);
       return { filePath, isChanged: false };
     },
-    async "chat:get-recent-messages"({ window }, ...args) {
-      const read = () => askingFor(targets, window.id)("chat:get-recent-messages", ...args);
-      const page = await read();
-      const replies = repliesOf(targets.selection(window.id).targetId);
-      if (page.reply && !replies.isWhole(args[0])) await wait(NEWS_BEHIND_MS);
-      return replies.merge(args[0], page) ?? read();
+    async "chat:get-recent-messages"({ window }, id, limit, options) {
+      const page = await askingFor(targets, window.id)("chat:get-recent-messages", id, limit, options);
+      const reply = options?.followsReply && repliesOf(targets.selection(window.id).targetId).inProgress(id);
+      return reply ? { ...page, reply } : page;
     },
+    "chat:send-message": askedHere("chat:send-message"),
+    "chat:submit-request": askedHere("chat:submit-request"),
   };
   async function isSameCore(name: string): Promise<boolean> {
     const answer = await desktop.dialogs.showMessage({
@@ -275,6 +293,13 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     answerOnDesktop: (answers) => void Object.assign(desktopAnswers, answers),
     onAnswered: (listeners) => void Object.assign(answerListeners, listeners),
     askFor: (window) => askingFor(targets, window.id),
+    askPresent(window) {
+      const isCurrent = markSelection(targets, window.id);
+      return async (...asked) => {
+        if (!isCurrent()) throw new Error("Core 已切换，请重新操作");
+        return askingFor(targets, window.id)(...asked);
+      };
+    },
     keeperOfLogin: (window, login) => keeperOfLogin(targets, window, login),
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
     pair: (invitation, tunnelUrl) =>

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { answeredByOwner } from "./answered-by-owner";
 import { CoreClientError } from "./connection";
 import { createProfileAccess } from "./profile-access";
-import type { CoreCall } from "./requests";
+import type { CoreCall } from "./wire/calls";
 import type { CoreClient, CoreTargets } from "./selection";
 
 test("another device unlocks a Core's profile once for each connection, and a password that no longer holds is forgotten", async () => {

@@ -4,14 +4,14 @@
  */
 import { isRecord } from "@riziro/shared";
 import { checkProfilePassword } from "@riziro/shared/core";
-import type { ProfileAccessState, RequestName, UserProfile } from "@riziro/shared/messages";
+import type { ProfileAccessState, ServedName, UserProfile } from "@riziro/shared/messages";
 import type { DesktopAnswers } from "./answered-by-owner";
 import { askCore } from "./ask-core";
 import { CoreClientError } from "./connection";
 import type { CoreTargets } from "./selection";
 
 interface ProfileRequest {
-  name: RequestName;
+  name: ServedName;
   operation: string;
   args?: readonly unknown[];
   windowId: string;

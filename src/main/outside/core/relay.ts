@@ -56,7 +56,10 @@ export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, r
       return tell(channel as "chat:stream:chunk", payload);
     }
     case "workspace_event":
-      return tell(event.files ? "agent:workspace-files-changed" : "agent-workspaces:changed");
+      // Most do not say what: it may be files, or the workspaces themselves.
+      tell("agent:workspace-files-changed");
+      if (!event.files) tell("agent-workspaces:changed");
+      return;
     case "automation_event":
       return tell("automation:changed");
     case "planning_event": {

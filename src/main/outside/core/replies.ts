@@ -1,28 +1,28 @@
 /**
- * The replies that a Core's models are writing, as this desktop hears them. A Core's answers and its news come on two lines: a
- * page that comes to follow a reply gets here what it was told so far, in step with what it is told next.
+ * The replies that a Core's models are writing, as this desktop hears them. A Core says which ones are under way, and not what
+ * stands in them by now: a page that comes to follow one gets here what was told so far, in step with what is told next.
  */
 import type {
   ArgumentsOf,
+  ChatSendRequest,
   ChatStreamDelta,
   ChatStreamToolActivity,
   ConversationMessage,
   PushName,
-  RecentMessages,
   ReplyInProgress,
 } from "@riziro/shared/messages";
 
-interface Heard extends Pick<ReplyInProgress, "content" | "reasoning" | "toolActivities"> {
-  /** Absent for one that was already being written when this desktop came to hear of it. */
-  questionId?: string;
-}
+/** Who has asked is known before the Core names the run. */
+type Heard = Omit<ReplyInProgress, "runId"> & { runId?: string };
+type AskedHere = Pick<ChatSendRequest, "conversationId" | "runId" | "modelId" | "pendingUserMessageId">;
 
 export interface CoreReplies {
+  /** A window of this desktop has asked for it. Returns what to do when the Core refuses. */
+  asked(request: AskedHere): () => void;
   hear<Name extends PushName>(name: Name, payload: ArgumentsOf<Name>[0]): void;
-  /** Whether all of the reply was heard. Otherwise the news must catch up with the Core's answer before `merge`. */
-  isWhole(conversationId: string): boolean;
-  /** Undefined when the reply has ended since the Core answered: it stands among the messages by now. */
-  merge(conversationId: string, page: RecentMessages): RecentMessages | undefined;
+  /** These are under way, and no others. */
+  restore(activeRuns: readonly { conversationId: string; runId: string }[]): void;
+  inProgress(conversationId: string): ReplyInProgress | undefined;
   /** Too much was missed. */
   forget(): void;
 }
@@ -32,61 +32,57 @@ type Told = ChatStreamDelta & ChatStreamToolActivity & { message: ConversationMe
 
 export function createCoreReplies(): CoreReplies {
   const replies = new Map<string, Heard>();
-  function replyIn(conversationId: string): Heard {
-    const reply = replies.get(conversationId) ?? { content: "", reasoning: "", toolActivities: [] };
+  const begin = (conversationId: string, known: Partial<Heard>): Heard => {
+    const reply = { startedAt: Date.now(), content: "", reasoning: "", toolActivities: [], ...known };
     replies.set(conversationId, reply);
     return reply;
+  };
+  function replyOf(conversationId: string, runId: string): Heard {
+    const reply = replies.get(conversationId);
+    if (!reply || (reply.runId ?? runId) !== runId) return begin(conversationId, { runId });
+    return Object.assign(reply, { runId });
   }
-  /** The last one of each conversation. */
-  const ended = new Map<string, string>();
 
   return {
+    asked({ conversationId, runId, modelId: model, pendingUserMessageId: questionId }) {
+      const before = replies.get(conversationId);
+      const reply = begin(conversationId, { runId, model, ...(questionId && { questionId }) });
+      return () => {
+        if (replies.get(conversationId) !== reply) return;
+        if (before) replies.set(conversationId, before);
+        else replies.delete(conversationId);
+      };
+    },
     hear(name, payload) {
-      const { conversationId, ...told } = payload as Told;
+      const { conversationId, runId, ...told } = payload as Told;
       switch (name) {
         case "chat:stream:user": {
           const questionId = told.message.id;
-          replies.set(conversationId, { questionId, content: "", reasoning: "", toolActivities: [] });
+          const reply = replies.get(conversationId);
+          if (reply && !reply.questionId) reply.questionId = questionId;
+          else begin(conversationId, { questionId });
           return;
         }
         case "chat:stream:chunk":
-          return void (replyIn(conversationId).content += told.delta);
+          return void (replyOf(conversationId, runId).content += told.delta);
         case "chat:stream:reasoning":
-          return void (replyIn(conversationId).reasoning += told.delta);
+          return void (replyOf(conversationId, runId).reasoning += told.delta);
         case "chat:stream:tool-activity":
-          return void replyIn(conversationId).toolActivities.push(told.activity);
+          return void replyOf(conversationId, runId).toolActivities.push(told.activity);
         case "chat:stream:complete":
         case "chat:stream:error":
-          replies.delete(conversationId);
-          ended.set(conversationId, told.runId);
+          if ((replies.get(conversationId)?.runId ?? runId) === runId) replies.delete(conversationId);
       }
     },
-    isWhole: (conversationId) => replies.get(conversationId)?.questionId !== undefined,
-    merge(conversationId, page) {
-      if (!page.reply) return page;
-      const { runId, questionId, content, reasoning, toolActivities } = page.reply;
-      if (ended.get(conversationId) === runId) return undefined;
-      const heard = replyIn(conversationId);
-      if (heard.questionId === undefined) {
-        const known = new Set(toolActivities.map((activity) => JSON.stringify(activity)));
-        const newer = heard.toolActivities.filter((activity) => !known.has(JSON.stringify(activity)));
-        Object.assign(heard, {
-          questionId,
-          content: continued(content, heard.content),
-          reasoning: continued(reasoning, heard.reasoning),
-          toolActivities: [...toolActivities, ...newer],
-        });
-      }
-      if (heard.questionId !== questionId) return page;
-      return { ...page, reply: { ...page.reply, ...heard, questionId, toolActivities: [...heard.toolActivities] } };
+    restore(activeRuns) {
+      const active = new Map(activeRuns.map(({ conversationId, runId }) => [conversationId, runId]));
+      for (const conversationId of replies.keys()) if (!active.has(conversationId)) replies.delete(conversationId);
+      for (const [conversationId, runId] of active) replyOf(conversationId, runId);
+    },
+    inProgress(conversationId) {
+      const reply = replies.get(conversationId);
+      return reply?.runId ? { ...reply, runId: reply.runId, toolActivities: [...reply.toolActivities] } : undefined;
     },
     forget: () => replies.clear(),
   };
-}
-
-/** `news` may begin within the text, and reaches at least to its end. */
-function continued(text: string, news: string): string {
-  let overlap = Math.min(text.length, news.length);
-  while (!text.endsWith(news.slice(0, overlap))) overlap--;
-  return text + news.slice(overlap);
 }

@@ -1,6 +1,6 @@
 import type { CoreCommand } from "@riziro/shared/core";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
-import type { CoreCall } from "./requests";
+import type { CoreCall } from "./wire/calls";
 
 /** What the host asks of a connection to one Core. */
 export interface CoreClient {

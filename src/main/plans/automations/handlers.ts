@@ -1,4 +1,4 @@
-import type { PageMessages } from "@riziro/desktop";
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { isRecord, type EveryField } from "@riziro/shared";
 import { readMaintenanceRequest } from "@riziro/shared/automations";
 import type {
@@ -18,6 +18,7 @@ interface HandlerParts {
   recommendations: Recommendations;
   /** Another one after every change of the Core. */
   coreGeneration(): number;
+  automationsElsewhere(window: DesktopWindow): Promise<Automation[]> | undefined;
   /** In which automations can report. */
   listChats(): unknown[];
 }
@@ -99,6 +100,7 @@ function checkTargets(targets: unknown): asserts targets is AutomationNotificati
 
 export function registerAutomationHandlers(messages: PageMessages, parts: HandlerParts): void {
   const { service, runAutomationNow, deleteAutomation, recommendations, coreGeneration, listChats } = parts;
+  const { automationsElsewhere } = parts;
   const checkedId = (id: unknown) => {
     needs(isWritten(id), "id 必填");
     return id;
@@ -139,6 +141,8 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     return { result: listChats(), coreGeneration: current };
   });
 
-  messages.handle("recommendation:refresh", () => recommendations.refresh());
+  messages.handle("recommendation:refresh", ({ window }) =>
+    recommendations.refresh(() => automationsElsewhere(window) ?? service.listAutomations()),
+  );
   messages.handle("recommendation:feedback", (_, input) => recommendations.respond(input));
 }

@@ -6,7 +6,7 @@
  * looks again after a minute at most.
  */
 import type { WorkTime } from "@riziro/agent-core/run-limits";
-import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { isAway } from "@riziro/storage/files";
 import { createLate } from "@riziro/storage/work";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
@@ -35,6 +35,8 @@ export interface AutomationsPorts {
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   coreGeneration(): number;
+  /** Of the Core with which the window works. Undefined when that is this desktop. */
+  automationsElsewhere(window: DesktopWindow): Promise<Automation[]> | undefined;
   sessions: Pick<
     Sessions,
     | "getSession"
@@ -207,7 +209,6 @@ export function createAutomations(ports: AutomationsPorts) {
   }
   const recommendations = createRecommendations({
     path: paths.recommendations,
-    listAutomations: () => lazily.listAutomations(),
     changed: () => windows.sendToAll("recommendation:changed"),
   });
   sessions.onWorkspaceDeleted(async (workspace) => {

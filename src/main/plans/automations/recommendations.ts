@@ -10,14 +10,13 @@ const FAILURES_IN_A_ROW = 3;
 
 interface RecommendationPorts {
   path: string;
-  listAutomations(): Automation[];
   changed(): void;
 }
 
 type Candidate = Omit<AutomationRecommendation, "id" | "createdAt" | "updatedAt">;
 export type Recommendations = ReturnType<typeof createRecommendations>;
 
-export function createRecommendations({ path, listAutomations, changed }: RecommendationPorts) {
+export function createRecommendations({ path, changed }: RecommendationPorts) {
   const document = createJsonDocument<{ recommendations: AutomationRecommendation[] }>({
     path,
     parse,
@@ -32,17 +31,20 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
   }
 
   return {
-    refresh(): AutomationRecommendation[] {
-      let automations: Automation[] = [];
+    /** What the automations of one window suggest. Others have theirs on a Core. */
+    async refresh(readAutomations: () => Automation[] | Promise<Automation[]>): Promise<AutomationRecommendation[]> {
+      let automations: Automation[];
       try {
-        automations = listAutomations();
+        automations = await readAutomations();
       } catch (error) {
         console.warn("[定时任务] 无法读取当前任务，跳过推荐刷新:", error);
+        return list();
       }
       const stored = all();
       const next = suggestAutomationChanges(automations).reduce(withCandidate, stored);
       if (next !== stored) save(next);
-      return list();
+      const ids = new Set(automations.map(({ id }) => id));
+      return list().filter(({ action }) => ids.has(action.automationId));
     },
 
     /** Takes in what is not here yet of another computer's file, with what the person has said to it. */

@@ -209,8 +209,10 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
       description: "See what is in view as a picture. Prefer BrowserObserve: it is cheaper, and gives refs.",
       input: () => z.object({ tabId }),
       async run({ tabId }, { signal }) {
-        const { url, mimeType, base64 } = await actions.screenshot({ tabId, signal });
+        const screenshot = await actions.screenshot({ tabId, signal });
+        const { url, mimeType, base64 } = screenshot;
         return {
+          details: screenshot,
           content: [
             { type: "text", text: `已截取当前页面：${url}（仅供观察，不要用 send_local_image 转发给用户）` },
             { type: "image", data: base64, mimeType },

@@ -1,4 +1,5 @@
 import type { CoreTarget, CoreTargetSnapshot } from "@riziro/shared";
+import { missingCapability } from "@riziro/shared/core";
 
 /** Before the host has said which targets there are. */
 export const unknownCoreTarget: CoreTargetSnapshot = { currentId: "local", generation: 0, targets: [] };
@@ -30,6 +31,13 @@ export function canChoose(state: CoreTargetSnapshot, target: CoreTarget): boolea
 export function isOwnedByCore(state: CoreTargetSnapshot): boolean {
   const target = currentTarget(state);
   return target?.kind === "remote" || target?.executionOwner === "core";
+}
+
+/** Whether it can do this with the servers, Skills and presets: a later Core lists what older ones do not know. */
+export function offersResource(state: CoreTargetSnapshot, operation: string): boolean {
+  if (!isOwnedByCore(state)) return true;
+  const service = { family: "resource", operation, needs: "resources.operations.v1" } as const;
+  return missingCapability(currentTarget(state)?.capabilities ?? [], service) === undefined;
 }
 
 /** Whoever has this desktop's own conversations, they keep their names. */

@@ -1,10 +1,11 @@
 import type { AgentWorkspace, ShownGlobalMcp } from "@riziro/shared/messages";
-import { useAtom, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Pencil, Plug, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { capabilityRevisionAtom, leaveEditsAtom } from "../../state";
+import { capabilityRevisionAtom, coreTargetStateAtom, leaveEditsAtom } from "../../state";
+import { offersResource } from "../../state/core-target/core-rules";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
@@ -41,10 +42,18 @@ export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServ
     changed();
   });
 
+  const core = useAtomValue(coreTargetStateAtom);
+  const whyNot = (operation: string, what: string) =>
+    offersResource(core, operation) ? undefined : `当前 Core 的版本不能${what}全局 MCP，请先升级 Core`;
+  const whyUnlisted = whyNot("listGlobalMcpServers", "读取");
+  const whyUnsaved = whyNot("saveGlobalMcpServer", "添加或修改");
+  const whyKept = whyNot("deleteGlobalMcpServer", "删除");
+  if (whyUnlisted) return <StatusNotice message={whyUnlisted} />;
+
   const wanted = search.trim().toLowerCase();
   const rows = servers?.filter(({ name }) => name.toLowerCase().includes(wanted)) ?? [];
   const addButton = (
-    <Button kind="primary" icon={<Plus />} onClick={() => open()}>
+    <Button kind="primary" icon={<Plus />} disabled={!!whyUnsaved} title={whyUnsaved} onClick={() => open()}>
       添加服务器
     </Button>
   );
@@ -54,6 +63,7 @@ export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServ
       <p className="text-control text-muted-foreground">
         只有勾选的工作区会使用此配置；新工作区不会自动继承。同名时使用完整的工作区配置。
       </p>
+      {whyUnsaved && <StatusNotice message={whyUnsaved} />}
       {failure && <StatusNotice message={`读取所属 Core 的全局 MCP 失败：${failure}`} onRetry={reload} />}
       {!servers && !failure && <StatusNotice isLoading message="正在读取所属 Core 的全局 MCP…" />}
       {servers && rows.length === 0 && (
@@ -74,13 +84,21 @@ export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServ
                   {definition.workspaceIds.length} 个工作区
                 </p>
               </div>
-              <Button size="small" icon={<Pencil />} onClick={() => open(definition)}>
+              <Button
+                size="small"
+                icon={<Pencil />}
+                disabled={!!whyUnsaved}
+                title={whyUnsaved}
+                onClick={() => open(definition)}
+              >
                 编辑
               </Button>
               <Button
                 size="small"
                 tone="danger"
                 icon={<Trash2 />}
+                disabled={!!whyKept}
+                title={whyKept}
                 onClick={() => setQuestion({ isOpen: true, name: definition.name })}
               >
                 删除

@@ -31,6 +31,11 @@ export interface ChatSendRequest {
   enabledToolIds?: string[];
   /** The user's message when it is stored already. */
   pendingUserMessageId?: string;
+  /**
+   * For a Core: the message is another wording of this one, and becomes a branch beside it. Not when the branch that the
+   * person has seen goes on by now.
+   */
+  fork?: { anchorMessageId: string; expectedActiveTailId: string | null };
 }
 
 export interface RecentMessagesOptions {
@@ -47,9 +52,9 @@ export interface RecentMessages extends BranchPage {
 
 export interface ReplyInProgress {
   runId: string;
-  /** The stored message that it answers. */
-  questionId: string;
-  model: string;
+  /** The stored message that it answers. Of a reply on a Core, neither need be known. */
+  questionId?: string;
+  model?: string;
   startedAt: number;
   content: string;
   reasoning: string;

@@ -31,6 +31,8 @@ import { createPresetRebinding, type AutomationsPort } from "./rebinding";
 import { createReferenceReports } from "./references";
 import { createPresetTransfer, type TransferPorts } from "./transfer";
 
+export { createPresetTransfer } from "./transfer";
+
 export type * from "./interface";
 
 export interface PresetsPorts extends CatalogPorts, TransferPorts {
@@ -73,7 +75,7 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
   const enablement = createPresetEnablement({ catalog, references, bindings, sessions });
   const rebinding = createPresetRebinding({ catalog, references, bindings, enablement, sessions, automations });
   const editing = createPresetEditing({ catalog, references, bindings, enablement, rebinding });
-  const transfer = createPresetTransfer(catalog, editing, ports);
+  const transfer = createPresetTransfer({ ...catalog, ...editing }, ports);
   const agent = createAgentPresetTools({ ...ports, presetsChanged, catalog, bindings, enablement, editing });
   const ensurePresetSystemReady = createPresetMigration({
     sessions,

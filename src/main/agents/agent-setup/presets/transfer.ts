@@ -8,8 +8,6 @@ import { isRecord } from "@riziro/shared";
 import type { PresetImportResult } from "@riziro/shared/messages";
 import { readPresetDraft, type AgentPreset, type PresetDraft } from "@riziro/shared/presets";
 import { withoutMark } from "@riziro/shared/text-encoding";
-import type { PresetCatalog } from "./catalog";
-import type { PresetEditing } from "./editing";
 
 const FORMAT = "riziro.agent-presets";
 const VERSION = 1;
@@ -24,20 +22,27 @@ export interface TransferPorts {
   homeDir: string;
 }
 
+/** Whoever has the presets of the workspaces. */
+export interface PresetKeeper {
+  listAll(slug: string): readonly AgentPreset[] | Promise<readonly AgentPreset[]>;
+  createIn(slug: string, draft: PresetDraft): Promise<AgentPreset>;
+  portable(preset: AgentPreset, slug: string): PresetDraft;
+}
+
 export type PresetTransfer = ReturnType<typeof createPresetTransfer>;
 
-export function createPresetTransfer(catalog: PresetCatalog, editing: PresetEditing, ports: TransferPorts) {
+export function createPresetTransfer(keeper: PresetKeeper, ports: TransferPorts) {
   const { dialogs, homeDir } = ports;
 
   async function importText(slug: string, text: string): Promise<PresetImportResult> {
     const drafts = readPresetFile(text);
-    const names = new Set(catalog.listAll(slug).map(({ name }) => name));
+    const names = new Set((await keeper.listAll(slug)).map(({ name }) => name));
     const imported: AgentPreset[] = [];
     const renamedNames: string[] = [];
     for (const draft of drafts) {
       const isTaken = names.has(draft.name);
       if (isTaken) renamedNames.push(draft.name);
-      const preset = await editing.createIn(slug, { ...draft, name: draft.name + (isTaken ? CLASH_SUFFIX : "") });
+      const preset = await keeper.createIn(slug, { ...draft, name: draft.name + (isTaken ? CLASH_SUFFIX : "") });
       names.add(preset.name);
       imported.push(preset);
     }
@@ -55,7 +60,7 @@ export function createPresetTransfer(catalog: PresetCatalog, editing: PresetEdit
     },
 
     async exportFrom(slug: string, presetIds: readonly string[], window: DesktopWindow): Promise<string | null> {
-      const chosen = catalog.listAll(slug).filter(({ id }) => presetIds.includes(id));
+      const chosen = (await keeper.listAll(slug)).filter(({ id }) => presetIds.includes(id));
       const [first] = chosen;
       if (!first) throw new Error("没有可以导出的预设");
       const name = chosen.length === 1 ? first.name.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_") : "Riziro 预设";
@@ -66,7 +71,7 @@ export function createPresetTransfer(catalog: PresetCatalog, editing: PresetEdit
         suggestedPath: join(homeDir, `${name}.json`),
       });
       if (path === undefined) return null;
-      const presets = chosen.map((preset) => editing.portable(preset, slug));
+      const presets = chosen.map((preset) => keeper.portable(preset, slug));
       await atomicWriteFile(path, `${JSON.stringify({ format: FORMAT, version: VERSION, presets }, null, 2)}\n`, 0o644);
       return path;
     },

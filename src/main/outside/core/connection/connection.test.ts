@@ -49,7 +49,13 @@ function connect() {
   return {
     lost,
     serve,
-    connection: createCoreConnection("studio", { hear() {}, restore() {}, lost, createHost: () => serve }),
+    connection: createCoreConnection("studio", {
+      hear() {},
+      restore() {},
+      restoreChat() {},
+      lost,
+      createHost: () => serve,
+    }),
   };
 }
 const message = { route: "sendMessage", id: "s" } as const;

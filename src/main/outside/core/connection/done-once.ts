@@ -1,5 +1,5 @@
 import { startWatch } from "@riziro/shared";
-import type { CoreCall } from "../requests";
+import type { CoreCall } from "../wire/calls";
 import { CoreClientError, type CoreRequests } from "./requests";
 
 /** Who has lost an answer asks again as soon as the Core is there. Whoever asks much later means another one. */

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { isRecord, messageOf } from "@riziro/shared";
 import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
-import type { CoreCall } from "../requests";
+import type { CoreCall } from "../wire/calls";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
 import { createDoneOnce } from "./done-once";

@@ -1,7 +1,9 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { LiveSocket } from "@riziro/desktop/network";
+import { isRecord } from "@riziro/shared";
 import {
   coreSocket,
+  type CoreChatState,
   type CoreCommand,
   type CoreSnapshot,
   type FrameFromCore,
@@ -19,6 +21,8 @@ export interface CoreLinePorts {
   hear(event: NumberedEvent): void;
   /** Too much was missed: this is how everything stands now. */
   restore(snapshot: CoreSnapshot): void;
+  /** The same for chats alone, when the rest is told again. */
+  restoreChat(chat: CoreChatState): void;
   lost(): void;
   /** Never rejects. */
   serve(request: HostRequest): Promise<HostResponse>;
@@ -157,9 +161,10 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
       try {
         const answer = (await command({ type: "resume_agent_events", cursor: flow.cursor })) as ResumeAnswer;
         if (socket !== opened) throw new CoreClientError("恢复过程中Core连接已变化");
-        const { requiresSnapshot, snapshot, latestEventId } = answer;
+        const { requiresSnapshot, snapshot, chat, latestEventId } = answer;
         if (requiresSnapshot && !snapshot) throw new CoreClientError("Core恢复缺少权威快照");
         if (requiresSnapshot) ports.restore(snapshot!);
+        else if (chat) ports.restoreChat(chat);
         flow.release(requiresSnapshot ? snapshot!.cursor : undefined, latestEventId);
       } catch (error) {
         if (socket === opened) close();
@@ -184,8 +189,18 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
 function readFrame(data: string | Uint8Array): FrameFromCore | undefined {
   try {
     const frame: unknown = JSON.parse(typeof data === "string" ? data : Buffer.from(data).toString());
-    return typeof frame === "object" && frame && "kind" in frame ? (frame as FrameFromCore) : undefined;
+    if (typeof frame !== "object" || !frame || !("kind" in frame)) return undefined;
+    return frame.kind === "chat_event" ? withItsConversation(frame as ChatFrame) : (frame as FrameFromCore);
   } catch {
     return undefined;
   }
 }
+
+type ChatFrame = Extract<FrameFromCore, { kind: "chat_event" }>;
+
+/** Not every Core names the conversation once more in what it tells of it. */
+const withItsConversation = ({ payload, conversationId, ...frame }: ChatFrame): ChatFrame => ({
+  ...frame,
+  conversationId,
+  payload: isRecord(payload) ? { ...payload, conversationId } : payload,
+});

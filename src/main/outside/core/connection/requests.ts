@@ -1,7 +1,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
 import { REFUSES_CHAT, routeTo, type ChatRefusal, type CoreIdentity, type CoreRoute } from "@riziro/shared/core";
-import type { CoreCall } from "../requests";
+import type { CoreCall } from "../wire/calls";
 
 /** One of the ways that lead to a Core. */
 export interface CoreWay {

@@ -5,10 +5,11 @@ import { isRecord } from "@riziro/shared";
 import type { CoreFamilyName } from "@riziro/shared/core";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
-import type { FileAccess, RequestName } from "@riziro/shared/messages";
+import type { ArgumentsOf, FileAccess, RequestName } from "@riziro/shared/messages";
 import { askingFor, type PageAsking } from "../ask-core";
 import { withOwnNames, type NamedCore } from "../names";
 import type { CoreTargets } from "../selection";
+import { placesOf } from "../wire/previews";
 import { isFileName, type StagedFiles } from "./staged-files";
 
 type Asking = Pick<PageAsking, "name" | "args" | "windowId">;
@@ -39,23 +40,40 @@ const SHOWING_PAGES: readonly RequestName[] = [
 export const createBorrowing = (targets: CoreTargets, staged: StagedFiles): Borrowing => ({
   "copied-attachment": async (core, asking, handle) => handle(await borrowAttachment(targets, staged, core, asking)),
   async "copied-file"(core, asking, handle) {
-    const { args, source } = await borrowFile(targets, staged, core, asking);
-    const answer = await handle(args);
-    return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
+    const borrowed = await borrowFile(targets, staged, core, asking);
+    if (!borrowed) return withoutFile(targets, asking);
+    const answer = await handle(borrowed.args);
+    if (!isRecord(answer)) return answer;
+    return {
+      ...answer,
+      ...("resolvedPath" in answer && { resolvedPath: borrowed.source }),
+      ...("path" in answer && { path: borrowed.source }),
+      // The copy is not: what the person writes goes to the Core.
+      ...(asking.name === "file:resolve-and-read" && !("omitted" in answer) && { isWritable: true }),
+    };
   },
 });
+
+/** What is said of a file that the Core does not give. It may be a folder. */
+async function withoutFile(targets: CoreTargets, { name, args, windowId }: Asking): Promise<unknown> {
+  if (name === "file:resolve-and-read") return null;
+  if (name !== "file:describe-path") throw new Error("这个文件在 Core 上读不到，或超过 100MB");
+  const [path, access] = args as ArgumentsOf<"file:describe-path">;
+  const { directories } = await askingFor(targets, windowId)("agent:check-paths-type", placesOf(path, access));
+  return directories[0] ? { kind: "directory", path: directories[0] } : { kind: "missing" };
+}
 
 async function borrowFile(
   targets: CoreTargets,
   staged: StagedFiles,
   core: NamedCore,
   { name, args, windowId }: Asking,
-): Promise<BorrowedFile> {
+): Promise<BorrowedFile | undefined> {
   const [first] = args;
   const access = args.findLast(isRecord) ?? {};
   const read = async (path: unknown) => {
     const ask = askingFor(targets, windowId);
-    const answer = await ask("file:read-binary-base64", path as string, accessOf(access), MAX_ATTACHMENT_SIZE);
+    const answer = await ask("file:read-binary-base64", path as string, accessOf(access));
     return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
   };
 
@@ -63,7 +81,7 @@ async function borrowFile(
   // Its name tells which application opens it.
   const isNameEnough = name === "shell:get-default-app-for-file";
   const file = isNameEnough ? { path: String(asked), content: Buffer.from("\n") } : await read(asked);
-  if (!file) throw new Error("这个文件在 Core 上读不到，或超过 100MB");
+  if (!file || file.content.length > MAX_ATTACHMENT_SIZE) return undefined;
   const filename = (file.path.includes("\\") ? win32 : posix).basename(file.path);
   const sessionId = typeof access.sessionId === "string" ? access.sessionId : "";
   const copy = await staged.stage(core.coreId, sessionId, isFileName(filename) ? filename : "文件", file.content);

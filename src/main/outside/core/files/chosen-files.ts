@@ -6,7 +6,6 @@ import { readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import type { Dialogs, DesktopWindow, FileFilter } from "@riziro/desktop";
-import { atomicWriteFile } from "@riziro/storage/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, FolderUploadRequest, LeftOutFile, UploadedFolder } from "@riziro/shared/messages";
 import { askingFor, type AskForWindow } from "../ask-core";
@@ -26,8 +25,6 @@ interface ChosenFilesPorts {
   /** Throws for what may not leave this machine. */
   readFolder(path: string): Promise<FolderContent>;
 }
-
-const presetFiles: FileFilter[] = [{ name: "Riziro 预设", extensions: ["json"] }];
 
 export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesPorts) {
   /** The person may take their time to choose, and workspaces have the same names on many Cores. */
@@ -55,17 +52,6 @@ export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesP
     return folder;
   }
 
-  async function chooseFile(
-    window: DesktopWindow,
-    title: string,
-    filters: FileFilter[],
-  ): Promise<DroppedFile | undefined> {
-    const [path] = await dialogs.openFiles({ window, title, filters });
-    if (path === undefined) return undefined;
-    if ((await stat(path)).size > MAX_ATTACHMENT_SIZE) throw new Error("文件超过 100MB，不能传到另一台设备上");
-    return { filename: basename(path), data: await readFile(path, "base64") };
-  }
-
   const answers: DesktopAnswers = {
     "agent:import-skill-folder": ({ window }, workspaceSlug) =>
       askWith(
@@ -79,20 +65,6 @@ export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesP
         },
         (ask, { files }) => ask("agent:import-skill-folder", workspaceSlug, files),
       ),
-    "agent:import-presets": ({ window }, workspaceSlug) =>
-      askWith(
-        window,
-        () => chooseFile(window, "导入 Agent 预设", presetFiles),
-        (ask, file) => ask("agent:import-presets", workspaceSlug, [file]),
-      ),
-    async "agent:export-presets"({ window }, ...args) {
-      const file = (await askingFor(targets, window.id)("agent:export-presets", ...args)) as DroppedFile | null;
-      if (!file) return null;
-      const suggestedPath = join(homedir(), isFileName(file.filename) ? file.filename : "Riziro 预设.json");
-      const path = await dialogs.saveFile({ window, title: "导出 Agent 预设", filters: presetFiles, suggestedPath });
-      if (path) await atomicWriteFile(path, Buffer.from(String(file.data), "base64"), 0o644);
-      return path ?? null;
-    },
   };
 
   return {

@@ -2,7 +2,8 @@
  * A Core's agents may need what only the person's desktop has: clipboard, browser, previews. The Core asks for it, and is
  * served for runs that this desktop has heard begin and not end. Each request is carried out once.
  */
-import { dirname } from "node:path";
+import { stat } from "node:fs/promises";
+import { basename, dirname } from "node:path";
 import { findTool, type AgentTool, type ToolOutcome } from "@riziro/agent-core/contract";
 import { isRecord, messageOf, textsIn } from "@riziro/shared";
 import type { HostRequest, HostResponse } from "@riziro/shared/core";
@@ -52,16 +53,18 @@ export function createHostRequests(ports: HostRequestPorts) {
       assertBound(request);
       return file;
     };
-    const call = async (toolName: string, input: object, cwd = "", timeoutMs = LONGEST_BROWSER_CALL_MS) => {
+    const outcomeOf = async (toolName: string, input: object, cwd = "") => {
       const tool = findTool(ports.toolsFor({ sessionId: ports.pageNameOf(sessionId), cwd }), toolName);
       if (!tool) throw new Error(`桌面没有这个工具: ${toolName}`);
-      const signal = AbortSignal.timeout(timeoutMs);
-      return resultOf(await tool.run(tool.input.parse(input), { toolUseId: requestId, signal }));
+      const signal = AbortSignal.timeout(LONGEST_BROWSER_CALL_MS);
+      const { isError, ...outcome } = await tool.run(tool.input.parse(input), { toolUseId: requestId, signal });
+      if (isError) throw new Error(textsIn(outcome.content).join("\n"));
+      return outcome;
     };
     const callLent = async (toolName: string, input: object) => {
       await ports.assertLent();
       assertBound(request);
-      return call(toolName, input);
+      return dataOf(await outcomeOf(toolName, input));
     };
     const tabId = isShortText(payload.tabId) ? { tabId: payload.tabId } : {};
 
@@ -85,19 +88,21 @@ export function createHostRequests(ports: HostRequestPorts) {
         const { filePath, sha256 } = await stage();
         const cwd = dirname(filePath);
         // Only this viewer says when it is ready.
-        if (getPreviewCapability(filePath).hostReadyReceipt) return call("open_file_preview", { filePath }, cwd);
+        if (getPreviewCapability(filePath).hostReadyReceipt) {
+          return outcomeOf("open_file_preview", { filePath }, cwd);
+        }
         const shown = { requestId, sessionId: ports.pageNameOf(sessionId), filePath, revision: `sha256:${sha256}` };
         ports.show({ type: "preview_requested", ...shown, basePaths: [cwd], readOnly: true });
-        return { opened: true };
+        return openedOutcome(filePath, sha256);
       }
       case "preview.inspect": {
         const { filePath } = await stage();
         const { page, scope, previousRevision, mode } = readPreviewOptions(payload.options);
         const cwd = dirname(filePath);
         if (getPreviewCapability(filePath).hostReadyReceipt) {
-          return call("inspect_file_preview", { filePath, page, scope }, cwd);
+          return outcomeOf("inspect_file_preview", { filePath, page, scope }, cwd);
         }
-        return call("inspect_preview", { filePath, page, scope, previousRevision, mode }, cwd);
+        return outcomeOf("inspect_preview", { filePath, page, scope, previousRevision, mode }, cwd);
       }
       default:
         throw new Error("不支持的宿主操作");
@@ -120,14 +125,27 @@ export function createHostRequests(ports: HostRequestPorts) {
 const isShortText = (value: unknown): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= 200;
 
-/** What a tool has said as data; with pictures, all that it has said. */
-function resultOf({ content, isError }: ToolOutcome): unknown {
-  const texts = textsIn(content);
-  if (isError) throw new Error(texts.join("\n"));
-  if (texts.length !== 1 || content.length > 1) return content;
+/** What a tool has said as data. */
+function dataOf({ content, details }: ToolOutcome): unknown {
+  if (details !== undefined) return details;
+  const text = textsIn(content).join("\n");
   try {
-    return JSON.parse(texts[0]!);
+    return JSON.parse(text);
   } catch {
-    return texts[0];
+    return text;
   }
+}
+
+/** In the words of the tools, which do not wait for this viewer. */
+async function openedOutcome(filePath: string, sha256: string): Promise<ToolOutcome> {
+  const { kind, human: renderer, fidelity } = getPreviewCapability(filePath);
+  const { size, mtime } = await stat(filePath);
+  const revision = `sha256:${sha256}`;
+  const name = basename(filePath);
+  const note = fidelity === "degraded" ? "（降级预览：排版可能不完整）" : "";
+  const file = { name, kind, size, modifiedAt: mtime.toISOString(), revision };
+  return {
+    content: [{ type: "text", text: `已在 Riziro 预览中打开：${name}${note}，revision ${revision}。` }],
+    details: { file, renderer, fidelity, opened: true },
+  };
 }

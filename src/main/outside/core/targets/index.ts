@@ -4,7 +4,7 @@
  */
 import { setTimeout as wait } from "node:timers/promises";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
+import type { CoreChatState, CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { CoreLinePorts } from "../connection/line";
 import { createLocalLink } from "../local-core/link";
@@ -32,6 +32,7 @@ interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPor
   otherWindows(): readonly DesktopWindow[];
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
   restore(targetId: string, core: NamedCore, snapshot: CoreSnapshot): void;
+  restoreChat(targetId: string, core: NamedCore, chat: CoreChatState): void;
   /** Nobody tells any more what becomes of its work. */
   removed(targetId: string): void;
   /** For one connection: what runs there may ask of this desktop. */
@@ -87,6 +88,7 @@ export function createCoreTargets(ports: TargetPorts) {
       return {
         hear: (event) => ports.hear(targetId, core, event),
         restore: (snapshot) => ports.restore(targetId, core, snapshot),
+        restoreChat: (chat) => ports.restoreChat(targetId, core, chat),
         createHost: () => ports.createHost(targetId, core),
       };
     },

@@ -58,8 +58,9 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
     const wanted = [chosen, ...usual].flatMap((id) => id || []);
     const open = workspaces.filter(({ archived }) => !archived);
     const usable = open.find(({ slug }) => slug === "default") ?? open[0];
-    // A chat does not need its workspace to be there for ever.
-    const found = wanted.find(isThere) ?? usable?.id ?? "";
+    // A chat does not need its workspace to be there for ever. But what it may do in another one of a Core nobody has said.
+    const isLost = desk.isOnCore && wanted[0] !== undefined && !isThere(wanted[0]);
+    const found = isLost ? "" : (wanted.find(isThere) ?? usable?.id ?? "");
     if (!found && desk.isOnCore) throw noSession("当前 Core 缺少 IM 桥接的目标工作区");
     return found;
   }

@@ -12,7 +12,9 @@ type Shown = Omit<Inspection, "visual" | "content"> &
   Pick<Inspection, "content"> & { visual?: Omit<NonNullable<Inspection["visual"]>, "images"> & { images: Picture[] } };
 
 export function inspectionOutcome(result: Shown | Extract<InspectionOutcome, { error: unknown }>): ToolOutcome {
-  if ("error" in result) return { content: [{ type: "text", text: JSON.stringify(result, null, 2) }] };
+  if ("error" in result) {
+    return { content: [{ type: "text", text: JSON.stringify(result, null, 2) }], details: result };
+  }
   const { visual, warnings, ...facts } = result;
   const images = visual?.images ?? [];
   const taken = fitting(images);
@@ -39,6 +41,7 @@ export function inspectionOutcome(result: Shown | Extract<InspectionOutcome, { e
       `[Riziro preview budget: 本次仅返回前 ${taken.length}/${images.length} 张图片以控制请求体大小；其余页面请用 scope=page 指定页码继续检查。]`,
   ];
   return {
+    details: result,
     content: [
       { type: "text", text: JSON.stringify(summary, null, 2) },
       ...taken.map(({ data, mediaType }) => ({ type: "image" as const, data, mimeType: mediaType })),

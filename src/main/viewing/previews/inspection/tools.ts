@@ -49,10 +49,12 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       async run({ filePath, readOnly = true }) {
         const request = { type: "preview_requested" as const, ...(await authorized(filePath)), readOnly };
         const { slideCount, currentSlide, scale = "unknown" } = await ports.viewer.open(request);
+        const { revision } = request;
         const name = basename(request.filePath);
-        return textOutcome(
-          `Riziro 正式文件预览已就绪：${name}，${slideCount} 页，revision ${request.revision}。 当前页：${currentSlide}，缩放：${scale}。`,
-        );
+        const { size, mtime } = await stat(request.filePath);
+        const summary = `Riziro 正式文件预览已就绪：${name}，${slideCount} 页，revision ${revision}。 当前页：${currentSlide}，缩放：${scale}。`;
+        const file = { name, kind: "presentation", size, modifiedAt: mtime.toISOString(), revision };
+        return { ...textOutcome(summary), details: { file, warnings: [summary] } };
       },
     }),
     defineAgentTool({

@@ -48,6 +48,12 @@ export async function resendEditedMessage(
 ): Promise<boolean> {
   const model = await readyModel(store, conversationId);
   if (!model) return false;
+  if (isKeptByCore(store)) {
+    // One request stores the edit and has it answered: nobody's newer messages go out of sight by the way.
+    const tail = store.get(chatStateOf(conversationId).branch)?.messages.at(-1);
+    const fork = { anchorMessageId: original.id, expectedActiveTailId: tail?.id ?? null };
+    return ask(store, conversationId, model, { content: text, attachments, fork });
+  }
   let question: ConversationMessage;
   try {
     question = await desktopAPI.forkBranchAt(conversationId, original.id, { role: "user", content: text, attachments });
@@ -82,7 +88,7 @@ function offerWayToModel(store: Store): void {
   toast.error("当前模型不可用，请重新选择已启用的 Chat 模型", { id, action });
 }
 
-type Question = Pick<ConversationMessage, "content" | "attachments"> & { id?: string };
+type Question = Pick<ConversationMessage, "content" | "attachments"> & Pick<ChatSendRequest, "fork"> & { id?: string };
 
 async function ask(store: Store, conversationId: string, model: ModelBinding, question: Question): Promise<boolean> {
   const state = chatStateOf(conversationId);
@@ -95,13 +101,17 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
   state.reading++; // what is being read knows nothing of this question
   if (question.content) state.naming = { channelId, modelId };
   store.set(state.error, null);
-  store.set(state.editingId, null);
+  const { fork } = question;
+  // The editor keeps what was written until the Core has taken it.
+  if (!fork) store.set(state.editingId, null);
   store.set(state.excerpt, null);
   store.set(requestFollowAtom, conversationId);
   const nothingYet = { content: "", reasoning: "", toolActivities: [] };
-  store.set(state.reply, { runId, questionId: question.id, model: modelId, startedAt, streaming: true, ...nothingYet });
-  if (!question.id) {
-    const shown = { ...question, id: temporaryId, parentId: null, role: "user" as const, createdAt: startedAt };
+  const questionId = question.id ?? fork?.anchorMessageId;
+  store.set(state.reply, { runId, questionId, model: modelId, startedAt, streaming: true, ...nothingYet });
+  if (!questionId) {
+    const parentId = store.get(state.branch)?.messages.at(-1)?.id ?? null;
+    const shown = { ...question, id: temporaryId, parentId, role: "user" as const, createdAt: startedAt };
     recordSentUserMessage(temporaryId);
     store.set(state.branch, (held) => held && withQuestion(held, shown));
   }
@@ -110,6 +120,7 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
     const request = formRequest(store, { conversationId, runId, channelId, modelId }, question);
     await (isKeptByCore(store) ? submitToCore(store, request) : desktopAPI.sendMessage(request));
     keepPromptChoice(store, conversationId);
+    store.set(state.editingId, null);
     return true;
   } catch (error) {
     store.set(state.reply, (reply) => (reply?.runId === runId ? unstored : reply));
@@ -127,7 +138,7 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
 function formRequest(
   store: Store,
   run: ModelBinding & Pick<ChatSendRequest, "conversationId" | "runId">,
-  { id, content, attachments = [] }: Question,
+  { id, content, attachments = [], fork }: Question,
 ): ChatSendRequest {
   const enabledToolIds = store.get(enabledChatToolIdsAtom);
   return {
@@ -141,6 +152,7 @@ function formRequest(
     ...(attachments.length > 0 && { attachments }),
     ...(store.get(thinkingEnabledAtom) && { thinkingEnabled: true }),
     ...(id && { pendingUserMessageId: id }),
+    ...(fork && { fork }),
   };
 }
 

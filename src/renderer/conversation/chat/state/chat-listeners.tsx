@@ -6,7 +6,7 @@ import { refreshAccountCredits } from "../../../state/account/credits";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { coreTargetStateAtom, tabsAtom, type Store } from "../../../state";
 import { isCoreReady, servesChat } from "../../../state/core-target/core-rules";
-import { renameUserMessage } from "../../../timeline";
+import { recordSentUserMessage, renameUserMessage } from "../../../timeline";
 import { savePromptsWhenClosing } from "../../../state/prompts/prompt-autosave";
 import { followPromptConfig } from "../../../state/prompts/prompt-state";
 import { noteRecommendation } from "../to-agent/recommendation";
@@ -76,8 +76,8 @@ function listen(store: Store): () => void {
     store.sub(tabsAtom, forgetClosed),
     store.sub(coreTargetStateAtom, followCore),
     desktopAPI.onStreamUser(({ conversationId, message }) => showQuestion(store, conversationId, message)),
-    desktopAPI.onStreamChunk((piece) => addPiece(store, "content", piece)),
-    desktopAPI.onStreamReasoning((piece) => addPiece(store, "reasoning", piece)),
+    desktopAPI.onStreamChunk((piece) => (joinReply(store, piece), addPiece(store, "content", piece))),
+    desktopAPI.onStreamReasoning((piece) => (joinReply(store, piece), addPiece(store, "reasoning", piece))),
     desktopAPI.onStreamToolActivity(({ activity, ...run }) => {
       const state = stateOfRun(run);
       if (!state) return;
@@ -109,6 +109,14 @@ function listen(store: Store): () => void {
   return () => releases.forEach((release) => release());
 }
 
+/** Somebody has asked at a Core. What the reply has told before, the host knows. */
+function joinReply(store: Store, { conversationId, runId }: ChatStreamComplete): void {
+  const state = chatStates.get(conversationId);
+  if (!state || state.joinedRunId === runId || store.get(state.reply)) return;
+  state.joinedRunId = runId;
+  void readNewest(store, conversationId);
+}
+
 function showQuestion(store: Store, conversationId: string, question: ConversationMessage): void {
   const state = chatStates.get(conversationId);
   if (!state) return;
@@ -117,6 +125,7 @@ function showQuestion(store: Store, conversationId: string, question: Conversati
   if (!reply?.streaming) return void readNewest(store, conversationId);
   const temporaryId = temporaryIdOf(reply.runId);
   if (!reply.questionId) renameUserMessage(temporaryId, question.id);
+  else if (reply.questionId !== question.id) recordSentUserMessage(question.id);
   store.set(state.branch, (held) => held && withQuestion(held, question, temporaryId));
   store.set(state.reply, { ...reply, questionId: question.id });
 }

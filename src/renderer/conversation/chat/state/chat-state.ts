@@ -41,6 +41,8 @@ export interface ChatState {
   readonly error: PrimitiveAtom<string | null>;
   /** The question that is being changed in its place. */
   readonly editingId: PrimitiveAtom<string | null>;
+  /** The last reply that this window came to follow by what was told of it. */
+  joinedRunId?: string;
   /** Its Core cannot be reached. */
   isCutOff?: boolean;
   /** Counts the readings of the newest messages: only the last may show what it got. */

@@ -34,10 +34,13 @@ export function withEarlier(held: LoadedBranch, beforeId: string, page: LoadedBr
 /** Stands for a question from the key press until the host has stored it. */
 export const temporaryIdOf = (runId: string) => `temp-${runId}`;
 
-/** The stored question takes the place of the one that stood for it. */
+/** The stored question takes the place of the one that stood for it, and of what it is another wording of. */
 export function withQuestion(held: LoadedBranch, question: ConversationMessage, temporaryId?: string): LoadedBranch {
   const messages = held.messages.filter(({ id }) => id !== temporaryId);
-  return { ...held, messages: messages.some(({ id }) => id === question.id) ? messages : [...messages, question] };
+  if (messages.some(({ id }) => id === question.id)) return { ...held, messages };
+  const parent = messages.findIndex(({ id }) => id === question.parentId);
+  const before = question.parentId === null ? [] : parent === -1 ? messages : messages.slice(0, parent + 1);
+  return { ...held, messages: [...before, question] };
 }
 
 export function upToQuestion(messages: readonly ConversationMessage[], questionId: string | undefined) {

@@ -1,18 +1,21 @@
+import { nameWithOwner } from "@riziro/shared/core-target";
 import { conversationsAtom, createAgentSession, type Store } from "../../../state";
+import { coreNameAtom } from "../../../state/core-target/core-target-atoms";
 import { agentSessionsAtom, agentWorkspacesAtom, sendWhenShown } from "../../../state/agents";
 import { windowBootstrapAtom } from "../../../state/window/window-atoms";
 import { listViewAtom } from "../sidebar-atoms";
 
 /** Hands the search to a new agent session, which finds by meaning and not by the words. False when none was opened. */
 export async function startAgentAssistedSearch(store: Store, query: string): Promise<boolean> {
-  const chatIds = store.get(conversationsAtom).map(({ id }) => id);
+  const chatIds = store.get(conversationsAtom).map(({ id }) => nameWithOwner(id));
   const sessions = store.get(agentSessionsAtom).filter(({ draft }) => !draft);
   const projects = store.get(agentWorkspacesAtom).flatMap(({ id, rootPath }) => (rootPath ? [{ id, rootPath }] : []));
-  const idsOf = (chosen: typeof sessions) => chosen.map(({ id }) => id).join(", ") || "无";
+  const idsOf = (chosen: typeof sessions) => chosen.map(({ id }) => nameWithOwner(id)).join(", ") || "无";
   const outsideProjects = sessions.filter(({ workspaceId }) => !projects.some(({ id }) => id === workspaceId));
   const sessionId = await createAgentSession(store);
   if (!sessionId) return false;
-  const dataDir = store.get(windowBootstrapAtom)?.dataDir ?? "~/.riziro";
+  const isElsewhere = store.get(coreNameAtom) !== undefined;
+  const dataDir = (isElsewhere ? undefined : store.get(windowBootstrapAtom)?.dataDir) ?? "~/.riziro";
   const message = [
     "请帮我在 Riziro 当前可见的会话历史中搜索与以下描述相关的内容：",
     "",

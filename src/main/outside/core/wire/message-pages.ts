@@ -1,7 +1,7 @@
 /** The stored messages of a Core's session. Each page is checked, and a long end is read in several that fit together. */
 import { isRecord } from "@riziro/shared";
 import type { SDKMessagePage } from "@riziro/shared/messages";
-import type { CoreCall } from "./requests";
+import type { Ask } from "./form";
 
 interface Query {
   tail?: number;
@@ -16,11 +16,7 @@ const MOST_TURNS = 20;
 const MOST_TRIES = 3;
 
 /** `ask` throws when another Core has been selected meanwhile. */
-export async function readMessagePage(
-  sessionId: string,
-  given: unknown,
-  ask: (call: CoreCall) => Promise<unknown>,
-): Promise<SDKMessagePage> {
+export async function readMessagePage(ask: Ask, sessionId: string, given: unknown): Promise<SDKMessagePage> {
   const { tail, turns, before } = checkedQuery(given);
 
   async function read(query: Query, count?: number): Promise<CorePage> {

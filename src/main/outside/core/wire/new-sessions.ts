@@ -3,39 +3,50 @@
  * them.
  */
 import type { AgentSessionRecord, Channel } from "@riziro/shared/messages";
-import { CoreClientError } from "./connection";
-import { callFor } from "./requests";
-import type { CoreClient } from "./selection";
+import { CoreClientError } from "../connection/requests";
+import { callFor } from "./calls";
+import type { Ask } from "./form";
 
-type Ask = CoreClient["ask"];
 type Text = string | undefined;
 
 export const listSessions = async (ask: Ask) =>
-  (await ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []]))) as readonly AgentSessionRecord[];
+  (await ask(callFor("session", ["agent:list-sessions", []]))) as readonly AgentSessionRecord[];
 
-export async function createSession(ask: Ask, args: readonly unknown[]): Promise<unknown> {
-  const [title, channelId, workspaceId, modelId, presetId] = args as Text[];
+export async function createSession(
+  ask: Ask,
+  title: Text,
+  channelId: Text,
+  workspaceId: Text,
+  modelId: Text,
+  presetId: Text,
+): Promise<AgentSessionRecord> {
   const choice = await usableChoice(ask, channelId, modelId);
   const body = { useCoreDefaults: true, title, workspaceId, presetId, ...choice };
-  return ask({ route: "createSession", body }).catch((error: unknown) => {
+  const created = ask({ route: "createSession", body }).catch((error: unknown) => {
     throw isUnknownWay(error) ? tooOld(error) : error;
   });
+  return created as Promise<AgentSessionRecord>;
 }
 
-export async function ensureSession(ask: Ask, args: readonly unknown[]): Promise<unknown> {
-  const [workspaceId, channelId, modelId] = args as Text[];
+export async function ensureSession(
+  ask: Ask,
+  workspaceId: string,
+  channelId: Text,
+  modelId: Text,
+): Promise<AgentSessionRecord> {
   const body = { workspaceId, ...(await usableChoice(ask, channelId, modelId)) };
-  return ask({ route: "ensureSession", body }).catch(async (error: unknown) => {
+  const ensured = ask({ route: "ensureSession", body }).catch(async (error: unknown) => {
     if (!isUnknownWay(error)) throw error;
     const known = (await listSessions(ask)).find((session) => session.workspaceId === workspaceId);
     if (!known) throw tooOld(error);
     return known;
   });
+  return ensured as Promise<AgentSessionRecord>;
 }
 
 async function usableChoice(ask: Ask, channelId: Text, modelId: Text) {
   if (!channelId) return {};
-  const asked = ask(callFor("core-target:channels", "channel-catalog", ["core-target:channels", []]));
+  const asked = ask(callFor("channel-catalog", ["core-target:channels", []]));
   const channels = (await asked.catch(() => undefined)) as readonly Partial<Channel>[] | undefined;
   if (!channels) return { channelId, modelId };
   const channel = channels.find(({ id, enabled }) => id === channelId && enabled !== false);

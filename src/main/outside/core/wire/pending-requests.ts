@@ -2,11 +2,9 @@
 import { messageOf } from "@riziro/shared";
 import type { CorePendingRequests } from "@riziro/shared/core";
 import type { GoalProposal } from "@riziro/shared/messages";
-import { callFor } from "./requests";
-import type { CoreClient } from "./selection";
-import { listSessions } from "./sessions";
-
-type Ask = CoreClient["ask"];
+import { callFor } from "./calls";
+import type { Ask } from "./form";
+import { listSessions } from "./new-sessions";
 
 export async function pendingRequests(ask: Ask): Promise<Required<CorePendingRequests>> {
   const all = (await ask({ type: "pending_requests" }).then(
@@ -30,5 +28,5 @@ export const goalProposals = async (ask: Ask): Promise<GoalProposal[]> => (await
 async function inEachSession(ask: Ask): Promise<unknown[]> {
   const sessions = await listSessions(ask);
   const name = "agent:get-pending-requests";
-  return Promise.all(sessions.map(({ id }) => ask(callFor(name, "session", [name, [id]]))));
+  return Promise.all(sessions.map(({ id }) => ask(callFor("session", [name, [id]]))));
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { pendingRequests } from "./pending-requests";
-import type { CoreClient } from "./selection";
+import type { CoreClient } from "../selection";
 
 const nothing = { permissions: [], askUsers: [], exitPlans: [], goalProposals: [] };
 
