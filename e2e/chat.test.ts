@@ -1,19 +1,10 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { act, ask, composerOf, editorOf, messagesOf, replyHasEnded, send, shown, storedMessages } from "./frame/chat";
 import { focused, tabTo } from "./frame/keyboard";
 import { test } from "./frame/test";
 
 const says = (...texts: string[]) => texts.map((say) => ({ steps: [{ say }] }));
-/** The words that the tests have put between angle brackets, as the window shows them. */
-const shown = async (page: Page) => (await messagesOf(page).allInnerTexts()).map((text) => /〈(.*)〉/.exec(text)?.[1]);
-
-async function act(page: Page, words: string, action: string): Promise<void> {
-  const message = messagesOf(page).filter({ hasText: `〈${words}〉` });
-  await message.hover();
-  await message.getByRole("button", { name: action }).click();
-}
-
 test("an edited question and a second reply are branches, and all is there after a restart", async ({
   startChat,
   startRiziro,

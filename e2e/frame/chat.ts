@@ -83,6 +83,17 @@ export async function ask(page: Page, text: string): Promise<void> {
 export const replyHasEnded = (page: Page): Promise<void> =>
   page.locator('[data-message-id^="live:"]').waitFor({ state: "detached" });
 
+/** The words that the tests have put between angle brackets, as the window shows them. */
+export const shown = async (page: Page) =>
+  (await messagesOf(page).allInnerTexts()).map((text) => /〈(.*)〉/.exec(text)?.[1]);
+
+/** With the message that shows these words. */
+export async function act(page: Page, words: string, action: string): Promise<void> {
+  const message = messagesOf(page).filter({ hasText: `〈${words}〉` });
+  await message.hover();
+  await message.getByRole("button", { name: action }).click();
+}
+
 /** What lies on disk of the conversation that was used last, in all its branches. */
 export function storedMessages({ root }: Pick<Riziro, "root">): ConversationMessage[] {
   const list = JSON.parse(readFileSync(path.join(root, "conversations.json"), "utf8")) as {

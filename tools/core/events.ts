@@ -2,7 +2,7 @@
 import type { MemoryPage } from "@riziro/desktop/memory";
 import { messageCatalog, type PushName, type RiziroEvent } from "@riziro/shared/messages";
 import type { WebSocket } from "ws";
-import type { z } from "zod";
+import type * as z from "zod";
 import { createDesktopTools } from "./desktop-tools";
 import { commandAnswers, frameToCore, tellable, type FrameFromCore } from "./wire";
 

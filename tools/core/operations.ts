@@ -166,10 +166,21 @@ export async function follow(page: MemoryPage, { route, id, given }: Call): Prom
 export function capabilities(): string[] {
   const each = (place: Place, name: (operation: string) => string) => operationsOf(place).map(name);
   return [
-    ...["agent.reads_only.v1", "desktop.host.v1", "channels.oauth", "automation.feishu_destinations.v1"],
-    ...["chat", "chat.requests.v1", "chat.stop.run.v1"],
-    ...["chat.tools.v1", "chat.tools.configure.v1", "chat.tools.credentials.v1"],
-    ...["planning", "sessions.read", "sessions.write", "resources.manage", "resources.operations.v1"],
+    "agent.reads_only.v1",
+    "desktop.host.v1",
+    "channels.oauth",
+    "automation.feishu_destinations.v1",
+    "chat",
+    "chat.requests.v1",
+    "chat.stop.run.v1",
+    "chat.tools.v1",
+    "chat.tools.configure.v1",
+    "chat.tools.credentials.v1",
+    "planning",
+    "sessions.read",
+    "sessions.write",
+    "resources.manage",
+    "resources.operations.v1",
     ...each("domain", (operation) => `domain.${operation}.v1`),
     ...each("resource", (operation) => `resource:${operation}`),
   ];

@@ -371,6 +371,12 @@ test("a question to a Core is taken on once, and what was planned there is told 
     "在。一直在。",
   ]);
 
+  // An edit does not pass over what a colleague has asked meanwhile.
+  const [first] = await ask("chat:get-branch", conversationId);
+  const edit = (runId: string, expectedActiveTailId: string) =>
+    ask("chat:submit-request", { ...question, runId, fork: { anchorMessageId: first!.id, expectedActiveTailId } });
+  await expect(edit("late", first!.id)).rejects.toThrow("CHAT_SUBMIT_REJECTED: Chat分支已变化");
+
   // The person looks elsewhere.
   for (const window of desktop.windows.all()) vi.spyOn(window, "isFocused", "get").mockReturnValue(false);
   provider.play({ steps: [{ say: "数完了。" }] });

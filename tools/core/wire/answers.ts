@@ -1,5 +1,5 @@
 /** What a Core answers, where others rely on the form. Whatever more the program behind it knows stays with it. */
-import { z } from "zod";
+import * as z from "zod";
 
 const text = z.string();
 const count = z.int().min(0);

@@ -1,5 +1,5 @@
 /** What the words in `operations.ts` stand for. Whatever has no entry is text. */
-import { z } from "zod";
+import * as z from "zod";
 
 const text = z.string();
 const texts = z.array(text);

@@ -1,5 +1,5 @@
 /** What goes over the WebSocket: commands to a Core, and what it tells by itself. */
-import { z } from "zod";
+import * as z from "zod";
 import { pendingRequests, resumed } from "./answers";
 
 const text = z.string();

@@ -2,7 +2,7 @@
  * The protocol of a Core, written down by itself: it shares no type with the desktop, so that both cannot agree on something
  * that no other Core knows. What does not keep to it is refused at the door, and goes no further on the way out.
  */
-import type { z } from "zod";
+import type * as z from "zod";
 import { answers } from "./answers";
 import { bodies, forms, queries } from "./forms";
 import { operations, type Place } from "./operations";

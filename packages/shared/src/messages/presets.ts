@@ -1,7 +1,6 @@
 import { request } from "./row";
 import type { AgentSessionRecord } from "./types/agent-session";
 import type { Automation } from "./types/automation";
-import type { DroppedFile } from "./types/workspace";
 import type {
   AgentPreset,
   PresetAuditEvent,

@@ -1,17 +1,9 @@
-/**
- * A person chooses files on their desktop and saves them there, also while a Core owns the data: it gets what was chosen
- * with the request, and answers with what is to be saved.
- */
-import { readFile, stat } from "node:fs/promises";
-import { homedir } from "node:os";
-import { basename, join } from "node:path";
-import type { Dialogs, DesktopWindow, FileFilter } from "@riziro/desktop";
-import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+/** A person chooses files on their desktop, also while a Core owns the data: it gets what was chosen with the request. */
+import type { Dialogs, DesktopWindow } from "@riziro/desktop";
 import type { DroppedFile, FolderUploadRequest, LeftOutFile, UploadedFolder } from "@riziro/shared/messages";
 import { askingFor, type AskForWindow } from "../ask-core";
 import type { DesktopAnswers } from "../answered-by-owner";
 import { markSelection, type CoreTargets } from "../selection";
-import { isFileName } from "./staged-files";
 
 export interface FolderContent {
   name: string;
@@ -21,7 +13,7 @@ export interface FolderContent {
 
 interface ChosenFilesPorts {
   targets: CoreTargets;
-  dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
+  dialogs: Pick<Dialogs, "openFiles">;
   /** Throws for what may not leave this machine. */
   readFolder(path: string): Promise<FolderContent>;
 }

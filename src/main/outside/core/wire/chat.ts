@@ -16,7 +16,10 @@ export const chatForms = {
   "chat:delete-conversation": 1,
   "chat:update-conversation-model": 3,
   "chat:send-message": 1,
-  "chat:request-status": 1,
+  /** A page knows more of the question. */
+  "chat:request-status": {
+    operation: ({ conversationId, runId }) => ["chat:request-status", [{ conversationId, runId }]],
+  },
   "chat:stop-generation": {
     operation(conversationId, runId) {
       // Another reply may be written by now.

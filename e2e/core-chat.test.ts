@@ -1,0 +1,39 @@
+import { expect } from "vitest";
+import { reply, sessionInFront } from "./frame/agent";
+import { act, ask, composerOf, messagesOf, replyHasEnded, send, shown } from "./frame/chat";
+import { test } from "./frame/test";
+
+test("a chat on a Core has its branches as at home, and a reply under way is followed and stopped from a new window", async ({
+  startAgent,
+}) => {
+  const { page, provider, riziro } = await startAgent({ onCore: true });
+  await page.getByRole("button", { name: "Chat", exact: true }).click();
+  await page.locator("[data-tab-id^='core-chat:'][data-active]").waitFor();
+  await composerOf(page).waitFor();
+  provider.play(...["〈答一〉", "〈答二〉", "〈答改〉"].map((say) => reply({ say })));
+  await ask(page, "〈问一〉");
+  await ask(page, "〈问二〉");
+
+  await act(page, "问一", "编辑后重发");
+  await page.getByPlaceholder("编辑消息...").fill("〈问改〉");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => shown(page)).toEqual(["问改", "答改"]);
+  await replyHasEnded(page);
+  await act(page, "问改", "上一个版本");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "答二"]);
+
+  provider.play({ steps: [{ say: "〈写到一半" }, { waitMs: 60_000 }, { say: "，写完了〉" }] });
+  await send(page, "〈写长一点〉");
+  await messagesOf(page, "assistant").filter({ hasText: "写到一半" }).waitFor();
+  await page.evaluate(
+    (id) => window.desktopAPI.openTabInNewWindow({ id, type: "chat", sessionId: id, title: "聊聊" }),
+    await sessionInFront(page),
+  );
+  await expect.poll(() => riziro.windows().length).toBe(2);
+  const beside = riziro.windows().find((each) => each !== page)!;
+  await messagesOf(beside, "assistant").filter({ hasText: "写到一半" }).waitFor();
+  await beside.getByRole("button", { name: /^停止/ }).click();
+  await replyHasEnded(beside);
+  await act(beside, "问一", "下一个版本");
+  await expect.poll(() => shown(beside)).toEqual(["问改", "答改"]);
+});
