@@ -1,6 +1,5 @@
-import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { act, ask, composerOf, editorOf, messagesOf, replyHasEnded, send, shown, storedMessages } from "./frame/chat";
+import { act, ask, composerOf, editorOf, replyHasEnded, send, shown, storedMessages } from "./frame/chat";
 import { focused, tabTo } from "./frame/keyboard";
 import { test } from "./frame/test";
 
