@@ -102,6 +102,23 @@ const slides = zip({
   "ppt/commentAuthors.xml": `<c><p:cmAuthor id="0" name="王芳"/></c>`,
   "ppt/authors.xml": `<c><q:author id="{A}" name="李雷"/></c>`,
 });
+const m = (name: string, ...content: string[]) => `<m:${name}>${content.join("")}</m:${name}>`;
+const signs = (text: string) => m("r", m("t", text));
+const raised = (text: string, where = "super") =>
+  `<w:r><w:rPr><w:vertAlign w:val="${where}script"/></w:rPr><w:t>${text}</w:t></w:r>`;
+const equation = (instruction: string) =>
+  `<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:instrText>${instruction}</w:instrText><w:fldChar w:fldCharType="end"/>`;
+const root = m("rad", `<m:radPr><m:degHide m:val="1"/></m:radPr>`, m("deg"), m("e", signs("n")));
+const powers = m("sSup", m("e", m("sSub", m("e", signs("x")), m("sub", signs("i")))), m("sup", signs("2")));
+const paper = zip({
+  "word/document.xml": `<w:d><w:p>${run("1.2×10")}${raised("−")}${raised("8")}${run("，CO")}${raised("2", "sub")}${raised("[3]")}
+    <w:r><w:t>，3</w:t><w:noBreakHyphen/><w:t>5</w:t><w:sym w:font="Symbol" w:char="F0B1"/></w:r>
+    <w:footnoteReference w:id="7"/></w:p>
+    <w:p><m:oMath>${signs("t=")}${m("f", m("num", signs("a−b")), m("den", root))}</m:oMath></w:p>
+    <w:p><m:oMath>${m("nary", `<m:naryPr><m:chr m:val="∑"/></m:naryPr>`, m("sub", signs("i=1")), m("sup", signs("n")), m("e", powers))}</m:oMath>${run("，")}${equation("eq \\f(1,\\r(3,8))")}</w:p>
+    <w:tr><w:tc><w:gridSpan w:val="2"/>${paragraph("均值")}</w:tc><w:tc>${paragraph("P")}</w:tc></w:tr></w:d>`,
+  "word/footnotes.xml": `<w:f><w:footnote w:id="7">${paragraph("双侧")}</w:footnote></w:f>`,
+});
 const guidedOpenDocument = zip({
   "content.xml":
     "<t:p>在<t:ruby><t:ruby-base>京</t:ruby-base><t:ruby-text><t:span>jīng</t:span></t:ruby-text></t:ruby></t:p>",
@@ -161,6 +178,11 @@ test.each<[string, string | Uint8Array, string]>([
     figures,
     "# 数\n\tA\tB\tC\tD\tE\tF\tG\tH\tI\n1\t8.5%\t¥0.3\t-$1200\t12.345千元\t000042\t36:00\t5\t-1234567.5\t2024-01-01",
   ],
+  [
+    "论文.docx",
+    paper,
+    "1.2×10⁻⁸，CO₂[3]，3-5±[脚注 1]\n$t=\\frac{a−b}{\\sqrt{n}}$\n$\\sum_{i=1}^{n} {x_{i}}^{2}$，$\\frac{1}{\\sqrt[3]{8}}$\n均值\t\tP\n\n[脚注 1] 双侧",
+  ],
   ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
   ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n[批注 王芳：太快]"],
   ["old.xls", oldWorkbook, "# 账\n\tA\tB\n1\t房租\t3"],
@@ -179,12 +201,19 @@ test.each<[string, string | Uint8Array, string]>([
     "二〇二六年度工作汇报\n业务进展与成果\n团队建设与人才培养\n下一步计划：拓展海外市场\n\n关键指标\n收入同比增长 18.6%\n客户满意度 96 分",
   ],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
+  [
+    "powers.odt",
+    zip({
+      "content.xml": `<d><s:style style:name="T1"><s:t style:text-position="super 58%"/></s:style><t:p>10<t:span text:style-name="T1">8</t:span></t:p></d>`,
+    }),
+    "10⁸",
+  ],
   ["guided.odt", guidedOpenDocument, "在京"],
   ["form.pdf", form, "申请表\n[第 1 页表单中填写的内容]\n姓名：张三\ncity：Beijing\nagree：已勾选"],
   [
     "old.doc",
     oldWord,
-    "我爱北京的“秋天”——很美。然后见链接\n结束\nName: \nAgree:  News:\n\n文本框内容\n\n脚注内容\n\n尾注内容",
+    "我爱北京的“秋天”——很美。然后见链接\n结束\nName:\nAgree:  News:\n\n文本框内容\n\n脚注内容\n\n尾注内容",
   ],
   ["docx.doc", word, "甲 & 乙\n左\t右"],
   [
@@ -229,6 +258,7 @@ test.each([
   ],
   [String.raw`{{\fonttbl\f0\fcharset0 A;\f1\fcharset136 B;}\f0\dbch\af1\'a7\'41\hich\af0\'e9}`, "你é"],
   [String.raw`{\ansicpg936{\fonttbl{\f0\fcharset0 A;}}\f0 caf\'e9s\par\ldblquote\'c4\'e3\rdblquote}`, "cafés\n“你”"],
+  [String.raw`{10{\super 8}{\deleted 5}{\sub k}3\_5}`, "10⁸[删除：5]_(k)3-5"],
   [String.raw`{a{\field{\*\fldinst{EQ \\* jc2 \\o\\ad(\\s\\up 9(}{ni}{),}{\u20320?)}}{\fldrslt}}b}`, "a你b"],
   [
     String.raw`{a{\footnote note}{\field{\*\fldinst PAGE}{\fldrslt 1}}{\*\shpinst{\sp x}{\shptxt box}}}`,

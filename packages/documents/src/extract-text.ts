@@ -7,7 +7,6 @@ import { extractLegacyWordText } from "./legacy-word-text";
 import { extractOfficeText } from "./office";
 import { ClosedDocumentError } from "./office/archive";
 import { extractPdfText } from "./pdf";
-import { rtfToPlainText } from "./rtf-text";
 import { pageIn, wordsOf } from "./web-page";
 
 /** Far more than any model takes in. Sent along, it would make every later question of a conversation fail. */
@@ -29,8 +28,9 @@ const readers: Record<DocumentKind, (bytes: Buffer, extension: string) => string
       if (isPacked(bytes)) return extractOfficeText(bytes);
       return (await import("./preview/slides-binary")).slidesBinaryText(bytes);
     }),
-  rtf(bytes) {
-    const text = rtfToPlainText(bytes.toString("latin1"));
+  async rtf(bytes) {
+    const { rtfMarkup } = await import("./preview/rtf-markup");
+    const text = await wordsOf(rtfMarkup(bytes.toString("latin1")));
     if (!text) throw new Error("RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试");
     return text;
   },

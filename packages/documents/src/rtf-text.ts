@@ -1,4 +1,6 @@
-import { PHONETIC_GUIDE } from "./phonetic-guide";
+import { changeMarks, withChanges } from "./change-marks";
+import { fieldText } from "./office/equation-field";
+import { raiseMarks, withRaisedText, type Raise } from "./raised-text";
 import { codePageOfCharset, decodeRtfBytes } from "./rtf-encodings";
 
 /** Groups that describe the document and hold none of its words. */
@@ -12,6 +14,9 @@ const characters = new Map([
   ...Object.entries({ lquote: "‘", rquote: "’", ldblquote: "“", rdblquote: "”", emdash: "—", endash: "–" }),
 ]);
 
+const symbols: Readonly<Record<string, string>> = { _: "-", "~": " ", "-": "" };
+const raises: Readonly<Record<string, Raise | undefined>> = { super: "sup", sub: "sub", nosupersub: undefined };
+
 interface Story {
   text: string;
   /** What a field is to do, which no reader sees. */
@@ -23,6 +28,8 @@ interface Group {
   /** Where its words go; nowhere in a group that is ignored. */
   story: Story | undefined;
   font?: number;
+  raise?: Raise;
+  isDeleted?: boolean;
   /** Beside its font, a run may name another for characters of two bytes. */
   wideFont?: number;
   isWide?: boolean;
@@ -33,7 +40,7 @@ interface Group {
  * of their own for words that break the text.
  */
 export function rtfToPlainText(source: string, marks = characters): string {
-  const token = /\\(?:'(?<byte>[\da-fA-F]{2})|(?<word>[a-zA-Z]+)(?<number>-?\d+)? ?|(?<symbol>[{}\\*]))?|[^]/y;
+  const token = /\\(?:'(?<byte>[\da-fA-F]{2})|(?<word>[a-zA-Z]+)(?<number>-?\d+)? ?|(?<symbol>[{}\\*_~-]))?|[^]/y;
   const fallbackUnit = /\\'[\da-fA-F]{2}|\\[{}\\]|[^{}]/y;
   const stories: Story[] = [{ text: "" }];
   const outerGroups: Group[] = [];
@@ -48,22 +55,29 @@ export function rtfToPlainText(source: string, marks = characters): string {
   function write(text = ""): void {
     if (group.story && bytes.length > 0) {
       const font = (group.isWide ? group.wideFont : undefined) ?? group.font ?? defaultFont;
-      group.story.text += decodeRtfBytes(Buffer.from(bytes), codePageOfFont.get(font), documentCodePage);
+      group.story.text += marked(decodeRtfBytes(Buffer.from(bytes), codePageOfFont.get(font), documentCodePage));
     }
-    if (group.story) group.story.text += text;
+    if (group.story && text) group.story.text += marked(text);
     bytes = [];
+  }
+
+  function marked(text: string): string {
+    const around = [group.raise && raiseMarks[group.raise], group.isDeleted ? changeMarks.del : undefined];
+    return around.reduce((words, marks) => (marks ? marks[0] + words + marks[1] : words), text);
   }
 
   function closeGroup(): void {
     write();
     const { story } = group;
     group = outerGroups.pop() ?? group;
-    if (story?.isInstruction && story !== group.story) write(PHONETIC_GUIDE.exec(story.text)?.[1]);
+    if (story?.isInstruction && story !== group.story) write(fieldText(story.text));
   }
 
   function follow(word: string, number: number | undefined): void {
     write(marks.get(word) ?? characters.get(word));
-    if (ignoredGroups.has(word)) group.story = undefined;
+    if (word in raises) group.raise = raises[word];
+    else if (word === "deleted") group.isDeleted = number !== 0;
+    else if (ignoredGroups.has(word)) group.story = undefined;
     else if (word === "fldinst") group.story = { text: "", isInstruction: true };
     else if (word === "footnote" || word === "shptxt") stories.push((group.story = { text: "" }));
     else if (word === "uc") fallbackLength = number !== undefined && number < 0 ? fallbackLength : (number ?? 1);
@@ -85,6 +99,7 @@ export function rtfToPlainText(source: string, marks = characters): string {
       outerGroups.push(group);
       group = { ...group };
     } else if (found === "}") closeGroup();
+    else if (symbol && symbol in symbols) write(symbols[symbol]);
     else if (symbol === "*") {
       write();
       group.story = undefined;
@@ -100,9 +115,7 @@ export function rtfToPlainText(source: string, marks = characters): string {
       bytes.push(byte ? parseInt(byte, 16) : (symbol ?? found).charCodeAt(0));
   }
   write();
-  return stories
-    .map(({ text }) => text)
-    .join("\n\n")
+  return withChanges(withRaisedText(stories.map(({ text }) => text).join("\n\n")))
     .replace(/[ \t]{2,}/g, " ")
     .replace(/[ \t]?\n[ \t]?/g, "\n")
     .replace(/\n{3,}/g, "\n\n")

@@ -1,6 +1,7 @@
 /** Many programs write a document as a web page, and give it the name of an old Word or Excel file. */
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import type { DefaultTreeAdapterTypes as Tree } from "parse5";
+import { raisedText } from "./raised-text";
 import { readLetter } from "./preview/mail";
 
 /** The page that such a file holds. Undefined when it holds something else. */
@@ -13,6 +14,7 @@ export async function pageIn(bytes: Buffer): Promise<string | undefined> {
   return text.startsWith("<") && !isWorkbook ? text : undefined;
 }
 
+const MOST_COLUMNS = 256;
 const unseen = new Set(["head", "script", "style", "template"]);
 const lines = new Set([
   "br",
@@ -44,6 +46,10 @@ function wordsIn(node: Tree.Node): string {
   if (node.nodeName === "#text") return (node as Tree.TextNode).value.replace(/\s+/g, " ");
   if (!("childNodes" in node) || unseen.has(node.nodeName)) return "";
   const words = node.childNodes.map(wordsIn).join("");
-  if (node.nodeName === "td" || node.nodeName === "th") return `${words.trim().replace(/\s*\n\s*/g, " ")}\t`;
+  if (node.nodeName === "td" || node.nodeName === "th") {
+    const columns = Number((node as Tree.Element).attrs.find(({ name }) => name === "colspan")?.value ?? 1);
+    return words.trim().replace(/\s*\n\s*/g, " ") + "\t".repeat(Math.min(Math.max(1, columns || 1), MOST_COLUMNS));
+  }
+  if (node.nodeName === "sup" || node.nodeName === "sub") return raisedText(words, node.nodeName);
   return lines.has(node.nodeName) ? `\n${words.trimEnd()}\n` : words;
 }

@@ -1,7 +1,8 @@
 import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/decks";
 import { ClosedDocumentError, openArchive, type Archive } from "./archive";
 import { chartText } from "./chart-text";
-import { flowingText } from "./flowing-text";
+import { raiseMarks, type Raise } from "../raised-text";
+import { flowingText, type Additions } from "./flowing-text";
 import { wordText } from "./word-text";
 import { WORKBOOK, workbookText } from "./workbook-text";
 
@@ -16,8 +17,27 @@ const readers: Record<string, (archive: Archive) => string> = {
   [WORKBOOK]: workbookText,
   [PRESENTATION]: presentationText,
   "content.xml": (archive) =>
-    flowingText(archive, "content.xml", (element) => /^(p|h|span|a|ruby-base)$/.test(element)),
+    flowingText(archive, "content.xml", (element) => /^(p|h|span|a|ruby-base)$/.test(element), raisedSpans()),
 };
+
+/** OpenDocument names the looks of words first, and the words by them. */
+function raisedSpans(): Additions {
+  const raises = new Map<string | undefined, Raise>();
+  const ends: string[] = [];
+  let style: string | undefined;
+  return {
+    open(name, attributes) {
+      if (name === "style") style = attributes["style:name"];
+      const [, raise] = /^(super|sub|-?\d+%)/.exec(attributes["style:text-position"] ?? "") ?? [];
+      if (raise && !raise.startsWith("0")) raises.set(style, /^(sub|-)/.test(raise) ? "sub" : "sup");
+      if (name !== "span") return "";
+      const found = raises.get(attributes["text:style-name"]);
+      ends.push(found ? raiseMarks[found][1] : "");
+      return found ? raiseMarks[found][0] : "";
+    },
+    close: (name) => (name === "span" && ends.pop()) || "",
+  };
+}
 
 export function extractOfficeText(bytes: Uint8Array): string {
   return withArchive(bytes, (archive) => {

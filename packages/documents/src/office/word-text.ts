@@ -1,19 +1,16 @@
 import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
+import { changeMarks, withChanges } from "../change-marks";
 import { walkXml, type Archive, type Attributes } from "./archive";
 import { chartText } from "./chart-text";
 import { createClauseNumbers, type Numbered } from "./clause-numbers";
+import { fieldText } from "./equation-field";
 import { flowingText, type Additions } from "./flowing-text";
+import { symbolText } from "./symbol-fonts";
 
 const DOCUMENT = "word/document.xml";
 
-/** Signs that no document holds, for where something begins and ends. They become words once neighbours are joined. */
-const marks: Readonly<Record<string, readonly [begins: string, ends: string, words: string]>> = {
-  ins: ["\u0001", "\u0002", "新增"],
-  moveTo: ["\u0001", "\u0002", "新增"],
-  del: ["\u0003", "\u0004", "删除"],
-  moveFrom: ["\u0003", "\u0004", "删除"],
-  hidden: ["\u0005", "\u0006", "隐藏"],
-};
+/** Each is told at its place, and before its own text. */
+const notes: Readonly<Record<string, string>> = { footnote: "脚注", endnote: "尾注" };
 
 /**
  * A contract under negotiation reads as it would on paper: with the numbers of its clauses, its headers, and with what
@@ -23,6 +20,8 @@ export function wordText(archive: Archive): string {
   const relations = archive.relationsOf(DOCUMENT);
   const numberOf = createClauseNumbers(archive);
   const comments = readComments(archive);
+  /** Their numbers on paper, by kind and id: they are counted where they are referred to. */
+  const noteNumbers = new Map<string, number>();
 
   function read(part: string): string {
     let own: Numbered = {};
@@ -30,6 +29,8 @@ export function wordText(archive: Archive): string {
     /** What the paragraph was like before somebody proposed to change it. */
     let formerDepth = 0;
     let run: "seen" | "hidden" | undefined;
+    /** What the open fields are to do, as long as they have no result. */
+    const fields: string[] = [];
     const additions: Additions = {
       open(name, attributes) {
         if (name === "pPrChange") formerDepth++;
@@ -37,9 +38,19 @@ export function wordText(archive: Archive): string {
         if (name === "r") run = "seen";
         if (name === "vanish" && run === "seen" && !/^(0|false)$/.test(attributes["w:val"] ?? "")) {
           run = "hidden";
-          return marks.hidden![0];
+          return changeMarks.hidden![0];
         }
-        if (marks[name]) return marks[name][0];
+        if (changeMarks[name]) return changeMarks[name][0];
+        if (name === "fldChar") return fieldSigns(attributes["w:fldCharType"]);
+        if (name === "sym") return symbolText(attributes["w:font"], attributes["w:char"]);
+        // Formulas of other programs are pictures here, and nobody should take them for none.
+        if (name === "OLEObject" && /^Equation/i.test(attributes.ProgID ?? "")) return "[公式图片]";
+        const [, note = "", isReference] = /^(footnote|endnote)(Reference)?$/.exec(name) ?? [];
+        if (notes[note]) {
+          const key = `${note} ${attributes["w:id"]}`;
+          if (isReference && !attributes["w:customMarkFollows"]) noteNumbers.set(key, countOf(note) + 1);
+          return noteNumbers.has(key) ? `[${notes[note]} ${noteNumbers.get(key)}]${isReference ? "" : " "}` : "";
+        }
         if (name === "commentReference") return comments.get(attributes["w:id"] ?? "") ?? "";
         if (name === "chart" && relations.has(attributes["r:id"])) {
           return `\n${chartText(archive, relations.get(attributes["r:id"])!)}\n`;
@@ -50,16 +61,25 @@ export function wordText(archive: Archive): string {
       close(name) {
         if (name === "pPrChange") formerDepth--;
         if (name === "r") {
-          const end = run === "hidden" ? marks.hidden![1] : "";
+          const end = run === "hidden" ? changeMarks.hidden![1] : "";
           run = undefined;
           return end;
         }
-        if (marks[name]) return marks[name][1];
+        if (changeMarks[name]) return changeMarks[name][1];
         if (name !== "pPr" || formerDepth > 0) return "";
         const number = numberOf(own, style);
         return number && `${number} `;
       },
+      text(text, parent) {
+        if (parent === "instrText" && fields.length > 0) fields[fields.length - 1] += text;
+      },
     };
+    const countOf = (note: string) => [...noteNumbers.keys()].filter((key) => key.startsWith(note)).length;
+    function fieldSigns(kind = ""): string {
+      if (kind === "begin") fields.push("");
+      if (kind === "separate") fields[fields.length - 1] = "";
+      return (kind === "end" && fieldText(fields.pop() ?? "")) || "";
+    }
     function noteNumber(name: string, { "w:val": value }: Attributes): void {
       if (name === "pStyle") style = value;
       if (name === "numId") own.list = value;
@@ -70,7 +90,7 @@ export function wordText(archive: Archive): string {
       walk: (name, visitor) => archive.has(name) && walkXml(withEnclosedCharacters(archive.readText(name)), visitor),
     };
     const text = flowingText(legible, part, (element) => element === "t" || element === "delText", additions);
-    return inWords(text);
+    return withChanges(text).trim();
   }
 
   const around = (kind: string, name: string) => {
@@ -86,15 +106,6 @@ export function wordText(archive: Archive): string {
   ]
     .filter(Boolean)
     .join("\n\n");
-}
-
-function inWords(text: string): string {
-  let words = text;
-  for (const [begins, ends, name] of Object.values(marks)) {
-    words = words.replaceAll(ends + begins, "").replaceAll(begins + ends, "");
-    words = words.replaceAll(begins, `[${name}：`).replaceAll(ends, "]");
-  }
-  return words.trim();
 }
 
 /** By their numbers. */

@@ -1,5 +1,6 @@
 import { columnName } from "@riziro/shared";
 import { builtInFormat, columnOf, Fault, missingAnswers, placeOf, type Answer } from "@riziro/shared/workbooks";
+import { raiseMarks, raiseNamed, withRaisedText } from "../raised-text";
 import type { Archive, Attributes, XmlVisitor } from "./archive";
 import { formulaNotes } from "./formula-notes";
 import { dateText, exactNumber, isDateFormat, numberWriter } from "./number-formats";
@@ -175,14 +176,22 @@ function placeIn(reference = ""): number {
 
 function sharedStrings(archive: Archive): string[] {
   const strings: string[] = [];
+  let marks: readonly [string, string] = ["", ""];
   archive.walk(
     "xl/sharedStrings.xml",
     withoutGuides({
-      open: (name) => name === "si" && strings.push(""),
-      text: (text, parent) => parent === "t" && (strings[strings.length - 1] += text),
+      open(name, { val }) {
+        if (name === "si") strings.push("");
+        if (name === "si" || name === "r") marks = ["", ""];
+        const raise = name === "vertAlign" ? raiseNamed(val) : undefined;
+        if (raise) marks = raiseMarks[raise];
+      },
+      text(text, parent) {
+        if (parent === "t") strings[strings.length - 1] += marks[0] + text + marks[1];
+      },
     }),
   );
-  return strings;
+  return strings.map(withRaisedText);
 }
 
 /** A string may be followed by its pronunciation, in the same elements as its words. */

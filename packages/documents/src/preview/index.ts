@@ -36,7 +36,7 @@ const readers = {
   xlsx: packed(workbookPreview),
   pptx: packed((archive, title) => slidesMarkup(title, slideTexts(archive))),
   openDocument: (bytes: Buffer) => openDocument(bytes),
-  rtf: (bytes: Buffer) => rtfMarkup(bytes.toString("latin1")),
+  rtf: (bytes: Buffer) => rtfMarkup(bytes.toString("latin1")) || textMarkup(""),
   letter: letterMarkup,
   mailbox: mailboxMarkup,
   outlook: outlookMarkup,

@@ -9,7 +9,7 @@ const marks = new Map([
   ["row", ROW_END],
 ]);
 
-/** Its paragraphs and tables. */
+/** Its paragraphs and tables. Empty when it has no words. */
 export function rtfMarkup(source: string): string {
   const parts = rtfToPlainText(source, marks).split(ROW_END);
   let html = "";
@@ -25,7 +25,7 @@ export function rtfMarkup(source: string): string {
     const cellMarkup = cells.map((cell) => `<td>${escaped(cell.trim()).replaceAll("\n", "<br>")}</td>`);
     if (cells.length > 0) rows += `<tr>${cellMarkup.join("")}</tr>`;
   }
-  return html + tableOf(rows) || textMarkup("");
+  return html + tableOf(rows);
 }
 
 const tableOf = (rows: string) => rows && `<table>${rows}</table>`;

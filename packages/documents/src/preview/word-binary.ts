@@ -1,6 +1,7 @@
 /** The older Word format (97 to 2003), which WPS writes too: its text lies in pieces, and what it looks like beside them. */
 import { CFB } from "@e965/xlsx";
 import { ClosedDocumentError } from "../office/archive";
+import { fieldText } from "../office/equation-field";
 import { escaped, findPicture } from "./markup";
 import { createNumbering } from "./word-lists";
 import { properties, type Property } from "./word-properties";
@@ -22,6 +23,7 @@ interface Paragraph {
 }
 
 const alignments = [undefined, "center", "right", "justify"];
+const SMALLEST_PICTURE = 200;
 const STYLES = 0x00a2;
 const PIECES = 0x01a2;
 const LISTS = 0x02e2;
@@ -57,8 +59,8 @@ export function wordBinaryMarkup(bytes: Uint8Array): string {
     const style = styleOf(found?.style ?? 0);
     paragraph = { style, number: found?.style ?? 0, own: [...style.paragraph, ...(found?.properties ?? [])] };
   }
-  /** Of a field only the result is seen. */
-  const fields: boolean[] = [];
+  /** Of a field only the result is seen. Undefined once that has begun, and until then what the field is to do. */
+  const fields: (string | undefined)[] = [];
 
   function endRun(): void {
     if (run.text) html += styled(run.text, [...paragraph.style.text, ...(run.look?.properties ?? [])]);
@@ -83,10 +85,12 @@ export function wordBinaryMarkup(bytes: Uint8Array): string {
         endRun();
         run.look = look;
       }
-      if (sign === "\x13") fields.push(false);
-      else if (sign === "\x14") fields[fields.length - 1] = true;
-      else if (sign === "\x15") fields.pop();
-      else if (fields.includes(false)) continue;
+      if (sign === "\x13") fields.push("");
+      else if (sign === "\x14") fields[fields.length - 1] = undefined;
+      else if (sign === "\x15") {
+        const field = fields.pop();
+        if (!fields.some((one) => one !== undefined)) run.text += fieldText(field ?? "") ?? "";
+      } else if (fields.some((one) => one !== undefined)) fields[fields.length - 1] += sign;
       else if (sign === "\r" || sign === "\x07" || sign === "\f") {
         endRun();
         const number = html ? numberOf(paragraph.own) : "";
@@ -193,13 +197,18 @@ function styled(text: string, known: readonly Property[]): string {
   if (value(0x0836) === 1) html = `<i>${html}</i>`;
   if (value(0x0837) === 1) html = `<s>${html}</s>`;
   if (value(0x2a3e)) html = `<u>${html}</u>`;
+  const raise = [undefined, "sup", "sub"][value(0x2a48) ?? 0];
+  if (raise) html = `<${raise}>${html}</${raise}>`;
   return styles.length > 0 ? `<span style="${styles.join(";")}">${html}</span>` : html;
 }
 
 function picture(data: Buffer, known: readonly Property[]): string {
   const at = known.findLast(({ code }) => code === 0x6a03)?.value;
   if (at === undefined || at + 68 > data.length) return "";
-  const address = findPicture(data.subarray(at, at + data.readUInt32LE(at)));
+  const size = data.readUInt32LE(at);
+  // Fields of a form are frames without a picture.
+  if (size < SMALLEST_PICTURE) return "";
+  const address = findPicture(data.subarray(at, at + size));
   if (!address) return "［图片］";
   // Twentieths of a point, and a scale in thousandths.
   const width = (data.readUInt16LE(at + 28) * data.readUInt16LE(at + 32)) / 1000 / 20;
