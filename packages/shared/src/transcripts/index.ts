@@ -3,4 +3,11 @@ export { groupPreviewText, LABELLED_SUBTYPES, systemStatusLabel } from "./group-
 export * from "./message-groups";
 export * from "./tool-summary";
 export * from "./transcript";
-export { isGoalNotice, isUserAuthoredMessage, unmarkedPromptText, userMessageTitleText } from "./user-text";
+export {
+  isGoalNotice,
+  isRelayedUserMessage,
+  isSaidByOthers,
+  isUserAuthoredMessage,
+  unmarkedPromptText,
+  userMessageTitleText,
+} from "./user-text";

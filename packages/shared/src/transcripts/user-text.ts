@@ -1,4 +1,5 @@
 import { promptTextOf, type SDKMessage, type SDKUserMessage } from "@riziro/shared/agent-messages";
+import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 import { stripContextBlocks } from "@riziro/shared/sessions";
 
 /** Stands in the user's place and is no prompt: a round of a goal begins, or the goal has been changed. */
@@ -16,6 +17,19 @@ export function carriesToolResult(message: SDKMessage): boolean {
 export function isUserAuthoredMessage(message: SDKMessage): message is SDKUserMessage {
   return message.type === "user" && Array.isArray(message.message.content) && promptTextOf(message) !== undefined;
 }
+
+/** A prompt that an automation, another agent or a program has sent in the person's place. */
+export function isRelayedUserMessage(message: SDKMessage): boolean {
+  if (message.type !== "user") return false;
+  const { author, source } = normalizeMessageProvenance(message._provenance) ?? {};
+  if (author) return source?.type === "automation" || !["user", "unknown"].includes(author.type);
+  const { content } = message.message;
+  const isMarked = (text: string) => /<!--(?:RIZIRO|WELTO)_SCHEDULED_RUN-->/.test(text);
+  return Array.isArray(content) && content.some((block) => block.type === "text" && isMarked(block.text));
+}
+
+/** It stands where the person's words do, and somebody else has said it. */
+export const isSaidByOthers = (message: SDKMessage): boolean => isGoalNotice(message) || isRelayedUserMessage(message);
 
 /** Notes that automations leave in a prompt for the program. */
 const internalMark = /<!--(?:RIZIRO|WELTO)_\w+-->/g;

@@ -1,5 +1,5 @@
 /** The prompts of a session and the beginning of each answer. A log is read once; later only what it has grown by. */
-import { groupPreviewText, groupSdkMessages } from "@riziro/shared/transcripts";
+import { groupPreviewText, groupSdkMessages, isSaidByOthers } from "@riziro/shared/transcripts";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentNavigationEntry } from "@riziro/shared/messages";
 import { createPacedReader } from "../files/paced-lines";
@@ -27,7 +27,8 @@ export async function extendOutline(
     if (!message || message.parent_tool_use_id) continue;
     if (promptTextOf(message) !== undefined) {
       lastTurn = { byte: start, line: index, entry: entries.length };
-      entries.push({ id: message.uuid ?? "", role: "user", preview: previewOf(message), index });
+      const relayed = isSaidByOthers(message) && { isRelayed: true as const };
+      entries.push({ id: message.uuid ?? "", role: "user", ...relayed, preview: previewOf(message), index });
     } else if (message.type === "assistant") {
       const answer = entries.at(-1);
       const model = message._channelModelId ?? message.message.model;

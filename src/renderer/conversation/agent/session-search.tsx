@@ -1,5 +1,5 @@
 import { textsIn } from "@riziro/shared";
-import { userMessageTitleText } from "@riziro/shared/transcripts";
+import { isSaidByOthers, userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -13,7 +13,7 @@ import { STRETCH_LENGTH, type MessageStretch } from "../navigation/use-all-messa
 function listed(message: SDKMessage): ListedMessage[] {
   const { uuid: id } = message;
   const prompt = userMessageTitleText(message);
-  if (id && prompt) return [{ id, role: "user", content: prompt }];
+  if (id && prompt) return [{ id, role: "user", content: prompt, ...(isSaidByOthers(message) && { isRelayed: true }) }];
   if (!id || message.type !== "assistant" || message.parent_tool_use_id) return [];
   const { content: blocks, model } = message.message;
   const content = textsIn(blocks).join("\n");

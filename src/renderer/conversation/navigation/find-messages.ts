@@ -18,7 +18,9 @@ export function matchedPieces(message: ListedMessage, query: string): string[] {
   const pattern = createTextSearch(query)(text) ?? searchPattern(query);
   const { index: start = 0, 0: match = "" } = pattern.exec(text) ?? {};
   const { snippet, matchStart } = snippetAround(text, start, match.length);
-  const lead = Array.from(snippet.slice(0, matchStart)).slice(-LEAD).join("");
+  const lead = Array.from(snippet.slice(0, matchStart).replace(/^\.{3}/, ""))
+    .slice(-LEAD)
+    .join("");
   const pieces = (lead + snippet.slice(matchStart)).split(new RegExp(`(${pattern.source})`, "i"));
   return lead.length < start ? pieces.with(0, `…${pieces[0]}`) : pieces;
 }

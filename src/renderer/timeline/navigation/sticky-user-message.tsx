@@ -3,6 +3,7 @@ import { ArrowUpToLine } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { userAvatarAtom } from "../../state/user-profile/user-profile";
+import { FileTypeIcon } from "../../ui/file-type-icon";
 import { UserAvatar } from "../../ui/user-avatar";
 import type { ListedMessage } from "../one-line/message-line";
 import { messagePreview } from "../one-line/message-preview";
@@ -23,6 +24,8 @@ export const StickyUserMessageBanner = memo(function StickyUserMessageBanner(pro
   const id = useQuestionAbove(useAppSetting("stickyUserMessageEnabled") !== false);
   const question = useMemo(() => id && items.findLast((item) => item.id === id), [items, id]);
   if (!question) return null;
+  const { attachments: files = [], ...spoken } = question;
+  const words = messagePreview(spoken);
 
   function goBack() {
     const region = scrollRef.current;
@@ -40,10 +43,22 @@ export const StickyUserMessageBanner = memo(function StickyUserMessageBanner(pro
           type="button"
           aria-label="回到这条用户消息"
           onClick={goBack}
-          className="flex h-8 w-full items-center gap-2 rounded-md bg-muted px-3 text-start text-control text-muted-foreground -outline-offset-2 transition-colors hover:text-foreground"
+          className="flex min-h-8 w-full items-center gap-2 rounded-md bg-muted px-3 py-1.5 text-start text-control text-muted-foreground -outline-offset-2 transition-colors hover:text-foreground"
         >
           {avatar && <UserAvatar avatar={avatar} size={18} />}
-          <span className="min-w-0 flex-1 truncate">{messagePreview(question) || "(空消息)"}</span>
+          <span className="min-w-0 flex-1">
+            {(words || files.length === 0) && <span className="line-clamp-2 wrap-anywhere">{words || "(空消息)"}</span>}
+            {files.length > 0 && (
+              <span className="flex max-h-5 flex-wrap gap-x-3 overflow-hidden text-caption">
+                {files.map(({ filename }, index) => (
+                  <span key={index} className="flex h-5 max-w-60 items-center gap-1">
+                    <FileTypeIcon name={filename} />
+                    <span className="truncate">{filename}</span>
+                  </span>
+                ))}
+              </span>
+            )}
+          </span>
           <ArrowUpToLine aria-hidden className="size-3.5 shrink-0" />
         </button>
       </div>

@@ -1,6 +1,6 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { CircleAlert, MessageSquare, User } from "lucide-react";
+import { CircleAlert, CornerDownRight, MessageSquare, User } from "lucide-react";
 import type { ReactNode } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
 import { ProviderLogo } from "../../controls/channels/provider-logo";
@@ -9,7 +9,7 @@ import { UserAvatar } from "../../ui/user-avatar";
 import { messagePreview, type Previewed } from "./message-preview";
 
 /** As much of a message as it takes to name it in a list. Its `content` may be only the beginning. */
-export type ListedMessage = Pick<ConversationMessage, "id" | "model"> & Previewed;
+export type ListedMessage = Pick<ConversationMessage, "id" | "model"> & Previewed & { isRelayed?: true };
 
 /** Who has said it, and two lines of what: its beginning, unless `children` show another part. */
 export function MessageLine({ message, children }: { message: ListedMessage; children?: ReactNode }) {
@@ -18,7 +18,13 @@ export function MessageLine({ message, children }: { message: ListedMessage; chi
   return (
     <div className="flex gap-2 text-caption">
       <span className="mt-px flex shrink-0 text-muted-foreground *:size-4">
-        {isQuestion ? <AskerIcon /> : <ReplyIcon message={message} />}
+        {message.isRelayed ? (
+          <CornerDownRight aria-label="转来的消息" />
+        ) : isQuestion ? (
+          <AskerIcon />
+        ) : (
+          <ReplyIcon message={message} />
+        )}
       </span>
       <span className={`line-clamp-2 min-w-0 wrap-anywhere ${text && isQuestion ? "" : "text-muted-foreground"}`}>
         {text || (isQuestion ? "(空消息)" : "(空回复)")}

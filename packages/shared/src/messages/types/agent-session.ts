@@ -8,6 +8,8 @@ export interface AgentNavigationEntry {
   /** The uuid of the prompt, or of the answer's first message. */
   id: string;
   role: "user" | "assistant";
+  /** The prompt was sent in the person's place: by an automation, another agent or a program. */
+  isRelayed?: true;
   preview: string;
   /** The line of the log at which it begins. */
   index: number;

@@ -1,4 +1,10 @@
-import { groupSdkMessages, LABELLED_SUBTYPES, type AssistantTurn, type MessageGroup } from "@riziro/shared/transcripts";
+import {
+  groupSdkMessages,
+  isRelayedUserMessage,
+  LABELLED_SUBTYPES,
+  type AssistantTurn,
+  type MessageGroup,
+} from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
@@ -72,16 +78,6 @@ let lastFallback = 0;
 export function fallbackKeyOf(message: SDKMessage): string {
   if (!fallbackKeys.has(message)) fallbackKeys.set(message, `${message.type}-${++lastFallback}`);
   return fallbackKeys.get(message)!;
-}
-
-/** A prompt that an automation, another agent or a program has sent in the person's place. */
-export function isRelayedUserMessage(message: SDKMessage): boolean {
-  if (message.type !== "user") return false;
-  const { author, source } = normalizeMessageProvenance(message._provenance) ?? {};
-  if (author) return source?.type === "automation" || !["user", "unknown"].includes(author.type);
-  const { content } = message.message;
-  const isMarked = (text: string) => /<!--(?:RIZIRO|WELTO)_SCHEDULED_RUN-->/.test(text);
-  return Array.isArray(content) && content.some((block) => block.type === "text" && isMarked(block.text));
 }
 
 const isTriggerNotice = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";

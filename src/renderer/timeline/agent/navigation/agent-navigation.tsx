@@ -1,4 +1,4 @@
-import { groupPreviewText } from "@riziro/shared/transcripts";
+import { groupPreviewText, isSaidByOthers } from "@riziro/shared/transcripts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useMemo } from "react";
 import { failureText } from "../../../lib/failure-text";
@@ -78,7 +78,12 @@ function listedOf(item: TimelineItem): ListedMessage[] {
     listedItems.set(
       item,
       item.type === "user"
-        ? { ...named, role: "user", attachments: parseUserPromptParts(item.message).files }
+        ? {
+            ...named,
+            role: "user",
+            ...(isSaidByOthers(item.message) && { isRelayed: true }),
+            attachments: parseUserPromptParts(item.message).files,
+          }
         : { ...named, role: "assistant", model: item.model, error },
     );
   }

@@ -1,8 +1,8 @@
-import { groupPreviewText } from "@riziro/shared/transcripts";
+import { groupPreviewText, isRelayedUserMessage } from "@riziro/shared/transcripts";
 import { memo } from "react";
 import { MessageFrame } from "../../message/message-frame";
 import type { AgentActions } from "../agent-timeline-props";
-import { isRelayedUserMessage, type TimelineItem } from "../model/timeline-items";
+import type { TimelineItem } from "../model/timeline-items";
 import { TurnView } from "../turn/turn-view";
 import { Divider, GoalUpdateNotice, SystemNotice, TaskTriggerNotice } from "./notices";
 import { AgentUserMessage } from "./user-prompt";
