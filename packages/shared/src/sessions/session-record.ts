@@ -127,6 +127,8 @@ export interface AgentGrant {
   file?: string;
   /** How a person's own server has described the tool. It can make another one of it at any time. */
   description?: string;
+  /** The agent has read a secret since, and could send it. It stays, to say why it is asked for once more. */
+  hasEnded?: true;
 }
 
 /** What a rewind has done to the files, until the agent has been told. */

@@ -1,33 +1,42 @@
 /** Why a person should look at a call, as far as the places that it names tell. */
-import { realPathOf } from "@riziro/storage/files";
+import { readPlainFile, realPathOf } from "@riziro/storage/files";
 import { valuesIn, type PathUse, type Reach } from "@riziro/shared/permissions";
+import { holdsKey, isSecretFile } from "@riziro/shared/secrets";
 import type { Exposure, ProtectedPaths } from "./protected-paths";
 import { matchesOf } from "./real-path";
 import type { CallFacts } from "./verdict";
 
 type Concern = CallFacts["concern"];
 
-const keysOfProject =
-  /(^|[\\/])(\.env(?!\.(example|sample|template|dist)$)[^\\/]*|[^\\/]+\.(pem|key|p12|pfx)|id_(rsa|ed25519)|credentials\.json)$/i;
-
-/** Also by a pattern, and through a link that the project brings along. */
+/** Whether they name a file with a key in it, also by a pattern, and through a link that the project brings along. */
 export async function nameKeysOfProject(
   uses: readonly Pick<PathUse, "path" | "isPattern">[],
   folders: Iterable<string>,
   paths: ProtectedPaths,
 ): Promise<boolean> {
-  if (uses.some(({ path }) => keysOfProject.test(path))) return true;
   for (const folder of folders) {
     for (const { path, isPattern } of uses) {
       for (const place of paths.placesOf(path, folder)) {
         const files = (isPattern && (await matchesOf(place, folder))) || [place];
-        for (const file of files)
-          if (keysOfProject.test(file) || keysOfProject.test(await realPathOf(file))) return true;
+        for (const file of files) {
+          const real = await realPathOf(file);
+          if ((isSecretFile(file) || isSecretFile(real)) && (await mayHoldKey(real))) return true;
+        }
       }
     }
   }
   return false;
 }
+
+const LARGEST_READ = 500_000;
+
+/** Many such files only say on which port something listens. One that comes later, or is no text, may hold anything. */
+const mayHoldKey = (file: string): Promise<boolean> =>
+  readPlainFile(file, LARGEST_READ).then(
+    (bytes) =>
+      bytes.includes(0) || /^\s*(machine|login|password)\s/im.test(bytes.toString()) || holdsKey(bytes.toString()),
+    () => true,
+  );
 
 export const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
 

@@ -56,6 +56,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
         canUseTool: run.canUseTool,
         permissionMode: run.permissionMode,
         setMode: run.setMode,
+        hearResults: run.hearResults,
         close: () => close(run),
       };
     },

@@ -22,6 +22,12 @@ export interface CallPlace {
   canBringBack(files: readonly string[]): Promise<boolean>;
 }
 
+/** Whoever allows one of its tools for good means the browser. */
+export const BROWSER = "Browser";
+
+/** The value alone need not look like a key. */
+const showsVariable = /(\$\{?!?|\bprintenv\b.*?\b)\w*(KEY|TOKEN|SECRET|PASSWORD|PASSWD|CREDENTIAL)/i;
+
 /** `tool` is absent for those of the runtimes. */
 export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, place: CallPlace): Promise<CallFacts> {
   const { toolName, input } = call;
@@ -29,7 +35,10 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
   const effect = runtimeToolEffect(toolName);
   if (effect === "runs commands") {
     const command = asText(input.command);
-    if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());
+    if (toolName === "Bash") {
+      const facts = await inspectCommand(command, place, await protectedPaths());
+      return facts.effect === "reads" && showsVariable.test(command) ? { ...facts, readsKeys: true } : facts;
+    }
     if (isReadOnlyPowerShellCommand(command)) return { effect: "reads" };
     return dangerOf(command) ?? { effect: "acts" };
   }
@@ -46,7 +55,7 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
   }
   if (own === "schedules") return { effect: "acts" };
   if (own === "deletes") return { effect: "acts", concern: "final" };
-  if (own === "browses" || own === "interacts") return { effect: own, sends: true, grants: [{ toolName }] };
+  if (own === "browses" || own === "interacts") return { effect: own, sends: true, grants: [{ toolName: BROWSER }] };
   if (own !== "acts") return { effect: own };
   const { foreign, description } = tool ?? {};
   const described = foreign && { description: JSON.stringify([description, foreign.parameters]) };

@@ -1,4 +1,5 @@
 import type { AgentTool, CanUseTool } from "@riziro/agent-core/contract";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type {
   ApprovalEvent,
   AskUserResponse,
@@ -77,6 +78,8 @@ export interface RunGuard {
   /** The tools of the query that follows, beside the runtime's own: each says what it does. */
   offer(tools: readonly AgentTool[]): void;
   canUseTool: CanUseTool;
+  /** Looks for keys in what tools have answered. From then on nothing is sent unasked. */
+  hearResults(message: SDKMessage): void;
   permissionMode(): PermissionMode;
   /** Holds from now on, also for the calls that wait. Gives the mode that the cap leaves. It stores nothing. */
   setMode(mode: PermissionMode): PermissionMode;

@@ -5,6 +5,7 @@ import { isRecord, shortened } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/product-tools";
 import { isShell, pathOf, type ToolCall } from "./input-guards";
+import { BROWSER } from "./inspect-call";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import type { CallFacts } from "./verdict";
 
@@ -25,7 +26,10 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 
-function scopeOf({ command, isExact, folder, file }: AgentGrant, action: string): string {
+const endedWarning = "这个会话读过密钥或登录凭据，之前的「总是允许」不再有效，请重新确认。";
+
+function scopeOf({ toolName, command, isExact, folder, file }: AgentGrant, action: string): string {
+  if (toolName === BROWSER) return "使用内置浏览器";
   if (!command) return file ? `写入 ${basename(file)}` : folder ? `写入 ${folder} 里的文件` : action;
   const what = isExact ? `一字不差的「${shortened(command, LONGEST_COMMAND)}」` : `${command} 命令`;
   return folder ? `在 ${basename(folder)} 里运行的 ${what}` : what;
@@ -46,7 +50,7 @@ type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" 
 
 export function describeCall(
   { toolName, input }: ToolCall,
-  { effect, concern, culprit, grants }: CallFacts,
+  { effect, concern, culprit, grants, hasEnded }: CallFacts & { hasEnded?: boolean },
   tool?: Pick<AgentTool, "title" | "subjectOf">,
 ): Pick<PermissionRequest, Shown> {
   const action = labelOfOwnTool(toolName) ?? tool?.title;
@@ -58,9 +62,11 @@ export function describeCall(
     command,
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${readableToolName(toolName)}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
-    warning:
-      concern &&
-      warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit, LONGEST_COMMAND)}` : ""),
+    warning: concern
+      ? warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit, LONGEST_COMMAND)}` : "")
+      : hasEnded
+        ? endedWarning
+        : undefined,
     alwaysAllows: grants?.map((grant) => scopeOf(grant, action ?? readableToolName(toolName))).join("、"),
     sdkDescription: command === undefined ? undefined : textOrNothing(input.description),
   };

@@ -1,6 +1,7 @@
 /** The one road of every tool call of a run: input guards, a verdict from the live mode, and the person when it says so. */
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
+import { isDeepStrictEqual } from "node:util";
 import {
   findTool,
   type AgentTool,
@@ -8,7 +9,8 @@ import {
   type PermissionDecision,
   type ToolInput,
 } from "@riziro/agent-core/contract";
-import { isRecord } from "@riziro/shared";
+import { isRecord, textsIn } from "@riziro/shared";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import {
   knownPermissionMode,
@@ -17,6 +19,7 @@ import {
   type PermissionMode,
 } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
+import { holdsKey } from "@riziro/shared/secrets";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { writeTime } from "@riziro/shared/written-times";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
@@ -43,6 +46,17 @@ export interface GuardedRun extends RunGuard {
 const isForMainAgent = (toolName: string) => /^mcp__agent-presets__(?!preset_list$)/.test(toolName);
 
 type CallContext = Parameters<CanUseTool>[2];
+
+const isDeepStrictEqualTo = (one: AgentGrant) => (other: AgentGrant) => isDeepStrictEqual(one, other);
+
+/** What tools have answered, and commands in the background have written. The person's own words are for use. */
+function resultsIn(message: SDKMessage): string[] {
+  if (message.type !== "user") return [];
+  const { content } = message.message;
+  const results = Array.isArray(content) ? content.filter(({ type }) => type === "tool_result") : [];
+  const outputs = textsIn(content).flatMap((text) => text.match(/<task_output>[^]*?<\/task_output>/g) ?? []);
+  return [...results.flatMap((result) => textsIn("content" in result && result.content)), ...outputs];
+}
 
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
 
@@ -105,9 +119,13 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
 
   /** What may run unasked could send them. What is allowed from now on, is allowed by somebody who knows of them. */
   function noteSecretsRead(): void {
-    for (const id of holders) changeGrants(id, (grants) => grants.filter(({ toolName }) => writesFiles(toolName)));
+    const ended = (grant: AgentGrant): AgentGrant =>
+      writesFiles(grant.toolName) ? grant : { ...grant, hasEnded: true };
+    for (const id of holders) if (ports.grants.of(id).length > 0) changeGrants(id, (grants) => grants.map(ended));
     run.secrets.areRead();
   }
+  const haveEnded = ({ grants = [] }: CallFacts) =>
+    grants.some((grant) => holders.flatMap(ports.grants.of).some(isDeepStrictEqualTo({ ...grant, hasEnded: true })));
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
     requestId: randomUUID(),
     sessionId,
@@ -156,14 +174,15 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     lastPlanFile = facts.planFile ?? lastPlanFile;
 
     const verdict = judge(toolName, facts);
-    if (facts.readsKeys && verdict.kind === "allow" && !run.secrets.areKnown()) run.secrets.areRead();
+    if (facts.readsKeys && verdict.kind === "allow" && !run.secrets.areKnown()) noteSecretsRead();
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
     if (context.beforeAsking) {
       await context.beforeAsking();
       // Meanwhile the mode may have changed, or the run ended.
       return canUseTool(toolName, input, { ...context, beforeAsking: undefined });
     }
-    const request = { ...requestFor(input, context), ...describeCall(call, facts, toolOf(call)), cwd };
+    const described = describeCall(call, { ...facts, hasEnded: haveEnded(facts) }, toolOf(call));
+    const request = { ...requestFor(input, context), ...described, cwd };
     factsOfRequests.set(request.requestId, facts);
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
     factsOfRequests.delete(request.requestId);
@@ -287,6 +306,9 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     offer: (tools) => void (offered = tools),
     canUseTool,
     setMode,
+    hearResults(message) {
+      if (!run.secrets.areKnown() && resultsIn(message).some(holdsKey)) noteSecretsRead();
+    },
     permissionMode: modeNow,
     isNotice: (requestId) => openNotices.has(requestId),
     factsOf: (requestId) => factsOfRequests.get(requestId),
@@ -298,7 +320,8 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     permit({ requestId, toolInput }, isForSession) {
       const needed = factsOfRequests.get(requestId)?.grants;
       if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !needed) return;
-      changeGrants(sessionId, (grants) => [...grants, ...needed]);
+      const renewed = needed.map((grant) => isDeepStrictEqualTo({ ...grant, hasEnded: true }));
+      changeGrants(sessionId, (grants) => [...grants.filter((one) => !renewed.some((is) => is(one))), ...needed]);
       judgeWaitingCalls();
     },
 

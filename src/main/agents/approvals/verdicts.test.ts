@@ -362,7 +362,7 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   ];
   for (const reading of [...readsOfKeys, ...hidden].filter(isTriable)) {
     const host = startTestApprovals();
-    fileAt(join(host.cwd, ".env"));
+    fileAt(join(host.cwd, ".env"), "DB_PASSWORD=hunter22");
     symlinkSync(".env", join(host.cwd, "注释.txt"));
     const other = host.run("auto");
     expect((await other.call(...callOf(reading))).outcome).toBe("allow");
@@ -372,8 +372,35 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   await answer("cat ~/.ssh/id_rsa", false);
   for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
   expect(await outcomeOf("ls")).toBe("allow");
-  await answer(fetch, true);
-  expect(await outcomeOf(fetch)).toBe("allow");
+  const again = await run("auto").call(...callOf("python3 a.py"));
+  expect(again.request).toMatchObject({ warning: expect.stringContaining("之前的「总是允许」不再有效") });
+  for (const call of [fetch, sending[1]!]) {
+    await answer(call, true);
+    expect(await outcomeOf(call)).toBe("allow");
+  }
+  expect(await outcomeOf(sending[2]!)).toBe("allow"); // the same browser
+});
+
+const answerOf = (text: string) =>
+  ({
+    type: "user",
+    message: { role: "user", content: [{ type: "tool_result", tool_use_id: "a", content: text }] },
+  }) as never;
+
+test.each([
+  ["grep -rn API_KEY .", "./server/config.py:3:API_KEY = 'q7Zt2Kd9wLm4Xc8Rb1Vn5Hs3'", "ask"],
+  ["git log -p", "+DB_PASSWORD=hunter22", "ask"],
+  ["grep -rn API_KEY .", "./README.md:3:API_KEY=your_api_key", "allow"],
+  ["cat .env", "PORT=3000", "allow"],
+  ["printenv ARK_API_KEY", "7c9e6679-7425-40de-944b-e07fc1f90ae7", "ask"],
+])("what came back counts: after %s with %s", async (command, result, outcome) => {
+  const { run, cwd } = startTestApprovals();
+  fileAt(join(cwd, ".env"), "PORT=3000");
+  fileAt(join(cwd, "package.json"), "{}");
+  const { guard, call } = run("auto");
+  expect((await call("Bash", { command })).outcome).toBe("allow");
+  guard.hearResults(answerOf(result));
+  expect((await call("Bash", { command: "npm view a" })).outcome).toBe(outcome);
 });
 
 test.runIf(knowsLinks)("a file that becomes a link while its request waits is asked about again", async () => {

@@ -1,13 +1,13 @@
 /** The tasks and messages that the governor words itself. */
 import type { TaskGraphNode } from "@riziro/shared/messages";
+import { withoutKeys } from "@riziro/shared/secrets";
 
 const CREDENTIAL =
   /\b(?:api[_-]?key|(?:access|refresh)[_-]?token|authorization|password|secret)\s*[:=]\s*(?:bearer\s+)?[^\s,;]*/gi;
-const TOKEN = /\b(?:sk|pk|github)[_-][\w-]{8,}/g;
 
 /** On one line, without credentials, and no longer than `maxChars`. */
 export function redactHarnessText(text: string, maxChars: number): string {
-  const plain = text.replace(CREDENTIAL, "[redacted]").replace(TOKEN, "[redacted]").replace(/\s+/g, " ").trim();
+  const plain = withoutKeys(text.replace(CREDENTIAL, "[redacted]"), "[redacted]").replace(/\s+/g, " ").trim();
   const characters = Array.from(plain);
   return characters.length <= maxChars ? plain : `${characters.slice(0, maxChars - 1).join("")}…`;
 }

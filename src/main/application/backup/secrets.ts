@@ -36,10 +36,6 @@ export const withSealedSecrets = (value: unknown, secrets: SecretBox): unknown =
 
 export const openedText = (text: string): string => (text.startsWith(OPENED) ? text.slice(OPENED.length) : text);
 
-/** Skills and sessions can hold what their owner signs in with. */
-export const isSecretFile = (name: string): boolean =>
-  /^\.env|\.(pem|key|p12|pfx)$|^credentials(?!.*\.md$)|^id_(rsa|ed25519)/i.test(name);
-
 const SECRET_NAME = /key|token|secret|passw|auth|credential|cookie|session/i;
 
 /** A server's description without what its owner signs in with. The names stay, so that others know what to fill in. */

@@ -1,7 +1,8 @@
 /** The files of a folder with their contents, for another machine: within limits, and with a word on all that is left out. */
 import { readdir, readFile, stat } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { basename, join } from "node:path";
 import type { DroppedFile, LeftOutFile } from "@riziro/shared/messages";
+import { isSecretFile } from "@riziro/shared/secrets";
 
 interface FolderContent {
   name: string;
@@ -14,18 +15,6 @@ const MAX_FILE_BYTES = 50 * MIB;
 const MAX_TOTAL_BYTES = 100 * MIB;
 const MAX_FILES = 1000;
 const GENERATED = new Set(["node_modules", ".git", ".svn", ".hg"]);
-const SECRET_EXTENSIONS = new Set([".pem", ".pfx", ".p12", ".key", ".keystore", ".jks"]);
-const SECRET_NAMES = new Set([
-  ".env",
-  ".env.local",
-  ".env.production",
-  "credentials.json",
-  "secrets.json",
-  "secret.key",
-  "id_rsa",
-  "id_ed25519",
-  "id_ecdsa",
-]);
 
 /** `root` is a real path, and no link is followed. */
 export async function readFolder(root: string, isSafe: (real: string) => boolean): Promise<FolderContent> {
@@ -33,7 +22,7 @@ export async function readFolder(root: string, isSafe: (real: string) => boolean
   let total = 0;
 
   async function take(folders: string[], filename: string) {
-    if (SECRET_NAMES.has(filename) || SECRET_EXTENSIONS.has(extname(filename).toLowerCase())) return "secret";
+    if (isSecretFile(filename)) return "secret";
     const path = join(root, ...folders, filename);
     const { size, mode } = await stat(path);
     if (size > MAX_FILE_BYTES) return "too-large";

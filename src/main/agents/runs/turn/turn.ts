@@ -100,7 +100,10 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     modelId,
     context,
     show(message) {
-      if (message.type === "user") processes.afterCall();
+      if (message.type === "user") {
+        processes.afterCall();
+        guard.hearResults(message);
+      }
       companions.hear(message);
       stream.emit(sessionId, { kind: "sdk_message", message });
     },

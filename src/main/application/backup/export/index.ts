@@ -11,7 +11,8 @@ import type {
 } from "@riziro/shared/messages";
 import { ALLOWED_PRESETS, DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
-import { isSecretFile, withoutServerKeys, withoutSecrets } from "../secrets";
+import { isSecretFile } from "@riziro/shared/secrets";
+import { withoutServerKeys, withoutSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
 import { measure, openPackageFile, type PackageFile, type Source } from "./package-file";
 import { leftOut, packDocuments, personalSources } from "./personal";

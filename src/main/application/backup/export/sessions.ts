@@ -10,7 +10,7 @@ import { isSafePathSegment } from "@riziro/shared/paths";
 import { AGENT_RUNTIMES, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
 import type { BackupPorts } from "../ports";
-import { isSecretFile } from "../secrets";
+import { isSecretFile } from "@riziro/shared/secrets";
 import type { PackageFile, Source } from "./package-file";
 
 interface Wanted {

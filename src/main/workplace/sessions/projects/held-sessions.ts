@@ -12,6 +12,8 @@ export type HeldSession = Record<string, unknown> & { id: string; title: string 
 
 export const PROJECT_INDEX = "index.json";
 const LARGEST_BYTES = 32 * 2 ** 20;
+/** Whoever opens a project waits until its conversations are known. */
+const LARGEST_LOG = 2 ** 31;
 
 /** An id names files, folders and keys beside others of ours, in several places: it must not pass for one of those. */
 export const isSessionId = (id: unknown): id is string =>
@@ -61,6 +63,7 @@ export async function readHeldSessions(root: string, pause: () => Promise<void>)
       const [fromIndex, mirror] = [listed.get(entry.name), readMirror(root, entry.name)];
       const log = lstatSync(projectSessionPath(root, entry.name, PROJECT_LOG), { throwIfNoEntry: false });
       if (log && !log.isFile()) throw new Error("消息记录不是普通文件");
+      if (log && log.size > LARGEST_LOG) throw new Error("消息记录过大");
       const time = Math.round(log?.mtimeMs ?? 0);
       const rebuilt = log && { id: entry.name, title: "恢复的会话", createdAt: time, updatedAt: time, isRebuilt: true };
       const session = (fromIndex && mirror && isNewer(fromIndex, mirror) ? fromIndex : mirror) ?? fromIndex ?? rebuilt;

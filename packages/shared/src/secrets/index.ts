@@ -1,0 +1,3 @@
+/** What counts as a secret, wherever one is hidden, left out, or warned of. */
+export { holdsKey, withoutKeys } from "./keys";
+export { isSecretFile } from "./secret-files";
