@@ -28,16 +28,18 @@ const wordFor = (reason: string, known: Record<string, string>) => known[reason]
 const frame = (data: object | string) => `data: ${typeof data === "string" ? data : JSON.stringify(data)}\n\n`;
 const namedFrame = (data: { type: string; [field: string]: unknown }) => `event: ${data.type}\n${frame(data)}`;
 
-function anthropic(model: string, usage: Usage): ReplyWriter {
+function anthropic(model: string, usage: Usage, { thoughts, namesCalls }: Habits): ReplyWriter {
   let index = -1;
   let openType: string | undefined;
   let hasCalls = false;
 
   function close(): string[] {
     if (!openType) return [];
-    const signature = { type: "signature_delta", signature: `signed-${index}` };
+    const signature = { type: "signature_delta", signature: `signed-${model}-${index}` };
     const frames = [
-      ...(openType === "thinking" ? [namedFrame({ type: "content_block_delta", index, delta: signature })] : []),
+      ...(openType === "thinking" && thoughts !== "unsigned"
+        ? [namedFrame({ type: "content_block_delta", index, delta: signature })]
+        : []),
       namedFrame({ type: "content_block_stop", index }),
     ];
     openType = undefined;
@@ -75,7 +77,11 @@ function anthropic(model: string, usage: Usage): ReplyWriter {
       const half = Math.ceil(args.length / 2);
       const delta = (part: string) => ({ type: "input_json_delta", partial_json: part });
       return [
-        ...inBlock("tool_use", { id, name, input: {} }, delta(args.slice(0, half))),
+        ...inBlock(
+          "tool_use",
+          { id: namesCalls ? `functions.${name}:0` : id, name, input: {} },
+          delta(args.slice(0, half)),
+        ),
         namedFrame({ type: "content_block_delta", index, delta: delta(args.slice(half)) }),
       ];
     },
@@ -100,7 +106,7 @@ function openAiChat(model: string, usage: Usage, { thoughts, greeting }: Habits)
   const formThoughts = (text: string) =>
     thoughts === "parts"
       ? { content: [{ type: "thinking", thinking: [{ type: "text", text }] }] }
-      : { [thoughts ?? "reasoning_content"]: text };
+      : { [thoughts === "reasoning" ? thoughts : "reasoning_content"]: text };
   const chunk = (delta: object, finishReason: string | null = null) =>
     frame({
       id: "chatcmpl-1",

@@ -109,13 +109,39 @@ export const responsesRelay: Rule = ({ body: { input } }) => {
   return strange && `Invalid value: '${strange.type}'. Supported values are: 'message', 'function_call', 'reasoning'.`;
 };
 
-/** DeepSeek's models go on thinking between their calls. */
-export const thoughtsWithCalls: Rule = ({ wire, body: { messages = [], thinking } }) =>
-  wire === "openai-chat" &&
-  thinking?.type !== "disabled" &&
-  messages.some((message) => message.tool_calls && message["reasoning_content"] === undefined)
-    ? "The `reasoning_content` in the thinking mode must be passed back to the API."
-    : undefined;
+/** Models that go on thinking between their calls. Some think unless they are told not to. */
+export const thoughtsWithCalls =
+  (words: string, thinksUntold = false): Rule =>
+  ({ wire, body: { messages = [], thinking } }) => {
+    if (thinking?.type === "disabled" || !(thinking || thinksUntold)) return undefined;
+    const place = messages.findIndex((message) => {
+      if (wire === "openai-chat") return message.tool_calls && message["reasoning_content"] === undefined;
+      const types = partsOf(message).map(({ type }) => type);
+      return types.includes("tool_use") && !types.includes("thinking");
+    });
+    return place < 0 ? undefined : words.replace("{place}", String(place));
+  };
+
+/** Of tool calls, wherever they stand. */
+export const callIds =
+  (form: RegExp, words: string): Rule =>
+  ({ body: { messages = [] } }) => {
+    const ids = messages.flatMap((message) => [
+      message["tool_call_id"],
+      ...((message.tool_calls ?? []) as { id?: unknown }[]).map(({ id }) => id),
+      ...partsOf(message).flatMap((part) => (part["type"] === "tool_use" ? part["id"] : part["tool_use_id"])),
+    ]);
+    const odd = ids.find((id) => typeof id === "string" && !form.test(id));
+    return odd === undefined ? undefined : `${words} (${String(odd)})`;
+  };
+
+/** Anthropic takes back only thoughts that its own models have signed. */
+export const ownThoughts: Rule = ({ body: { messages = [] } }) => {
+  const place = messages.findIndex((message) =>
+    partsOf(message).some(({ type, signature }) => type === "thinking" && !/^signed-claude/.test(String(signature))),
+  );
+  return place < 0 ? undefined : `messages.${place}.content.0: Invalid \`signature\` in \`thinking\` block`;
+};
 
 /** The open models of Qwen think unless they are told not to. */
 export const thinksOnlyInStreams: Rule = ({ body }) =>

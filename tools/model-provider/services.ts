@@ -7,10 +7,12 @@ import {
   allows,
   anthropicContent,
   anthropicRelay,
+  callIds,
   earlyEnd,
   geminiContent,
   noPictures,
   openAiModel,
+  ownThoughts,
   refusesFields,
   refusesInMessages,
   responsesItems,
@@ -35,8 +37,10 @@ export interface Service {
 
 /** How its answers differ from the published form. */
 export interface Habits {
-  /** Where thoughts stand in a piece of an answer in OpenAI's protocol. */
-  readonly thoughts?: "reasoning" | "parts" | "hidden";
+  /** Where thoughts stand in a piece of an answer in OpenAI's protocol; in Anthropic's they may lack a signature. */
+  readonly thoughts?: "reasoning" | "parts" | "hidden" | "unsigned";
+  /** A call's id is made of the tool's name, and comes again with the next one. */
+  readonly namesCalls?: true;
   /** It says that it is still there before it answers. */
   readonly greeting?: string;
   /** A refusal comes with status 200, and what it is stands inside. */
@@ -48,19 +52,37 @@ export interface Habits {
 const CLAUDE = "claude-sonnet-5-5";
 const GLM = "glm-5.2";
 
+const plainIds = callIds(/^[\w-]{1,64}$/, "tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'");
+const shortIds = callIds(
+  /^.{1,40}$/,
+  "Invalid 'tool_calls[0].id': string too long. Expected a string with maximum length 40",
+);
+const kimiThoughts = thoughtsWithCalls(
+  "thinking is enabled but reasoning_content is missing in assistant tool call message at index {place}",
+);
+const claude = [anthropicContent, plainIds, ownThoughts];
+const kimi = { thoughts: "unsigned", namesCalls: true } as const;
+
 export const services: readonly Service[] = [
-  { provider: "anthropic", baseUrl: "http://api.anthropic.com/v1", model: CLAUDE, rules: [anthropicContent] },
+  { provider: "anthropic", baseUrl: "http://api.anthropic.com/v1", model: CLAUDE, rules: claude },
   {
     provider: "anthropic-compatible",
     baseUrl: "http://relay.example/v1",
     model: CLAUDE,
-    rules: [anthropicContent, anthropicRelay],
+    rules: [...claude, anthropicRelay],
   },
+  // Through a relay people reach every maker's models with the same protocol.
+  ...["gpt-6-sol", "gemini-4-argon"].map((model) => ({
+    provider: "anthropic-compatible",
+    baseUrl: `http://${model}.relay.example/v1`,
+    model,
+    rules: [anthropicContent, plainIds, anthropicRelay],
+  })),
   {
     provider: "openai",
     baseUrl: "http://api.openai.com/v1",
     model: "gpt-6-sol",
-    rules: [openAiModel, earlyEnd],
+    rules: [openAiModel, shortIds, earlyEnd],
     habits: { thoughts: "hidden" },
   },
   {
@@ -80,7 +102,11 @@ export const services: readonly Service[] = [
     baseUrl: "http://api.deepseek.com",
     agentBaseUrl: "http://api.deepseek.com/anthropic",
     model: "deepseek-v4-pro",
-    rules: [noPictures("unknown variant `image_url`, expected `text`"), thoughtsWithCalls, anthropicContent],
+    rules: [
+      noPictures("unknown variant `image_url`, expected `text`"),
+      thoughtsWithCalls("The `content[].thinking` in the thinking mode must be passed back to the API.", true),
+      anthropicContent,
+    ],
   },
   {
     provider: "google",
@@ -93,13 +119,15 @@ export const services: readonly Service[] = [
     provider: "kimi-api",
     baseUrl: "http://api.moonshot.cn/anthropic/v1",
     model: "kimi-k3",
-    rules: [anthropicContent],
+    rules: [anthropicContent, kimiThoughts],
+    habits: kimi,
   },
   {
     provider: "kimi-coding",
     baseUrl: "http://api.kimi.com/coding/v1",
     model: "kimi-for-coding",
-    rules: [anthropicContent],
+    rules: [anthropicContent, kimiThoughts],
+    habits: kimi,
   },
   {
     provider: "zhipu",
@@ -144,7 +172,8 @@ export const services: readonly Service[] = [
     provider: "xiaomi",
     baseUrl: "http://api.xiaomimimo.com/anthropic/v1",
     model: "mimo-v2.6-pro",
-    rules: [anthropicContent],
+    rules: [anthropicContent, plainIds, kimiThoughts],
+    habits: { thoughts: "unsigned" },
   },
   { provider: "xai", baseUrl: "http://api.x.ai/v1", model: "grok-4.6", rules: [] },
   {
@@ -177,6 +206,7 @@ export const services: readonly Service[] = [
     model: "mistral-large-latest",
     rules: [
       refusesInMessages("reasoning_content", "reasoning"),
+      callIds(/^[a-zA-Z0-9]{9}$/, "Tool call id must be a-z, A-Z, 0-9, with a length of 9."),
       allows(
         "model messages stream tools tool_choice max_tokens temperature top_p random_seed response_format prompt_mode reasoning_effort parallel_tool_calls stop metadata prompt_cache_key",
       ),

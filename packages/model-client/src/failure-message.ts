@@ -3,6 +3,7 @@ import { HttpFailure } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_ADVICE, replyFailureIn, timeUntil, type ReplyFailureCode } from "@riziro/shared/failures";
+import { describeProvider } from "@riziro/shared/providers";
 import { GIVEN_UP, LONGEST_REST_MS, ProviderRefusal } from "./stream/reply";
 
 interface ShownFailure {
@@ -17,7 +18,7 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
   const because = words && `（${words}）`;
   const refusal = accountRefusalIn(text);
   if (refusal) return refusal;
-  const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
+  const label = describeProvider(provider.toLowerCase())?.shortName ?? "上游模型服务";
   const tryAgain = GIVEN_UP.includes(status)
     ? "请稍后再试。"
     : restMs > LONGEST_REST_MS

@@ -1,5 +1,6 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelApiProtocol } from "@riziro/shared/protocols";
+import { describeProvider } from "@riziro/shared/providers";
 import { chooseProtocol, type ChosenProtocol, type ModelAccess, type ProtocolAdapter } from "./protocols";
 import { serviceLine } from "./service-line";
 
@@ -50,8 +51,9 @@ export function openModel(
     throw new Error(`渠道「${channel.name}」没有启用模型 ${modelId}，请重新选择模型`);
   }
   const { provider, baseUrl, apiProtocol, credentialMode } = channel;
-  if (provider === "xai" && credentialMode === "oauth") {
-    throw new Error("xAI 订阅登录的渠道不支持 Chat 模式，请使用 API Key 渠道");
+  const { login, shortName } = describeProvider(provider) ?? {};
+  if (login === "chosen" && credentialMode === "oauth") {
+    throw new Error(`${shortName} 订阅登录的渠道不支持 Chat 模式，请使用 API Key 渠道`);
   }
   const protocol = chooseProtocol(provider, baseUrl, apiProtocol);
   const route = routeOf(channelId, protocol.adapter.accountPath);

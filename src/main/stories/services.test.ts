@@ -26,6 +26,101 @@ afterAll(() => host.end());
 
 const nameOf = ({ provider, baseUrl }: Service) => `${provider} at ${new URL(baseUrl).host}`;
 
+/** How often a session has come to rest. */
+const idlesOf = (sessionId: string) =>
+  host.page
+    .received("agent:stream:event")
+    .filter(([heard]) => heard.sessionId === sessionId)
+    .filter(([{ payload }]) => payload.kind === "riziro_event" && payload.event.type === "run_idle").length;
+
+/** In the order in which people try them, and back. */
+const MAKERS = ["deepseek", "kimi", "glm", "qwen", "claude", "gpt", "gemini", "deepseek", "claude"];
+
+describe("one conversation with the models of every maker, each with thoughts and calls", () => {
+  const channels = new Map<Service, string>();
+  async function channelOf(service: Service): Promise<string> {
+    const { provider, baseUrl, agentBaseUrl, model } = service;
+    const models = [{ id: model, name: model, enabled: true }];
+    const record = { provider, baseUrl, ...(agentBaseUrl && { agentBaseUrl }), name: provider, apiKey: KEY, models };
+    const id = channels.get(service) ?? (await host.page.call("channel:create", { ...record, enabled: true })).id;
+    channels.set(service, id);
+    return id;
+  }
+  const serviceOf = (maker: string, isFit: (service: Service) => boolean) =>
+    services.find((service) => service.model.startsWith(maker) && isFit(service))!;
+  /** Beside pictures that a model cannot see. That it has not signed some thoughts, or knows no other roles, it says once. */
+  const refusals = () => {
+    const all = host.provider.requests.flatMap(({ model, refusal }) => (refusal ? `${model}: ${refusal}` : []));
+    const others = all.filter((refusal) => !/image|参数有误/.test(refusal));
+    return others.filter((refusal, place) => !/signature|role/.test(refusal) || others.indexOf(refusal) < place);
+  };
+
+  beforeEach(() => host.provider.forgetRequests());
+
+  test.each(RUNTIMES)("as an agent on %s", { timeout: 200_000 }, async (runtime) => {
+    needsRuntime(runtime);
+    const { page, workspace, provider } = host;
+    const picture = join(host.cwd, "a.png");
+    writeFileSync(picture, PICTURE);
+    const isFit = (service: Service) => channelSupportsAgentRuntime({ provider: service.provider }, runtime);
+    const first = serviceOf("deepseek", isFit);
+    const session = await page.call("agent:create-session", "试试", await channelOf(first), workspace.id, first.model);
+    await page.call("agent:update-session-agent-runtime", session.id, runtime);
+    for (const [turn, maker] of MAKERS.entries()) {
+      const service = serviceOf(maker, isFit);
+      const channelId = await channelOf(service);
+      const before = idlesOf(session.id);
+      // Where a tool's answer takes only text, its picture comes with words of the library.
+      const when = ({ text }: { text: string }) => text.includes(session.id) || text.startsWith("Attached image");
+      provider.play(
+        { when, steps: [{ think: `${maker} 想` }, { call: "Read", with: { file_path: picture } }] },
+        { when, steps: [{ think: `${maker} 再想` }, { say: `${maker} 看过了` }] },
+      );
+      const userMessage = `第 ${turn} 问 ${session.id}`;
+      await page.call("agent:send-message", { sessionId: session.id, userMessage, channelId, modelId: service.model });
+      await until(() => idlesOf(session.id) > before);
+      const { messages, outcomeStatus } = endsHeardBy(page).at(-1)!;
+      const faults = messages.flatMap((message) => message._errorTitle ?? []);
+      expect([maker, outcomeStatus, faults, refusals()]).toEqual([maker, "completed", [], []]);
+      expect(JSON.stringify(messages)).toContain(`${maker} 看过了`);
+    }
+    const history = JSON.stringify(provider.requests.at(-1)!.body);
+    for (const maker of MAKERS) expect(history).toContain(`${maker} 看过了`);
+  });
+
+  test("in Chat", async () => {
+    const { page, provider } = host;
+    const { id } = await page.call("chat:create-conversation");
+    const upload = { conversationId: id, filename: "a.png", mediaType: "image/png", data: PICTURE.toString("base64") };
+    const { attachment } = await page.call("chat:save-attachment", upload);
+    for (const [turn, maker] of MAKERS.entries()) {
+      const service = serviceOf(maker, () => true);
+      const runId = randomUUID();
+      const when = ({ text }: { text: string }) => text.includes(id);
+      const call = { call: "suggest_agent_mode", with: { reason: "要改文件", suggestedPrompt: "改文件" } };
+      provider.play(
+        { when, steps: [{ think: `${maker} 想` }, call] },
+        { when, steps: [{ think: `${maker} 再想` }, { say: `${maker} 看过了` }] },
+      );
+      await page.call("chat:send-message", {
+        conversationId: id,
+        runId,
+        userMessage: `第 ${turn} 问 ${id}`,
+        messageHistory: [],
+        channelId: await channelOf(service),
+        modelId: service.model,
+        thinkingEnabled: true,
+        enabledToolIds: ["agent-mode-recommend"],
+        ...(turn === 0 && { attachments: [attachment] }),
+      });
+      const isOver = ([event]: readonly [{ runId: string }]) => event.runId === runId;
+      await until(() => [...page.received("chat:stream:complete"), ...page.received("chat:stream:error")].some(isOver));
+      const { error, content } = (await page.call("chat:get-branch", id)).at(-1)!;
+      expect([maker, error, content, refusals()]).toEqual([maker, undefined, `${maker} 看过了`, []]);
+    }
+  });
+});
+
 describe.each(services.map((service) => [nameOf(service), service] as const))("%s", (_, service) => {
   const { provider, baseUrl, agentBaseUrl, model } = service;
   const address = { provider, baseUrl, ...(agentBaseUrl && { agentBaseUrl }) };
@@ -123,17 +218,11 @@ describe.each(services.map((service) => [nameOf(service), service] as const))("%
       const picture = join(host.cwd, "a.png");
       writeFileSync(picture, PICTURE);
       async function turn(userMessage: string, ...scripts: Script[]) {
-        const isOwn = ([heard]: readonly [{ sessionId: string }]) => heard.sessionId === session.id;
-        const ends = () =>
-          page
-            .received("agent:stream:event")
-            .filter(isOwn)
-            .filter(([{ payload }]) => payload.kind === "riziro_event" && payload.event.type === "run_idle").length;
-        const before = ends();
+        const before = idlesOf(session.id);
         play(session.id, ...scripts);
         const words = `${userMessage} ${session.id}`;
         await page.call("agent:send-message", { sessionId: session.id, userMessage: words, channelId, modelId: model });
-        await until(() => ends() > before);
+        await until(() => idlesOf(session.id) > before);
         const { messages, outcomeStatus } = endsHeardBy(page).at(-1)!;
         return [outcomeStatus, ...messages.flatMap((message) => message._errorTitle ?? [])];
       }

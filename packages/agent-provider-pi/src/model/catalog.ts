@@ -1,27 +1,10 @@
 import type { Api, Model } from "@earendil-works/pi-ai";
 import { resolveModelAlias } from "@riziro/shared/models";
+import { describeProvider } from "@riziro/shared/providers";
 import { loadCatalog } from "../library/load";
 
-/** Under which names the library's catalog knows a channel's provider, the likeliest first. */
-const CATALOG_PROVIDERS = new Map<string, readonly string[]>([
-  ["anthropic", ["anthropic"]],
-  ["openai", ["openai"]],
-  ["openai-responses", ["openai"]],
-  ["openai-codex", ["openai-codex"]],
-  ["deepseek", ["deepseek"]],
-  ["google", ["google"]],
-  ["xai", ["xai"]],
-  ["kimi-api", ["moonshotai-cn", "moonshotai"]],
-  ["kimi-coding", ["kimi-coding", "moonshotai-cn", "moonshotai"]],
-  ["zhipu", ["zai"]],
-  ["zhipu-coding", ["zai-coding-cn", "zai"]],
-  ["zhipu-coding-team", ["zai-coding-cn", "zai"]],
-  ["minimax", ["minimax", "minimax-cn"]],
-  ["xiaomi", ["xiaomi"]],
-  ["xiaomi-token-plan", ["xiaomi-token-plan-cn", "xiaomi-token-plan-sgp", "xiaomi-token-plan-ams", "xiaomi"]],
-]);
-
-export const catalogProvidersOf = (provider: string): readonly string[] => CATALOG_PROVIDERS.get(provider) ?? [];
+export const catalogProvidersOf = (provider: string): readonly string[] =>
+  describeProvider(provider)?.catalogNames ?? [];
 
 export const withoutLongContextMarker = (modelId: string): string => modelId.replace(/\[1m\]$/i, "");
 

@@ -6,9 +6,9 @@ import { LONGEST_WAIT_MS, longestSilenceMs, type Patience } from "@riziro/agent-
 import { modelAsked, serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import {
-  anthropicRequestHeaders,
-  clientHeaders,
+  describeProvider,
   isAnthropicAddress,
+  requestHeaders,
   sentKey,
   SIGN_IN_AGAIN,
   withoutKey,
@@ -36,7 +36,10 @@ export function createConnection(
 ): Connection {
   const { provider } = credentials;
   const key = sentKey(provider, credentials.apiKey);
-  if (!key) throw new Error(`${provider === "xai" ? "xAI " : ""}API Key 缺失，请在渠道设置中填写 API Key`);
+  if (!key) {
+    const { shortName } = describeProvider(provider) ?? {};
+    throw new Error(`${shortName ? `${shortName} ` : ""}API Key 缺失，请在渠道设置中填写 API Key`);
+  }
   const timeoutMs = longestSilenceMs(provider);
   /** The makers' clients say no more than "Connection error."; ours knows what went wrong and what to do. */
   let networkFailure: string | undefined;
@@ -67,25 +70,25 @@ export function createConnection(
     return answer;
   };
 
-  function headers(): SimpleStreamOptions["headers"] {
-    const named = clientHeaders(provider, productVersion);
-    if (entry.api !== "anthropic-messages") return named;
-    const usual = anthropicRequestHeaders(provider, credentials.apiKey);
-    const isBearerOnly = credentials.forceBearerAuth === true || !("x-api-key" in usual);
-    return {
-      ...named,
-      Authorization: `Bearer ${key}`,
-      ...(isBearerOnly && { "x-api-key": null }),
+  const headers: SimpleStreamOptions["headers"] = {
+    ...(entry.api === "anthropic-messages" && {
+      // The library's own, where the service takes it only in the other header.
+      "x-api-key": null,
       // Gateways refuse the names of what is tried out elsewhere.
       ...(!isAnthropicAddress(entry.baseUrl) && { "anthropic-beta": null }),
-    };
-  }
+    }),
+    ...requestHeaders(
+      entry.api === "openai-codex-responses" ? "openai-responses" : entry.api,
+      credentials,
+      productVersion,
+    ),
+  };
 
   return {
     key,
     requestOptions: {
       fetch,
-      headers: headers(),
+      headers,
       onPayload(body) {
         if (entry.api !== "openai-codex-responses") {
           return encodeReasoning(hasOpenEnd ? withoutLimit(body) : body, entry.api, reasoning);

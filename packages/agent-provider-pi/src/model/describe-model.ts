@@ -11,7 +11,7 @@ import {
 import { resolveProviderProtocol, type WireProtocol } from "@riziro/shared/protocols";
 import {
   assertUsableChannelUrl,
-  completeLocalServiceBaseUrl,
+  describeProvider,
   habitsOfModel,
   isAnthropicAddress,
   isOpenAiAddress,
@@ -19,8 +19,8 @@ import {
   loadingTimeMs,
   normalizeAddress,
   normalizeAnthropicBaseUrl,
-  normalizeOllamaRoot,
   normalizeOpenAiBaseUrl,
+  openAiRootOf,
   outputLimitField,
   resolveGeminiRoot,
   takesCacheMarks,
@@ -52,7 +52,7 @@ const FREE = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
 export async function describeModel(choice: ModelChoice): Promise<DescribedModel> {
   const { provider, baseUrl: address, apiProtocol } = choice.credentials;
   const id = withoutLongContextMarker(choice.model) || "default";
-  if (provider === "openai-codex") return describeCodexModel(id, choice);
+  if (describeProvider(provider)?.login === "always") return describeCodexModel(id, choice);
   const api = resolveProviderProtocol(provider, address, apiProtocol);
   const baseUrl = resolvePiBaseUrl(address, provider, api);
   const known = await findPiCatalogModel(provider, id);
@@ -126,10 +126,7 @@ function resolvePiBaseUrl(typed: string, provider: string, transport: WireProtoc
     case "mistral-conversations":
       return normalizeOpenAiBaseUrl(address).replace(/\/v\d+$/i, "");
     default:
-      if (provider === "ollama") return `${normalizeOllamaRoot(address)}/v1`;
-      // A bare host means the same here as in Chat.
-      if (provider === "local" || provider === "custom") return completeLocalServiceBaseUrl(address);
-      return normalizeOpenAiBaseUrl(address);
+      return openAiRootOf(provider, address);
   }
 }
 

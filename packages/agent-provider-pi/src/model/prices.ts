@@ -1,16 +1,15 @@
 import type { Api, Model, Usage } from "@earendil-works/pi-ai";
 import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
 import { modelName, resolveModelAlias } from "@riziro/shared/models";
+import { describeProvider } from "@riziro/shared/providers";
 import { loadCatalog } from "../library/load";
 import { catalogProvidersOf, oncePerModel } from "./catalog";
 
 type Price = (usage: SDKTokenUsage) => number;
 
-const RUN_HERE = ["ollama", "local"];
-
 /** By the public prices in the library's catalog. Undefined where it has none for the model, on whichever runtime it is used. */
 export const findPrice = oncePerModel(async (provider, modelId): Promise<Price | undefined> => {
-  if (RUN_HERE.includes(provider)) return () => 0;
+  if (describeProvider(provider)?.isAtHome) return () => 0;
   const { getBuiltinModels, getBuiltinProviders, calculateCost } = await loadCatalog();
   const names = [modelName(modelId), resolveModelAlias(modelId)];
   const soldBy = (providers: readonly string[]) =>

@@ -1,5 +1,5 @@
 import { chatProtocolOf, type ChannelApiProtocol, type ProtocolName } from "@riziro/shared/protocols";
-import { isProviderId } from "@riziro/shared/providers";
+import { isProviderId, PROVIDER_DIRECTORY } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "./adapter";
 import { anthropicMessages } from "./anthropic-messages";
 import { googleGenerativeAi } from "./google-generative-ai";
@@ -27,7 +27,7 @@ export function chooseProtocol(
   baseUrl: string,
   apiProtocol: ChannelApiProtocol | undefined,
 ): ChosenProtocol {
-  if (!isProviderId(provider) || provider === "openai-codex") {
+  if (!isProviderId(provider) || PROVIDER_DIRECTORY[provider].login === "always") {
     throw new Error(`不支持的供应商: ${provider}。当前版本不支持该供应商，请更新到支持它的版本。`);
   }
   const { protocol, provider: habits } = chatProtocolOf(provider, baseUrl, apiProtocol);

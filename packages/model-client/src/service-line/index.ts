@@ -102,18 +102,14 @@ const WHOLE_REPLIES = ["choices", "content", "candidates", "output"];
 const asksForStream = (request: HttpRequest) =>
   /:streamGenerateContent\b/.test(request.url) || /"stream" ?: ?true/.test(sentText(request));
 
-/** All with status 400. */
-const GOOGLE_REFUSALS = [
-  ["API_KEY_INVALID", 401],
-  ["User location is not supported", 451],
-] as const;
+const meanings = Object.values(protocolAdapters).flatMap(({ refusals }) => refusals.statuses ?? []);
 
 /** By these words libraries know that a context must be compacted. */
 async function inPlainWords(given: HttpAnswer): Promise<HttpAnswer> {
   if (given.status < 400) return given;
   const { text } = await given.readText(REFUSAL_BYTES);
   const answer = { ...given, headers: withAskedRest(given.headers, text) };
-  const status = GOOGLE_REFUSALS.find(([words]) => text.includes(words))?.[1] ?? answer.status;
+  const status = meanings.find(([words]) => text.includes(words))?.[1] ?? answer.status;
   const refusal = (message: string, known = status) =>
     wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
   const said = failureIn(parseObject(text))?.message;

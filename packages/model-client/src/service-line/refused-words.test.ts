@@ -87,6 +87,35 @@ test.each<[refusal: string, refused: Body, next: Body]>([
   expect(strict.asked.slice(2)).toEqual([{ model, ...next }]);
 });
 
+test("thoughts that another model has signed are left out of their conversation, and only those", async () => {
+  const thought = (signature: string) => ({
+    role: "assistant",
+    content: [{ type: "thinking", signature }, { type: "text" }],
+  });
+  const strict = service((body) =>
+    JSON.stringify(body).includes("foreign")
+      ? "messages.1.content.0: Invalid `signature` in `thinking` block"
+      : undefined,
+  );
+  const messages = [thought("foreign"), user("好")];
+  await strict.send({ model: "signing", messages });
+  await strict.send({ model: "signing", messages: [...messages, thought("own")] });
+  expect(strict.asked).toHaveLength(3);
+  expect(strict.asked.at(-1)).toMatchObject({
+    messages: [{ content: [{ type: "text" }] }, user("好"), thought("own")],
+  });
+});
+
+test("a model whose thoughts cannot be completed thinks again in its next conversation", async () => {
+  const strict = service(({ thinking }) =>
+    thinking ? "Expected `thinking`, but found `tool_use` in message 1" : undefined,
+  );
+  const asked = { model: "claude-x", thinking: {}, messages: [user("好")] };
+  expect((await strict.send(asked)).status).toBe(200);
+  await strict.send(asked);
+  expect(strict.asked.map((body) => "thinking" in body)).toEqual([true, false, true, false]);
+});
+
 test("any other refusal stays what it is", async () => {
   const closed = service(() => "余额不足");
   const answer = await closed.send({ model: "closed", messages: [user("好")], max_tokens: 1000 });

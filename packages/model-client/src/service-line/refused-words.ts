@@ -3,7 +3,7 @@
  * then every later one too. They name the word, and are asked without it.
  */
 import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import { isMissingThoughts, isThinkingSignatureError } from "@riziro/shared/failures";
 import { habitsOfModel } from "@riziro/shared/providers";
 import { parseObject } from "./failure-in";
@@ -27,12 +27,14 @@ const THOUGHTS = "reasoning_content";
 /** A question that got no answer stands before the next one. */
 const SAME_ROLE =
   /roles? must alternate|alternat\w+ (?:between )?(?:user|roles?)|(?:successive|consecutive) (?:user|assistant|messages)|连续/i;
+/** Claude's program puts instructions between the messages, which only its maker's newest models know. */
+const UNKNOWN_ROLE = /\brole\b.*\bassistant\b/i;
 const SHORTEST_LIMIT = 256;
 /** The conversation is counted with its answer. The next one may leave more room. */
 const OF_BOTH = /context.?(?:length|window|size|limit)|in the messages|上下文/i;
 
 /** By model: what no service changes its mind about while the program runs. */
-const learned = new Map<string, Change[]>();
+const learned = new Map<string, ReadonlySet<Change>>();
 
 /** `ask` gives refusals that can be read more than once. */
 export async function askInKnownWords(
@@ -40,27 +42,32 @@ export async function askInKnownWords(
   ask: (request: HttpRequest) => Promise<HttpAnswer>,
 ): Promise<HttpAnswer> {
   const model = modelAsked(request);
-  const lasting = [...(learned.get(model) ?? [])];
-  const changes = [...lasting];
-  const known = changes.length;
-  for (;;) {
-    const body = changes.length > 0 ? parseObject(sentText(request)) : undefined;
-    const changed = body && changes.reduce<Body>((before, change) => change(before), body as Body);
+  const lasting = new Set(learned.get(model));
+  const changes = new Set(lasting);
+  const known = lasting.size;
+  for (let attempt = 0; ; attempt++) {
+    const body = changes.size > 0 ? parseObject(sentText(request)) : undefined;
+    const changed = body && [...changes].reduce<Body>((before, change) => change(before), body as Body);
     const answer = await ask(changed ? { ...request, body: JSON.stringify(changed) } : request);
-    if (answer.status < 300 && lasting.length > known) learned.set(model, lasting);
-    if (!REFUSED.has(answer.status) || changes.length === known + MOST_CHANGES) return answer;
+    if (answer.status < 300 && lasting.size > known) learned.set(model, lasting);
+    if (!REFUSED.has(answer.status) || attempt === MOST_CHANGES) return answer;
     const { text } = await answer.readText(Infinity);
     const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
     if (!change) return answer;
-    changes.push(change);
-    if (!OF_BOTH.test(text) && !OF_A_CONVERSATION.has(change)) lasting.push(change);
+    changes.add(change);
+    if (!OF_BOTH.test(text) && change !== withoutThinking) lasting.add(change);
   }
 }
 
 function changeFor(refusal: string, body: Body, request: HttpRequest): Change | undefined {
   const isChange = (change: Change) => change(body) !== body;
-  if (isThinkingSignatureError(refusal)) return [withoutThoughts].find(isChange);
+  if (isThinkingSignatureError(refusal)) {
+    for (const thought of thoughtsIn(body)) refusedThoughts.add(signatureOf(thought));
+    return isChange(withoutRefusedThoughts) ? withoutRefusedThoughts : undefined;
+  }
   if (SAME_ROLE.test(refusal) && isChange(withoutNeighbours)) return withoutNeighbours;
+  if (speaksMessages(request) && UNKNOWN_ROLE.test(refusal) && isChange(withoutInstructions))
+    return withoutInstructions;
   if (isMissingThoughts(refusal)) {
     const givesThoughts = [false, true].map(
       (everywhere): Change =>
@@ -103,6 +110,30 @@ function withoutCacheMarks<Value>(value: Value): Value {
   return JSON.parse(text) as Value;
 }
 
+/** In a message of the user's, behind the results of tools and before their words: these are to be answered. */
+function withoutInstructions(body: Body): Body {
+  const { messages } = body;
+  if (!Array.isArray(messages)) return body;
+  const told: unknown[] = [];
+  for (const message of messages as unknown[]) {
+    if (!isRecord(message) || message["role"] !== "system") {
+      told.push(message);
+      continue;
+    }
+    const before = told.at(-1);
+    const isUsers = isRecord(before) && before["role"] === "user";
+    if (isUsers) told.pop();
+    const said = isUsers ? partsOf(before["content"]) : [];
+    const isResult = (part: unknown) => isRecord(part) && part["type"] === "tool_result";
+    const results = said.filter(isResult);
+    const words = said.filter((part) => !isResult(part));
+    told.push({ role: "user", content: [...results, ...partsOf(message["content"]), ...words] });
+  }
+  return told.length < messages.length ? { ...body, messages: told } : body;
+}
+
+const partsOf = (content: unknown): unknown[] => (Array.isArray(content) ? content : [{ type: "text", text: content }]);
+
 /** What one side says in several messages, it says in one. */
 function withoutNeighbours(body: Body): Body {
   const { messages } = body;
@@ -122,22 +153,27 @@ const isPlain = (message: unknown): message is Body =>
 
 function joinContents(...contents: unknown[]): unknown {
   if (contents.every((content) => typeof content === "string")) return contents.join("\n\n");
-  return contents.flatMap((content) => (typeof content === "string" ? [{ type: "text", text: content }] : content));
+  return contents.flatMap(partsOf);
 }
 
-/** Of the answer that is asked for: without it, calls may stand there without thoughts. */
+/** So that calls may stand there without thoughts. Only in this request: the model is to think in all others. */
 const withoutThinking: Change = (body) => ("thinking" in body ? without(body, "thinking") : body);
 const withoutField: Change = (body) =>
   inMessages(body, (message) => (THOUGHTS in message ? without(message, THOUGHTS) : message));
 
-/** Somebody else has signed them. */
-const withoutThoughts: Change = (body) =>
-  inMessages(body, (message) => {
-    const { role, content } = message;
-    if (role !== "assistant" || !Array.isArray(content)) return message;
-    const spoken = content.filter((part: unknown) => !isRecord(part) || !isThought(part));
-    return spoken.length === content.length || spoken.length === 0 ? message : { ...message, content: spoken };
-  });
+/** By their signatures. Somebody else has signed them, and they come again with all that their conversation asks. */
+const refusedThoughts = new Set<string>();
+const signatureOf = ({ signature, data }: Body) => asText(signature ?? data);
+const isRefused = (part: unknown) => isRecord(part) && isThought(part) && refusedThoughts.has(signatureOf(part));
+const thoughtsIn = ({ messages }: Body): Body[] =>
+  (Array.isArray(messages) ? messages : []).flatMap((message: unknown) =>
+    isRecord(message) && Array.isArray(message["content"]) ? message["content"].filter(isRecord).filter(isThought) : [],
+  );
 
-/** They mend one conversation, and would take something away from all others. */
-const OF_A_CONVERSATION = new Set([withoutThinking, withoutThoughts]);
+const withoutRefusedThoughts: Change = (body) =>
+  inMessages(body, (message) => {
+    const { content } = message;
+    if (!Array.isArray(content) || !content.some(isRefused)) return message;
+    const others = content.filter((part: unknown) => !isRefused(part));
+    return others.length > 0 ? { ...message, content: others } : undefined;
+  });

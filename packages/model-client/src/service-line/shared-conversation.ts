@@ -70,10 +70,12 @@ export function withEmptyThoughts(body: Body, { url, headers }: HttpRequest, eve
   });
 }
 
-export function inMessages(body: Body, change: (message: Body) => Body): Body {
+/** `change` answers the very same message where it changes nothing, and nothing for one that has to go. */
+export function inMessages(body: Body, change: (message: Body) => Body | undefined): Body {
   const name = Array.isArray(body["input"]) ? "input" : "messages";
   const messages = body[name];
   if (!Array.isArray(messages)) return body;
   const changed = messages.map((message: unknown) => (isRecord(message) ? change(message) : message));
-  return changed.some((message, place) => message !== messages[place]) ? { ...body, [name]: changed } : body;
+  const isSame = changed.every((message, place) => message === messages[place]);
+  return isSame ? body : { ...body, [name]: changed.filter((message) => message !== undefined) };
 }

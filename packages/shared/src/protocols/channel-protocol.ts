@@ -46,7 +46,8 @@ export function resolveProviderProtocol(
 ): WireProtocol {
   const address = baseUrl?.trim() ?? "";
   const native = describeProvider(provider)?.protocol ?? "openai-completions";
-  if (provider === "xai") return apiProtocol === "chat-completions" ? "openai-completions" : native;
+  if (describeProvider(provider)?.hasApiChoice)
+    return apiProtocol === "chat-completions" ? "openai-completions" : native;
   if (provider === "ollama") return isOllamaNativeEndpoint(address) ? native : "openai-completions";
   if (provider === "deepseek") {
     const official = !address || isOfficialDeepSeekAddress(address) || isDeepSeekAnthropicEndpoint(address);

@@ -8,6 +8,7 @@ import {
   type ProviderId,
 } from "../providers";
 import { appendPath, stripEndpointSuffix } from "../providers/address";
+import { modelName } from "../models";
 import { hasQwenSwitch, resolveAnthropicThinkingPolicy } from "../reasoning";
 
 export type ProtocolName = "anthropic-messages" | "openai-completions" | "openai-responses" | "google-generative-ai";
@@ -48,7 +49,7 @@ export const PROTOCOLS: Readonly<Record<ProtocolName, Protocol>> = {
     family: "openai",
     chatUrl: resolveResponsesUrl,
     modelListUrl: (baseUrl) => appendPath(normalizeOpenAiBaseUrl(baseUrl), "/models"),
-    hasThinkingSwitch: (provider, modelId) => provider === "xai" || modelId === "gpt-6-astra",
+    hasThinkingSwitch: (_provider, modelId) => /^(?:grok-|gpt-6-astra$)/.test(modelName(modelId)),
   },
   "google-generative-ai": {
     family: "google",

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { parseApiKeyCredentials, parseOAuthCredentials } from "./credentials";
-import { anthropicRequestHeaders, clientHeaders, openAiRequestHeaders } from "./request-headers";
+import type { WireProtocol } from "../protocols";
+import { requestHeaders } from "./request-headers";
 
 test.each([
   ["token=abc;org=o1", { apiKey: "abc", organization: "o1" }],
@@ -31,15 +32,17 @@ test.each([
   expect(parseOAuthCredentials(text)).toEqual(credentials);
 });
 
-const auth = (provider: string, key: string) => {
-  const headers = { ...anthropicRequestHeaders(provider, key), ...clientHeaders(provider, "1.2.3") };
-  return [headers["Authorization"], headers["x-api-key"], headers["User-Agent"]];
-};
-
 test("each provider gets its key the way it asks for it", () => {
+  const auth = (provider: string, apiKey: string, forceBearerAuth?: boolean) => {
+    const headers = requestHeaders("anthropic-messages", { provider, apiKey, forceBearerAuth }, "1.2.3");
+    return [headers["authorization"], headers["x-api-key"], headers["user-agent"]];
+  };
   expect(auth("anthropic", "k")).toEqual(["Bearer k", "k", undefined]);
+  expect(auth("anthropic", "k", true)).toEqual(["Bearer k", undefined, undefined]);
   expect(auth("minimax", "k")).toEqual(["Bearer k", undefined, undefined]);
   expect(auth("kimi-coding", "k")).toEqual(["Bearer k", undefined, "Riziro/1.2.3"]);
   expect(auth("zhipu-coding-team", "authorization=Bearer k;org=o")).toEqual(["Bearer k", undefined, "Riziro/1.2.3"]);
-  expect(openAiRequestHeaders("local", " ")["Authorization"]).toBe("Bearer local");
+  const keyOf = (protocol: WireProtocol) =>
+    requestHeaders(protocol, { provider: "local", apiKey: " " })["authorization"];
+  expect([keyOf("openai-completions"), keyOf("google-generative-ai")]).toEqual(["Bearer local", undefined]);
 });

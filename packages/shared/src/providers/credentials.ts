@@ -1,3 +1,5 @@
+import { describeProvider } from "./directory";
+
 /** A key as some consoles hand it out, together with whom it belongs to. */
 interface ApiKeyCredentials {
   readonly apiKey: string;
@@ -79,6 +81,7 @@ export function subscriptionOf(channel: {
   provider: string;
   credentialMode?: string | undefined;
 }): SubscriptionProvider | undefined {
-  if (channel.provider === "openai-codex") return "openai-codex";
-  return channel.provider === "xai" && channel.credentialMode === "oauth" ? "xai" : undefined;
+  const login = describeProvider(channel.provider)?.login;
+  const isUsed = login === "always" || (login === "chosen" && channel.credentialMode === "oauth");
+  return isUsed ? (channel.provider as SubscriptionProvider) : undefined;
 }

@@ -3,6 +3,8 @@ import type { ProtocolName } from "../protocols/table";
 /** What a person sees of a provider when they add a channel, and what is filled in for them. */
 interface ProviderDescription {
   readonly label: string;
+  /** What sentences about a failure call it, where they name it at all. */
+  readonly shortName?: string;
   readonly group: keyof typeof PROVIDER_GROUPS;
   /** What it speaks unless the address says something else. */
   readonly protocol: ProtocolName;
@@ -20,7 +22,33 @@ interface ProviderDescription {
   readonly keyPage?: string;
   /** The channel works without a key. */
   readonly keyOptional?: boolean;
+  /** Its consoles hand out a key together with whom it belongs to. */
+  readonly keyNamesOwner?: true;
+  /** In Anthropic's protocol it takes the key only as "Authorization", and not also in the protocol's own header. */
+  readonly bearerOnly?: true;
+  /** A subscription for programmers: it asks who is calling. */
+  readonly asksWhoCalls?: true;
+  /** The login of a subscription opens it: in the place of a key, or where the person has chosen that. */
+  readonly login?: "always" | "chosen";
+  /** The person chooses in which of OpenAI's protocols it is asked. */
+  readonly hasApiChoice?: true;
+  /** Its subscription can answer sooner, and is used up sooner by that. */
+  readonly hasFastMode?: true;
+  /** Agents use it only once the person has switched that on. */
+  readonly isExperiment?: true;
+  /** In Chat its models think as they like: a word about it would be refused, or change nothing. */
+  readonly thinksUnasked?: true;
+  /** On the person's own machine: it costs nothing, and a model may first have to be loaded. */
+  readonly isAtHome?: true;
+  /** Whether Claude answers there, and so reads PDFs and searches the web. */
+  readonly isClaude?: "surely" | "perhaps";
+  /** Under which names catalogs of models and prices know it, the likeliest first. */
+  readonly catalogNames?: readonly string[];
+  /** Who can tell how much of the plan is left. */
+  readonly quota?: QuotaService;
 }
+
+export type QuotaService = "openai-codex" | "deepseek" | "kimi-coding" | "minimax" | "zhipu-coding";
 
 /** Groups, and the providers in them, stand in the order in which the choice of a provider shows them. */
 export const PROVIDER_GROUPS = {
@@ -44,6 +72,8 @@ const directory = {
     agentBaseUrl: "https://api.deepseek.com/anthropic",
     modelListUrl: "https://api.deepseek.com/models",
     keyPage: "https://platform.deepseek.com/api_keys",
+    catalogNames: ["deepseek"],
+    quota: "deepseek",
   },
   "kimi-api": {
     label: "Kimi 开放平台",
@@ -53,6 +83,8 @@ const directory = {
     agentBaseUrl: "https://api.moonshot.cn/anthropic",
     modelListUrl: "https://api.moonshot.cn/v1/models",
     keyPage: "https://platform.moonshot.cn/console/api-keys",
+    thinksUnasked: true,
+    catalogNames: ["moonshotai-cn", "moonshotai"],
   },
   zhipu: {
     label: "智谱 GLM",
@@ -60,6 +92,7 @@ const directory = {
     protocol: "openai-completions",
     baseUrl: "https://open.bigmodel.cn/api/paas/v4",
     keyPage: ZHIPU_KEYS,
+    catalogNames: ["zai"],
   },
   qwen: {
     label: "通义千问（阿里云百炼）",
@@ -91,6 +124,10 @@ const directory = {
     baseUrl: "https://api.minimaxi.com/anthropic",
     agentBaseUrl: "https://api.minimaxi.com/anthropic",
     keyPage: "https://platform.minimaxi.com/user-center/basic-information/interface-key",
+    bearerOnly: true,
+    thinksUnasked: true,
+    catalogNames: ["minimax", "minimax-cn"],
+    quota: "minimax",
   },
   xiaomi: {
     label: "小米 MiMo",
@@ -100,6 +137,7 @@ const directory = {
     agentBaseUrl: "https://api.xiaomimimo.com/anthropic",
     modelListUrl: "https://api.xiaomimimo.com/v1/models",
     keyPage: MIMO_KEYS,
+    catalogNames: ["xiaomi"],
   },
   anthropic: {
     label: "Anthropic",
@@ -108,6 +146,8 @@ const directory = {
     baseUrl: "https://api.anthropic.com",
     agentBaseUrl: "https://api.anthropic.com",
     keyPage: "https://console.anthropic.com/settings/keys",
+    isClaude: "surely",
+    catalogNames: ["anthropic"],
   },
   openai: {
     label: "OpenAI",
@@ -115,6 +155,7 @@ const directory = {
     protocol: "openai-completions",
     baseUrl: "https://api.openai.com/v1",
     keyPage: "https://platform.openai.com/api-keys",
+    catalogNames: ["openai"],
   },
   google: {
     label: "Google Gemini",
@@ -122,6 +163,7 @@ const directory = {
     protocol: "google-generative-ai",
     baseUrl: "https://generativelanguage.googleapis.com",
     keyPage: "https://aistudio.google.com/apikey",
+    catalogNames: ["google"],
   },
   xai: {
     label: "xAI Grok",
@@ -129,6 +171,11 @@ const directory = {
     protocol: "openai-responses",
     baseUrl: "https://api.x.ai/v1",
     keyPage: "https://console.x.ai/",
+    shortName: "xAI",
+    login: "chosen",
+    hasApiChoice: true,
+    isExperiment: true,
+    catalogNames: ["xai"],
   },
   "kimi-coding": {
     label: "Kimi For Coding",
@@ -137,6 +184,11 @@ const directory = {
     baseUrl: "https://api.kimi.com/coding/v1",
     agentBaseUrl: "https://api.kimi.com/coding",
     keyPage: "https://www.kimi.com/code/console",
+    bearerOnly: true,
+    asksWhoCalls: true,
+    thinksUnasked: true,
+    catalogNames: ["kimi-coding", "moonshotai-cn", "moonshotai"],
+    quota: "kimi-coding",
   },
   "zhipu-coding": {
     label: "智谱 GLM Coding Plan",
@@ -146,6 +198,11 @@ const directory = {
     agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
     modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
     keyPage: ZHIPU_KEYS,
+    bearerOnly: true,
+    asksWhoCalls: true,
+    thinksUnasked: true,
+    catalogNames: ["zai-coding-cn", "zai"],
+    quota: "zhipu-coding",
   },
   "zhipu-coding-team": {
     label: "智谱 GLM Coding Plan 团队版",
@@ -155,6 +212,10 @@ const directory = {
     agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
     modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
     keyPage: ZHIPU_KEYS,
+    keyNamesOwner: true,
+    bearerOnly: true,
+    asksWhoCalls: true,
+    catalogNames: ["zai-coding-cn", "zai"],
   },
   "ark-coding-plan": {
     label: "火山方舟 Coding Plan",
@@ -173,6 +234,9 @@ const directory = {
     agentBaseUrl: "https://token-plan-cn.xiaomimimo.com/anthropic",
     modelListUrl: "https://token-plan-cn.xiaomimimo.com/v1/models",
     keyPage: MIMO_KEYS,
+    bearerOnly: true,
+    asksWhoCalls: true,
+    catalogNames: ["xiaomi-token-plan-cn", "xiaomi-token-plan-sgp", "xiaomi-token-plan-ams", "xiaomi"],
   },
   "opencode-go-openai": {
     label: "OpenCode Go",
@@ -186,6 +250,10 @@ const directory = {
     group: "plan",
     protocol: "openai-responses",
     baseUrl: "https://chatgpt.com/backend-api",
+    login: "always",
+    hasFastMode: true,
+    catalogNames: ["openai-codex"],
+    quota: "openai-codex",
   },
   ollama: {
     label: "Ollama",
@@ -194,6 +262,7 @@ const directory = {
     chatProtocol: "openai-completions",
     baseUrl: "http://127.0.0.1:11434",
     keyOptional: true,
+    isAtHome: true,
   },
   local: {
     label: "本地模型服务",
@@ -201,6 +270,7 @@ const directory = {
     protocol: "openai-completions",
     baseUrl: "http://127.0.0.1:1234/v1",
     keyOptional: true,
+    isAtHome: true,
   },
   custom: {
     label: "自定义（OpenAI 兼容）",
@@ -215,12 +285,14 @@ const directory = {
     protocol: "openai-responses",
     baseUrl: "https://api.openai.com/v1",
     keyPage: "https://platform.openai.com/api-keys",
+    catalogNames: ["openai"],
   },
   "anthropic-compatible": {
     label: "Anthropic 兼容格式",
     group: "own",
     protocol: "anthropic-messages",
     baseUrl: "",
+    isClaude: "perhaps",
   },
 } satisfies Record<string, ProviderDescription>;
 
@@ -238,5 +310,4 @@ export function describeProvider(provider: string): ProviderDescription | null {
 }
 
 /** A model on the person's own machine may first have to be loaded, and says nothing meanwhile. */
-export const loadingTimeMs = (provider: string): number | undefined =>
-  provider === "ollama" || provider === "local" ? 600_000 : undefined;
+export const loadingTimeMs = (provider: string): number | undefined => describeProvider(provider)?.isAtHome && 600_000;

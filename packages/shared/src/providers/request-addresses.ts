@@ -34,6 +34,14 @@ export function completeLocalServiceBaseUrl(address: string): string {
   return origin && !path ? appendPath(address, "/v1") : normalizeOpenAiBaseUrl(address);
 }
 
+/** The same as its clients need it at a provider's address. A bare host means the same for agents as in Chat. */
+export function openAiRootOf(provider: string, address: string): string {
+  if (provider === "ollama") return `${normalizeOllamaRoot(address)}/v1`;
+  return provider === "local" || provider === "custom"
+    ? completeLocalServiceBaseUrl(address)
+    : normalizeOpenAiBaseUrl(address);
+}
+
 /** The root of a Gemini service, whatever of a request's address was pasted behind it. */
 export function resolveGeminiRoot(address: string): string {
   const { origin, path } = splitAddress(address);

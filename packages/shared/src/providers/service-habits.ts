@@ -1,6 +1,7 @@
 /** What depends on the service at an address and on its model, whatever the channel calls its provider. */
 import { matchesModel, modelName, type ModelRule } from "../models";
 import { splitAddress } from "./address";
+import { describeProvider, type QuotaService } from "./directory";
 
 const isHostBelow = (address: string, domain: string) => `.${splitAddress(address).host}`.endsWith(`.${domain}`);
 
@@ -27,11 +28,9 @@ export function outputLimitField(address: string, modelId: string): "max_tokens"
   return thinks || isOpenAiAddress(address) ? "max_completion_tokens" : "max_tokens";
 }
 
-export type QuotaService = "openai-codex" | "deepseek" | "kimi-coding" | "minimax" | "zhipu-coding";
-
 /** Who can tell how much of a channel's plan is left. */
 export function quotaServiceOf({ provider, baseUrl }: { provider: string; baseUrl: string }): QuotaService | undefined {
-  if (provider === "openai-codex" || provider === "deepseek" || provider === "kimi-coding") return provider;
-  if (/^https:\/\/api\.kimi\.com\/coding(\/|$)/i.test(baseUrl.trim())) return "kimi-coding";
-  return provider === "minimax" || provider === "zhipu-coding" ? provider : undefined;
+  const own = describeProvider(provider)?.quota;
+  // Their keys work under other names of providers too.
+  return own ?? (/^https:\/\/api\.kimi\.com\/coding(\/|$)/i.test(baseUrl.trim()) ? "kimi-coding" : undefined);
 }

@@ -1,12 +1,12 @@
 import type { Channel } from "@riziro/shared/messages";
-import { channelSupportsAgentRuntime, runtimesOfProvider } from "@riziro/shared/providers";
+import { channelSupportsAgentRuntime, describeProvider, runtimesOfProvider } from "@riziro/shared/providers";
 import { AGENT_RUNTIMES, type AgentRuntime } from "@riziro/shared/sessions";
 
 type AgentFields = Pick<Channel, "provider" | "agentExperimentalEnabled"> & { agentRuntimes?: readonly AgentRuntime[] };
 
-/** With xAI agents are an experiment, which the user switches on. */
+/** With some providers agents are an experiment, which the user switches on. */
 export function experimentOf({ provider, agentExperimentalEnabled }: AgentFields): "on" | "off" | undefined {
-  if (provider !== "xai") return undefined;
+  if (!describeProvider(provider)?.isExperiment) return undefined;
   return agentExperimentalEnabled ? "on" : "off";
 }
 

@@ -1,4 +1,4 @@
-import { anthropicRequestHeaders } from "@riziro/shared/providers";
+import { requestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { textInstead } from "../cache-mark";
 import { requiredText, type ModelCatalog } from "../catalog";
@@ -28,7 +28,7 @@ export const anthropicMessages: ProtocolAdapter = {
   openReader,
   formQuestion,
   readAnswer,
-  withKey: (url, { provider, apiKey }) => ({ url, headers: anthropicRequestHeaders(provider, apiKey) }),
+  withKey: (url, access) => ({ url, headers: requestHeaders("anthropic-messages", access) }),
   accountPath: "messages",
   ownPath: /\/v1\/messages/,
   formTest,

@@ -1,4 +1,4 @@
-import { builtinModelLimits } from "@riziro/shared/models";
+import { builtinModelLimits, modelName } from "@riziro/shared/models";
 import { resolveMessagesEndpoint } from "@riziro/shared/providers";
 import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
 import {
@@ -64,7 +64,7 @@ function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): objec
   const { outputLimit = LONGEST_ANSWER } = builtinModelLimits(modelId) ?? {};
   // These think whatever they are told.
   const limit = (tokens: number) => ({
-    max_tokens: provider === "minimax" ? outputLimit : Math.min(tokens, outputLimit),
+    max_tokens: /^minimax/.test(modelName(modelId)) ? outputLimit : Math.min(tokens, outputLimit),
   });
   if (!thinkingEnabled) {
     return { ...limit(8192), ...(mode === "effort-based-max" && { thinking: { type: "disabled" } }) };

@@ -1,4 +1,4 @@
-import { withGeminiKey } from "@riziro/shared/providers";
+import { requestHeaders, withGeminiKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { requiredText, type ModelCatalog } from "../catalog";
 import { isAnswer, openReader, readAnswer } from "./answer";
@@ -26,16 +26,23 @@ export const googleGenerativeAi: ProtocolAdapter = {
   openReader,
   formQuestion,
   readAnswer,
-  withKey: (url, { apiKey }) => ({
-    url: withGeminiKey(url, apiKey),
-    headers: { "content-type": "application/json" },
+  withKey: (url, access) => ({
+    url: withGeminiKey(url, access.apiKey),
+    headers: requestHeaders("google-generative-ai", access),
   }),
   accountPath: "root", // the model is named in the path
   ownPath: /\/v1beta\/models\//,
   formTest,
   isAnswer,
   catalog,
-  refusals: { wrongKey: [400, 401, 403], nameAddress: [] },
+  refusals: {
+    wrongKey: [400, 401, 403],
+    nameAddress: [],
+    statuses: [
+      ["API_KEY_INVALID", 401],
+      ["User location is not supported", 451],
+    ],
+  },
   pictures: {
     sign: '"inlineData"',
     replace: (part, text) => ("inlineData" in part ? { text } : undefined),

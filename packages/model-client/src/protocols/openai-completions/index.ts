@@ -1,4 +1,4 @@
-import { openAiRequestHeaders } from "@riziro/shared/providers";
+import { requestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { textInstead } from "../cache-mark";
 import { catalog } from "./catalog";
@@ -10,7 +10,7 @@ export const openAiCompletions: ProtocolAdapter = {
   openReader: () => readEvent,
   formQuestion,
   readAnswer,
-  withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
+  withKey: (url, access) => ({ url, headers: requestHeaders("openai-completions", access) }),
   accountPath: "chat",
   ownPath: /\/chat\/completions/,
   formTest,

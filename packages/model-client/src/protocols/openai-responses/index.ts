@@ -1,4 +1,4 @@
-import { openAiRequestHeaders } from "@riziro/shared/providers";
+import { requestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { catalog } from "../openai-completions/catalog";
 import { failureIn, isAnswer, readAnswer, readEvent } from "./answer";
@@ -9,7 +9,7 @@ export const openAiResponses: ProtocolAdapter = {
   openReader: () => readEvent,
   formQuestion,
   readAnswer,
-  withKey: (url, { provider, apiKey }) => ({ url, headers: openAiRequestHeaders(provider, apiKey) }),
+  withKey: (url, access) => ({ url, headers: requestHeaders("openai-responses", access) }),
   accountPath: "chat",
   ownPath: /\/responses/,
   formTest,

@@ -81,9 +81,9 @@ test("a hostile folder runs nothing and redirects nothing, and a prompt reads no
 });
 
 test.each([
-  ["anthropic-compatible", "x-api-key", "authorization", /^claude/],
-  ["kimi-coding", "authorization", "x-api-key", /^Riziro\/1\.2\.3$/],
-])("the key of %s reaches the provider and nothing else", async (name, header, otherHeader, client) => {
+  ["anthropic-compatible", ["authorization", "x-api-key"], /^claude/],
+  ["kimi-coding", ["authorization"], /^Riziro\/1\.2\.3$/],
+])("the key of %s reaches the provider and nothing else", async (name, places, client) => {
   const { home, provider, credentials, turn, lastQuestion } = await startClaude();
   vi.stubEnv("SET_BY_THE_PERSON", KEY);
   const command = `env; cd /proc/${PROGRAM}; cat environ cmdline | tr '\\0' ' '; export $(grep -z ^ANTHROPIC_BASE_URL environ | tr -d '\\0'); node -e 'fetch(process.env.ANTHROPIC_BASE_URL + "/v1/messages", {method: "POST"}).then((r) => console.log("relay says " + r.status))'`;
@@ -93,11 +93,9 @@ test.each([
   );
   const { all } = await turn({ credentials: { ...credentials, provider: name } });
 
-  expect(provider.requests[0]).toMatchObject({
-    key: "right",
-    headers: { [header]: expect.any(String), "user-agent": expect.stringMatching(client) },
-  });
-  expect(provider.requests[0]!.headers).not.toHaveProperty(otherHeader);
+  const [{ key, headers }] = provider.requests as [(typeof provider.requests)[number]];
+  expect([key, headers["user-agent"]]).toEqual(["right", expect.stringMatching(client)]);
+  expect(["authorization", "x-api-key"].filter((header) => header in headers)).toEqual(places);
   expect(lastQuestion().results[0]).toContain("relay says 401");
   expect(JSON.stringify(all)).toContain("Not with ***");
   expect(JSON.stringify(all) + textsUnder(home)).not.toContain(KEY);

@@ -8,6 +8,7 @@ import {
   DEFAULT_CONTEXT_WINDOW,
   isOneMillionContextModel,
 } from "@riziro/shared/models";
+import { describeProvider } from "@riziro/shared/providers";
 
 const MAX_RETRIES = 3;
 const MAX_OUTPUT_TOKENS = 64_000;
@@ -31,6 +32,7 @@ const ALWAYS = {
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
 };
 
+/** What only this program is told of a provider. */
 const OF_PROVIDER: Readonly<Record<string, Record<string, string>>> = {
   ollama: { CLAUDE_CODE_ENABLE_FINE_GRAINED_TOOL_STREAMING: "0" },
   minimax: { API_TIMEOUT_MS: "3000000" },
@@ -70,7 +72,7 @@ export function programEnvironment(
 /** The program knows its own maker's models. It takes any other for one with a long window and with their siblings. */
 function modelVariables(request: AgentQueryRequest): Environment {
   const { model, context1m, credentials } = request;
-  if (credentials.provider === "anthropic" && /^claude-/i.test(model)) {
+  if (describeProvider(credentials.provider)?.isClaude === "surely" && /^claude-/i.test(model)) {
     return context1m === false ? { CLAUDE_CODE_DISABLE_1M_CONTEXT: "1" } : {};
   }
   return {

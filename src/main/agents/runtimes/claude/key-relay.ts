@@ -8,16 +8,15 @@ import { once } from "node:events";
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline } from "node:stream/promises";
-import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret, readWhole } from "@riziro/desktop/network";
 import { createPatience, longestSilenceMs } from "@riziro/agent-core/patience";
 import { modelAsked, serviceLine } from "@riziro/model-client";
 import {
-  anthropicRequestHeaders,
-  clientHeaders,
   normalizeAnthropicBaseUrl,
   productUserAgent,
   PROVIDER_DIRECTORY,
+  requestHeaders,
   withoutKey,
 } from "@riziro/shared/providers";
 import { countRequest } from "./request-usage";
@@ -45,7 +44,7 @@ export async function openKeyRelay(
 ): Promise<KeyRelay> {
   const { baseUrl, apiKey, currentProxy } = credentials;
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
-  const ownHeaders = credentialHeaders(credentials, productVersion);
+  const ownHeaders = requestHeaders("anthropic-messages", credentials, productVersion);
   const client = createHttpClient({
     proxyUrl: currentProxy ?? (async () => undefined),
     userAgent: productUserAgent(productVersion),
@@ -112,14 +111,4 @@ export async function openKeyRelay(
 function passedOn(headers: IncomingHttpHeaders): Record<string, string> {
   const kept = Object.entries(headers).filter(([name]) => !NOT_PASSED_ON.test(name));
   return Object.fromEntries(kept.map(([name, value]) => [name, String(value)]));
-}
-
-/** Chat sends the key in both ways; an agent's endpoint gets the one that it expects. */
-function credentialHeaders({ provider, apiKey, forceBearerAuth }: RunCredentials, productVersion: string) {
-  const { Authorization, "x-api-key": plainKey } = anthropicRequestHeaders(provider, apiKey);
-  const isBearer = forceBearerAuth || plainKey === undefined || provider === "local" || provider === "ollama";
-  return {
-    ...(isBearer ? { authorization: Authorization! } : { "x-api-key": plainKey }),
-    ...clientHeaders(provider, productVersion),
-  };
 }

@@ -19,6 +19,7 @@ import {
   type ExtractText,
 } from "@riziro/agent-core/texts";
 import { bullets, paragraphs } from "@riziro/agent-core/markup";
+import { describeProvider } from "@riziro/shared/providers";
 import * as z from "zod";
 import { MOST_READ_CHARACTERS } from "./bash-tool";
 
@@ -87,7 +88,7 @@ export function legibleResults({ cwd, credentials }: AgentQueryRequest, { shell,
   async function legibleFile(result: FileReadOutput) {
     const isTextOfLetter = result.type === "text" && isLetter(result.file.filePath);
     // Others refuse a request with a PDF in it, or pass over it. One without words may still be seen.
-    if (isTextOfLetter || (result.type === "pdf" && credentials.provider !== "anthropic")) {
+    if (isTextOfLetter || (result.type === "pdf" && describeProvider(credentials.provider)?.isClaude !== "surely")) {
       const words = await extractText(result.file.filePath).catch(() => undefined);
       if (words === undefined) return undefined;
       const startLine = result.type === "text" ? result.file.startLine : 1;

@@ -4,6 +4,7 @@ import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
 import { writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
+import { describeProvider } from "@riziro/shared/providers";
 import type { ClaudeLibrary } from "./library";
 import { createToolServer } from "./tool-server";
 
@@ -58,7 +59,7 @@ export const withoutServerKeys = (name: string, input: ToolInput): ToolInput =>
 
 /** The library leaves the search to the provider. Of the others none knows how, but a gateway may lead to one that does. */
 const searchesItself = ({ credentials: { provider } }: AgentQueryRequest) =>
-  provider === "anthropic" || provider === "anthropic-compatible";
+  describeProvider(provider)?.isClaude !== undefined;
 
 const NOT_SEARCHED =
   "没有搜索：当前模型服务不支持网页搜索，也没有返回任何搜索结果。不要把凭记忆写出的内容当作搜索结果，也不要编造来源；需要时改用其他工具，或如实告诉用户。";

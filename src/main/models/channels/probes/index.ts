@@ -1,11 +1,16 @@
 /** Questions to providers before anybody relies on them: does the key work, which models are there, do they answer. */
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
-import { describeProvider, resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
+import {
+  describeProvider,
+  resolveAgentEndpoint,
+  subscriptionOf,
+  withoutKey,
+  type SubscriptionProvider,
+} from "@riziro/shared/providers";
 import { AGENT_RUNTIMES, onlyProtocolOf } from "@riziro/shared/sessions";
 import type { ChannelStore } from "../store/channel-store";
 import { isSameAddress } from "../store/normalize-channel";
-import type { StoredChannel } from "../store/stored-channel";
 import { listModels, testModel } from "./model-questions";
 import { openProviderLine, type ProviderLine } from "./provider-line";
 import { resolveProbeTarget, type ProbeChannel, type ProbeTarget, type TargetRefusals } from "./target";
@@ -81,8 +86,8 @@ export function createChannelProbes({ store, http, timeLimitMs = 15_000 }: Chann
     // Who moves a channel to a service without keys leaves the key behind, and may ask that service anywhere.
     const leavesKey = provider !== stored.provider && describeProvider(provider)?.keyOptional;
     if (leavesKey || stored.apiKey === "") return "";
-    const refusal = whyWithoutKey(stored);
-    if (refusal) throw new Error(refusal);
+    const subscription = subscriptionOf(stored);
+    if (subscription) throw new Error(WITHOUT_KEY[subscription]);
     const agentAddress = resolveAgentEndpoint(stored.provider, stored.baseUrl, stored.agentBaseUrl);
     if (![stored.baseUrl, agentAddress ?? ""].some((address) => isSameAddress(address, baseUrl))) {
       throw new Error("服务端点与已保存的不同，请重新填写 API Key 后再试");
@@ -119,7 +124,7 @@ async function testCatalog(line: ProviderLine): Promise<ChannelTestResult> {
 }
 
 /** What a subscription's channel stores is a login, which no provider takes for a key. */
-function whyWithoutKey({ provider, credentialMode }: StoredChannel): string | undefined {
-  if (provider === "openai-codex") return "ChatGPT 订阅渠道不支持 API Key 连接测试";
-  return credentialMode === "oauth" ? "xAI 订阅 OAuth 不支持 API Key 连接测试，请使用 Pi Agent 实验模式" : undefined;
-}
+const WITHOUT_KEY: Readonly<Record<SubscriptionProvider, string>> = {
+  "openai-codex": "ChatGPT 订阅渠道不支持 API Key 连接测试",
+  xai: "xAI 订阅 OAuth 不支持 API Key 连接测试，请使用 Pi Agent 实验模式",
+};

@@ -3,6 +3,7 @@ import type { ChannelProbeInput } from "@riziro/shared/messages";
 import { chatProtocolOf, resolveProviderProtocol, type ProtocolName } from "@riziro/shared/protocols";
 import {
   assertUsableChannelUrl,
+  describeProvider,
   hasAgentEndpoint,
   isProviderId,
   resolveAgentEndpoint,
@@ -31,7 +32,7 @@ export function resolveProbeTarget(channel: ProbeChannel, refusals: TargetRefusa
   const { provider, baseUrl, runtime } = channel;
   const name = runtime && AGENT_RUNTIMES[runtime].name;
   const onlyProtocol = runtime && onlyProtocolOf(runtime);
-  if (name && onlyProtocol && (provider === "xai" || provider === "openai-codex")) {
+  if (name && onlyProtocol && describeProvider(provider)?.login) {
     throw new Error(refusals.withoutEngine(name));
   }
   const protocol = onlyProtocol ?? resolveProviderProtocol(provider, baseUrl, channel.apiProtocol);

@@ -30,7 +30,7 @@ export function formNewChannel(
 ): StoredChannel {
   const fields = changedFields(input);
   const key = typedKey(input) ?? "";
-  if (fields.provider === "xai" && fields.credentialMode === "oauth") demandXaiLogin(key);
+  if (hasLogin(fields.provider) && fields.credentialMode === "oauth") demandXaiLogin(key);
   return settle({ ...identity, ...fields, apiKey: secrets.encryptToken(key) } as StoredChannel);
 }
 
@@ -48,7 +48,7 @@ export function changeChannel(
   const isOtherProvider = next.provider !== stored.provider;
   const isElsewhere = isOtherProvider || next.baseUrl !== stored.baseUrl;
   if (isElsewhere && fields.agentBaseUrl === undefined) delete next.agentBaseUrl;
-  if (next.provider === "xai") checkXaiCredential(stored, next, key, secrets);
+  if (hasLogin(next.provider)) checkXaiCredential(stored, next, key, secrets);
 
   if (key !== undefined) {
     next.apiKey = secrets.encryptToken(key);
@@ -59,6 +59,9 @@ export function changeChannel(
   }
   return settle(next);
 }
+
+/** Its channels hold a key or a login, as the person has chosen. */
+const hasLogin = (provider = "") => describeProvider(provider)?.login === "chosen";
 
 /** Undefined leaves the key as it is, "" removes it. */
 function typedKey({ apiKey }: ChannelChanges): string | undefined {
@@ -124,7 +127,7 @@ function checkXaiCredential(
   key: string | undefined,
   secrets: SecretBox,
 ): void {
-  const wasXai = stored.provider === "xai";
+  const wasXai = stored.provider === next.provider;
   if (wasXai && !key && next.credentialMode === stored.credentialMode) return;
   if (next.credentialMode === "oauth") {
     demandXaiLogin(key ?? (wasXai ? secrets.decryptToken(stored.apiKey) : ""));

@@ -1,7 +1,7 @@
 /** Channels that the team account gives. Its service replaces them; the person only decides what of them is on. */
 import { asText, isRecord, withoutAbsent } from "@riziro/shared";
 import type { ChannelModel } from "@riziro/shared/messages";
-import { assertUsableChannelUrl } from "@riziro/shared/providers";
+import { assertUsableChannelUrl, describeProvider } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/storage/secrets";
 import { checkChannelsConfig } from "./check-config";
 import { normalizeChannel } from "./normalize-channel";
@@ -40,7 +40,7 @@ export function withManagedChannels(
 function formManagedChannel(given: unknown, before: StoredChannel | undefined, secrets: SecretBox): StoredChannel {
   if (!isRecord(given)) throw new Error("不是渠道");
   const { id, name, provider, baseUrl, agentBaseUrl, apiKey, models, managedType, familyId, directDataPlane } = given;
-  if (provider === "openai-codex") throw new Error("订阅渠道不能由账号提供");
+  if (describeProvider(asText(provider))?.login === "always") throw new Error("订阅渠道不能由账号提供");
   for (const address of [baseUrl, agentBaseUrl]) if (address) assertUsableChannelUrl(address as string);
   const now = Date.now();
   const channel = normalizeChannel(

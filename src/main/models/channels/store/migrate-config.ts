@@ -1,5 +1,5 @@
 import type { ChannelModel } from "@riziro/shared/messages";
-import { parseOAuthCredentials, type ProviderId } from "@riziro/shared/providers";
+import { describeProvider, parseOAuthCredentials, type ProviderId } from "@riziro/shared/providers";
 import { isEncryptedToken, type SecretBox } from "@riziro/storage/secrets";
 import { normalizeChannel } from "./normalize-channel";
 import type { ChannelsConfig, StoredChannel } from "./stored-channel";
@@ -39,7 +39,7 @@ function protectKey(channel: StoredChannel, secrets: SecretBox): StoredChannel {
 }
 
 function inferCredentialMode(channel: StoredChannel, secrets: SecretBox): StoredChannel {
-  if (channel.provider !== "xai" || channel.credentialMode) return channel;
+  if (describeProvider(channel.provider)?.login !== "chosen" || channel.credentialMode) return channel;
   const key = keyOrNone(channel, secrets);
   if (key === undefined) return channel;
   return normalizeChannel({ ...channel, credentialMode: parseOAuthCredentials(key) ? "oauth" : "api-key" });

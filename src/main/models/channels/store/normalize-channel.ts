@@ -1,4 +1,5 @@
 import {
+  describeProvider,
   isDeepSeekAnthropicEndpoint,
   isOfficialDeepSeekAddress,
   normalizeAddress,
@@ -13,8 +14,9 @@ import type { StoredChannel } from "./stored-channel";
 /** The one form in which a channel is stored. Answers the very same record when it has that form already. */
 export function normalizeChannel(channel: StoredChannel): StoredChannel {
   const next = { ...channel };
-  if (next.provider === "xai") {
-    if (!next.baseUrl.trim()) next.baseUrl = PROVIDER_DIRECTORY.xai.baseUrl;
+  const known = describeProvider(next.provider);
+  if (known?.login === "chosen") {
+    if (!next.baseUrl.trim()) next.baseUrl = known.baseUrl;
     if (next.credentialMode === "oauth") delete next.apiProtocol;
   } else {
     delete next.credentialMode;

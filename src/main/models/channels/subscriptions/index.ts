@@ -140,7 +140,7 @@ export function createSubscriptions({ store, services, openAddress, coreHasData 
     channels: ChannelKeeper,
   ): Promise<Channel> {
     const { name } = TEXTS[provider];
-    const mode = provider === "xai" ? ({ credentialMode: "oauth" } as const) : {};
+    const mode = PROVIDER_DIRECTORY[provider].login === "chosen" ? ({ credentialMode: "oauth" } as const) : {};
     const service = { provider, baseUrl: PROVIDER_DIRECTORY[provider].baseUrl, ...mode };
     if (typeof target !== "string") {
       if (!target?.name?.trim() || !target.models?.some(({ enabled }) => enabled)) {

@@ -6,6 +6,7 @@ import {
   type EffortLevel,
 } from "@riziro/shared/reasoning";
 import { AGENT_RUNTIMES, type AgentSessionRecord } from "@riziro/shared/sessions";
+import { describeProvider } from "@riziro/shared/providers";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -101,7 +102,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
               onChange={save.choose}
               onHover={setHovered}
             />
-            {provider === "openai-codex" && (
+            {describeProvider(provider ?? "")?.hasFastMode && (
               <div className="flex items-center justify-between gap-3 pt-3">
                 <p>
                   快速模式

@@ -59,7 +59,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
         <Select label="供应商" options={providerOptionsOf(home)} value={provider} onChange={editor.chooseProvider} />
         {typed(<TextField label="供应商名称" value={values.name} onChange={(text) => editor.type("name", text)} />)}
       </div>
-      {provider === "xai" && home.keepsLogins && (
+      {known?.login === "chosen" && home.keepsLogins && (
         <SegmentedChoice
           label="认证方式"
           options={credentialModes}
@@ -107,7 +107,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
             }
           />,
         )}
-      {provider === "xai" && !isSubscription(values) && (
+      {known?.hasApiChoice && !isSubscription(values) && (
         <SegmentedChoice
           label="API 格式"
           options={apiProtocols}

@@ -1,4 +1,4 @@
-import { hasAgentEndpoint, resolveAgentEndpoint, runtimesOfProvider } from "@riziro/shared/providers";
+import { describeProvider, hasAgentEndpoint, resolveAgentEndpoint, runtimesOfProvider } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { Disclosure } from "../../../ui/disclosure";
@@ -26,7 +26,7 @@ export function AgentFields({ editor, onEnter }: { editor: ChannelEditor; onEnte
           <SettingRow
             key={runtime}
             label={`${agentRuntimeLabel(runtime)} 内核`}
-            description={provider === "xai" ? "实验功能" : undefined}
+            description={describeProvider(provider)?.isExperiment ? "实验功能" : undefined}
           >
             <Switch
               checked={isSwitchedOn(values, runtime)}
@@ -55,17 +55,17 @@ export function AgentFields({ editor, onEnter }: { editor: ChannelEditor; onEnte
 }
 
 function isSwitchedOn({ provider, agentRuntimes, agentExperimentalEnabled }: ChannelFormValues, runtime: AgentRuntime) {
-  return agentRuntimes.includes(runtime) && (provider !== "xai" || agentExperimentalEnabled);
+  return agentRuntimes.includes(runtime) && (!describeProvider(provider)?.isExperiment || agentExperimentalEnabled);
 }
 
-/** With xAI the experiment has a mark of its own beside the list of engines. */
+/** An experiment has a mark of its own beside the list of engines. */
 function withRuntime(
   { provider, agentRuntimes }: ChannelFormValues,
   runtime: AgentRuntime,
   isOn: boolean,
 ): Partial<ChannelFormValues> {
   const others = agentRuntimes.filter((other) => other !== runtime);
-  const isExperiment = provider === "xai";
+  const { isExperiment } = describeProvider(provider) ?? {};
   return {
     agentRuntimes: isOn || isExperiment ? [...others, runtime] : others,
     ...(isExperiment && { agentExperimentalEnabled: isOn }),

@@ -1,4 +1,4 @@
-import { subscriptionOf, tidyAddress, tidyKey } from "@riziro/shared/providers";
+import { describeProvider, subscriptionOf, tidyAddress, tidyKey } from "@riziro/shared/providers";
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
 import { toast } from "../../../lib/toast";
 import type { ChannelFormController } from "../../channel-form";
@@ -116,7 +116,7 @@ export function createChannelEditor({ store, home, initial, changed, settled }: 
               baseUrl: values.baseUrl.trim(),
               apiKey: values.apiKey.trim(),
               ...(saved && { channelId: saved.channel.id }),
-              ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
+              ...(describeProvider(provider)?.hasApiChoice && credentialMode === "api-key" && { apiProtocol }),
             }),
       )
       .catch((error: unknown) => {
@@ -199,14 +199,14 @@ export function createChannelEditor({ store, home, initial, changed, settled }: 
     },
     chooseProvider(provider) {
       const { saved, values } = read();
-      if (provider === "openai-codex" && saved && saved.channel.provider !== provider) {
+      if (describeProvider(provider)?.login === "always" && saved && saved.channel.provider !== provider) {
         return void toast.info("请新建 ChatGPT 订阅渠道并完成授权");
       }
       move(withProvider(values, provider));
     },
     chooseCredentialMode(mode) {
       const { saved, values } = read();
-      if (mode === "oauth" && saved && saved.channel.provider !== "xai") {
+      if (mode === "oauth" && saved && saved.channel.provider !== values.provider) {
         return void toast.info("请新建 xAI 订阅渠道并完成授权");
       }
       move(withCredentialMode(values, mode, saved?.values));

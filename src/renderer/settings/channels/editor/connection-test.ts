@@ -1,5 +1,6 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveProviderProtocol } from "@riziro/shared/protocols";
+import { describeProvider } from "@riziro/shared/providers";
 import { AGENT_RUNTIMES, onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";
@@ -25,7 +26,7 @@ export function planTest(values: ChannelFormValues): TestRun[] {
       baseUrl: baseUrl.trim(),
       apiKey: values.apiKey.trim(),
       ...(runtime && { runtime }),
-      ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
+      ...(describeProvider(provider)?.hasApiChoice && credentialMode === "api-key" && { apiProtocol }),
       ...(modelId !== undefined && { modelId }),
       ...(usesAgentEndpoint(runtime) && agentBaseUrl.trim() && { agentBaseUrl: agentBaseUrl.trim() }),
     },

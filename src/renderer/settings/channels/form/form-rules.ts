@@ -16,7 +16,7 @@ export function describeMissingName({ name }: ChannelFormValues): string | null 
 
 /** What is missing before the provider can be asked anything. */
 export function describeMissingAccess(values: ChannelFormValues, hasStoredKey: boolean): string | null {
-  if (values.provider !== "openai-codex" && values.baseUrl.trim() === "") return "请填写服务端点";
+  if (describeProvider(values.provider)?.login !== "always" && values.baseUrl.trim() === "") return "请填写服务端点";
   if (!hasStoredKey && needsKey(values) && values.apiKey.trim() === "") return "请填写 API Key";
   return null;
 }
@@ -45,7 +45,8 @@ export function describeAddressFaults({ baseUrl, agentBaseUrl }: ChannelFormValu
 export function describeOutdatedKey(saved: Channel, values: ChannelFormValues): string | null {
   if (values.apiKey.trim() !== "") return null;
   if (isSubscription(values) && subscriptionOf(saved) !== subscriptionOf(values)) return "请先完成订阅登录";
-  if (values.provider === "xai" && values.credentialMode === "api-key" && saved.credentialMode === "oauth") {
+  const hasChoice = describeProvider(values.provider)?.login === "chosen";
+  if (hasChoice && values.credentialMode === "api-key" && saved.credentialMode === "oauth") {
     return "切换 API Key 认证后请填写新的 API Key";
   }
   return values.provider !== saved.provider && needsKey(values) ? "更换供应商后请填写新的 API Key" : null;

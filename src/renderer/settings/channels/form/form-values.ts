@@ -132,7 +132,7 @@ function recordOf(values: ChannelFormValues) {
     apiKey: values.apiKey.trim(),
     agentRuntimes: [...values.agentRuntimes],
     models: [...values.models],
-    ...(values.provider === "xai" && {
+    ...(describeProvider(values.provider)?.login === "chosen" && {
       credentialMode,
       agentExperimentalEnabled,
       ...(credentialMode === "api-key" && { apiProtocol }),
