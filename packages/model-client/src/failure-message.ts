@@ -4,7 +4,7 @@ import { messageOf } from "@riziro/shared";
 import { accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_ADVICE, replyFailureIn, timeUntil, type ReplyFailureCode } from "@riziro/shared/failures";
 import { describeProvider } from "@riziro/shared/providers";
-import { GIVEN_UP, LONGEST_REST_MS, ProviderRefusal } from "./stream/reply";
+import { isGivenUp, LONGEST_REST_MS, ProviderRefusal } from "./stream/reply";
 
 interface ShownFailure {
   message: string;
@@ -19,7 +19,7 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
   const refusal = accountRefusalIn(text);
   if (refusal) return refusal;
   const label = describeProvider(provider.toLowerCase())?.shortName ?? "上游模型服务";
-  const tryAgain = GIVEN_UP.includes(status)
+  const tryAgain = isGivenUp(status)
     ? "请稍后再试。"
     : restMs > LONGEST_REST_MS
       ? `请${timeUntil(Math.ceil(restMs / 60_000))}再试。`

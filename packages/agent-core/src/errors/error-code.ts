@@ -25,6 +25,9 @@ export const PROGRAM_KILLED = /process terminated by signal/;
 /** In pi's words, with the minutes until there is more. */
 export const PLAN_USED_UP = /hit your ChatGPT usage limit(?:.*~(\d+) min)?/;
 
+/** For a request that a gateway has given up, in words that no library takes for a reason to repeat it. */
+export const GATEWAY_GAVE_UP = "网关没有等到模型的回答就断开了。再发一次可能会再次计费";
+
 /** What a service that is too busy for longer than anybody waits is said to have answered. */
 export const askingForRest = (ms: number) => `模型服务要求 ${Math.ceil(ms / 1000)} 秒后再试`;
 export const REST_ASKED = /要求 (\d+) 秒后再试/;
@@ -35,6 +38,7 @@ const RULES = [
   // Whatever the name of the service has in common with others.
   ["network_error", ({ said }) => isUnanswered(said)],
   ["thinking_signature_invalid", ({ said }) => isThinkingSignatureError(said)],
+  ["service_error", ({ said }) => said.includes(GATEWAY_GAVE_UP)],
   ["agent_runtime_not_found", says(/agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i)],
   ["empty_output", ({ kind }) => kind === "empty_output"],
   ["account_signed_out", ({ said }) => accountRefusalIn(said)?.code === "account_signed_out"],

@@ -1,9 +1,9 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import { wordsForLibrary } from "@riziro/agent-core/errors";
+import { GATEWAY_GAVE_UP, wordsForLibrary } from "@riziro/agent-core/errors";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { LONGEST_WAIT_MS, longestSilenceMs, type Patience } from "@riziro/agent-core/patience";
-import { modelAsked, serviceLine } from "@riziro/model-client";
+import { isGivenUp, modelAsked, serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import {
   describeProvider,
@@ -50,13 +50,19 @@ export function createConnection(
     return new Error(networkFailure);
   }
 
+  /** The library would repeat what its status tells it to. */
+  function heeded(answer: Response): Response {
+    if (isGivenUp(answer.status)) networkFailure = GATEWAY_GAVE_UP;
+    return answer;
+  }
+
   const line = serviceLine(credentials.through?.(http) ?? http);
   const hostFetch = createHostFetch(patience?.clientOver(line, modelAsked) ?? line, { timeoutMs, explain: noted });
   let lastKey = key;
 
   const fetch: typeof globalThis.fetch = async (address, options) => {
     networkFailure = undefined;
-    if (!credentials.currentKey) return hostFetch(address, options);
+    if (!credentials.currentKey) return heeded(await hostFetch(address, options));
     // A turn may last longer than the token with which it began.
     lastKey = await credentials.currentKey().catch((error: unknown) => {
       networkFailure = (error as Error).message;
@@ -67,7 +73,7 @@ export function createConnection(
     const answer = await hostFetch(address, { ...options, headers });
     // The service's own words speak of a key, and the person has none to mend.
     if (answer.status === 401) networkFailure = `订阅服务不再接受这次登录（HTTP 401），${SIGN_IN_AGAIN}`;
-    return answer;
+    return heeded(answer);
   };
 
   const headers: SimpleStreamOptions["headers"] = {

@@ -18,6 +18,7 @@ import { protocolAdapters } from "../protocols";
 import { withAskedRest } from "./asked-rest";
 import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
+import { isGivenUp } from "../stream/reply";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
 import { modelAsked, sentText, sentWords, speaksMessages, withWholeSigns } from "./sent-text";
@@ -108,7 +109,8 @@ const meanings = Object.values(protocolAdapters).flatMap(({ refusals }) => refus
 async function inPlainWords(given: HttpAnswer): Promise<HttpAnswer> {
   if (given.status < 400) return given;
   const { text } = await given.readText(REFUSAL_BYTES);
-  const answer = { ...given, headers: withAskedRest(given.headers, text) };
+  const headers = withAskedRest(given.headers, text);
+  const answer = { ...given, headers: isGivenUp(given.status) ? { ...headers, "x-should-retry": "false" } : headers };
   const status = meanings.find(([words]) => text.includes(words))?.[1] ?? answer.status;
   const refusal = (message: string, known = status) =>
     wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));

@@ -58,7 +58,7 @@ export class ReplyFailure extends Error {
 export const LONGEST_REST_MS = 120_000;
 
 /** A gateway has not waited for the model, which had begun all the same: each repetition may have to be paid. */
-export const GIVEN_UP: readonly number[] = [504, 524];
+export const isGivenUp = (status: number): boolean => status === 504 || status === 524;
 
 /** The provider refused to answer. */
 export class ProviderRefusal extends Error {

@@ -8,7 +8,7 @@ import { failureIn, parseObject } from "../service-line/failure-in";
 import { excerpt } from "../service-line/foreign-text";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
-import { GIVEN_UP, LONGEST_REST_MS, ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
+import { isGivenUp, LONGEST_REST_MS, ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
 
 interface ReplyStreamOptions {
   http: HttpClient;
@@ -134,7 +134,7 @@ async function readToEnd(pieces: AsyncIterator<Uint8Array>, giveUp: () => void):
 
 function mayPass(error: unknown): boolean {
   if (error instanceof ProviderRefusal) {
-    if (GIVEN_UP.includes(error.status)) return false;
+    if (isGivenUp(error.status)) return false;
     if (error.status === 429 && isEmptyAccount(error.message)) return false;
     return [408, 425, 429].includes(error.status) || error.status >= 500 || isUnavailable(error.message);
   }

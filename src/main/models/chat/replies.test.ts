@@ -101,6 +101,13 @@ const cases: { name: string; script: Script; reply: Partial<ConversationMessage>
     error: /余额或额度不足/,
   },
   {
+    name: "a gateway that gives up",
+    // Another attempt would be answered.
+    script: { refusal: { status: 524, message: "A timeout occurred" } },
+    reply: { content: "", errorCode: "upstream_unavailable" },
+    error: /（524），请稍后再试。/,
+  },
+  {
     name: "a refusal",
     script: { refusal: { status: 403, message: "no access" } },
     reply: { content: "", errorCode: "forbidden" },

@@ -11,6 +11,7 @@ import {
   resolveMessagesEndpoint,
   stripEndpointSuffix,
   runtimesOfProvider,
+  type ProviderId,
 } from "@riziro/shared/providers";
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
 
@@ -97,6 +98,39 @@ export function describeAgentEndpoint(address: string): string {
     : `${endpoint}；已自动补全请求路径`;
 }
 
+const NOT_ANTHROPICS = "；这是 Anthropic 协议的端点，此渠道走 OpenAI 兼容协议，请改用「Anthropic 兼容格式」";
+
+/** What people fill in for a provider that was meant for another one, and what they are told then. */
+const MISMATCHES: Partial<Record<ProviderId, readonly (readonly [path: RegExp, warning: string])[]>> = {
+  "anthropic-compatible": [
+    [/^(?!.*\/messages$)/, "；Anthropic 兼容渠道必须填写完整请求端点（以 /v1/messages 结尾），否则请求会打到错误路径"],
+  ],
+  ollama: [
+    [/\/(?:chat\/completions|messages)$/, "；Ollama 只填服务根地址（如 http://127.0.0.1:11434），不要带请求端点"],
+  ],
+  local: [
+    [
+      /\/(?:messages|responses)$/,
+      "；本地模型渠道应填 OpenAI 兼容地址（通常以 /v1 结尾）；Anthropic / Responses 端点不能用于此渠道",
+    ],
+  ],
+  google: [
+    [
+      /chat\/completions|\/responses|\/messages/,
+      "；Gemini 渠道应填协议根地址（如 https://host），不要填写 OpenAI / Anthropic 端点",
+    ],
+  ],
+  openai: [
+    [/\/messages$/, NOT_ANTHROPICS],
+    [/\/responses$/, "；检测到 Responses 端点，将按 Responses 协议请求"],
+  ],
+  custom: [[/\/responses$/, "；检测到 Responses 端点，将按 Responses 协议请求，无需改用其他渠道类型"]],
+  deepseek: [
+    [/\/messages$/, NOT_ANTHROPICS],
+    [/\/responses$/, "；这是 Responses 协议的端点，请改用「OpenAI Responses 格式」渠道"],
+  ],
+};
+
 /** A warning that goes on from what `describeChatEndpoint` says; blank when the address suits the provider. */
 export function describeEndpointMismatch(
   address: string,
@@ -104,38 +138,15 @@ export function describeEndpointMismatch(
   apiProtocol: ChannelApiProtocol = "responses",
 ): string {
   const typed = normalizeAddress(address);
-  if (!typed) return "";
+  if (!typed || !isProviderId(provider)) return "";
   const path = (URL.canParse(typed) ? new URL(typed).pathname : typed).toLowerCase();
-  const endsWith = (...endpoints: string[]) => endpoints.some((endpoint) => path.endsWith(endpoint));
-  const usesResponses = provider === "openai-responses" || (provider === "xai" && apiProtocol !== "chat-completions");
-
-  if (provider === "anthropic-compatible" && !endsWith("/messages")) {
-    return "；Anthropic 兼容渠道必须填写完整请求端点（以 /v1/messages 结尾），否则请求会打到错误路径";
+  const own = MISMATCHES[provider]?.find(([pattern]) => pattern.test(path));
+  if (own) return own[1];
+  const { protocol, hasApiChoice } = PROVIDER_DIRECTORY[provider];
+  if (protocol !== "openai-responses") return "";
+  const usesCompletions = hasApiChoice && apiProtocol === "chat-completions";
+  if (usesCompletions) {
+    return path.endsWith("/responses") ? "；当前选择 Chat Completions 协议，不要填写 /responses 端点" : "";
   }
-  if (provider === "ollama" && endsWith("/chat/completions", "/messages")) {
-    return "；Ollama 只填服务根地址（如 http://127.0.0.1:11434），不要带请求端点";
-  }
-  if (provider === "local" && endsWith("/messages", "/responses")) {
-    return "；本地模型渠道应填 OpenAI 兼容地址（通常以 /v1 结尾）；Anthropic / Responses 端点不能用于此渠道";
-  }
-  if (provider === "google" && /chat\/completions|\/responses|\/messages/.test(path)) {
-    return "；Gemini 渠道应填协议根地址（如 https://host），不要填写 OpenAI / Anthropic 端点";
-  }
-  if ((provider === "openai" || provider === "deepseek") && endsWith("/messages")) {
-    return "；这是 Anthropic 协议的端点，此渠道走 OpenAI 兼容协议，请改用「Anthropic 兼容格式」";
-  }
-  if (provider === "openai" && endsWith("/responses")) return "；检测到 Responses 端点，将按 Responses 协议请求";
-  if (provider === "custom" && endsWith("/responses")) {
-    return "；检测到 Responses 端点，将按 Responses 协议请求，无需改用其他渠道类型";
-  }
-  if (provider === "deepseek" && endsWith("/responses")) {
-    return "；这是 Responses 协议的端点，请改用「OpenAI Responses 格式」渠道";
-  }
-  if (provider === "xai" && !usesResponses && endsWith("/responses")) {
-    return "；当前选择 Chat Completions 协议，不要填写 /responses 端点";
-  }
-  if (usesResponses && endsWith("/chat/completions")) {
-    return "；此渠道使用 Responses 协议，不要填写 Chat Completions 端点";
-  }
-  return "";
+  return path.endsWith("/chat/completions") ? "；此渠道使用 Responses 协议，不要填写 Chat Completions 端点" : "";
 }
