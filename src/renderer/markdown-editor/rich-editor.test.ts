@@ -187,6 +187,20 @@ test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装"
   },
 );
 
+test.each(["由$a^2$得", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
+  "the formulas in %s are written as they were typed",
+  (text) => {
+    show("甲");
+    go("甲");
+    type(text);
+    pasteText(rich.editor.view, `；${text}`);
+    vi.runAllTimers();
+    expect(told.at(-1)).toBe(`甲${text}；${text}`);
+    const drawn = rich.editor.$doc.node.firstChild!.children.filter(({ marks }) => marks.length > 0);
+    expect(drawn).toHaveLength(text.includes("5") ? 0 : 2);
+  },
+);
+
 test("another text takes its place block by block, and the caret and what can be undone stay", () => {
   show("一\n\n二\n\n* 三\n");
   go("二");

@@ -4,6 +4,7 @@ import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
 import { withLineEndsOf, withPlainLineEnds } from "../lib/line-ends";
+import { partMergedCells } from "../lib/part-merged-cells";
 import { drawnText, type DrawnLine, type ScrolledText } from "../lib/reading-place";
 import { typeFirstLetter } from "../lib/type-first-letter";
 import { typedMarkdown } from "../lib/typed-markdown";
@@ -14,6 +15,7 @@ import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./doc
 import { sources } from "./document/source";
 import { taskInBullet } from "./document/task-in-bullet";
 import { createDocumentWriter, type Piece } from "./document/write-document";
+import { typedFormula, withFormulas } from "./document/written-formulas";
 import { pasteText } from "./paste-text";
 import { codeBlockView } from "./nodes/code-block-view";
 import { codeColours } from "./nodes/code-colours";
@@ -86,6 +88,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       keys,
       taskInBullet,
       typedMarkdown,
+      typedFormula,
     ],
     editorProps: {
       attributes: {
@@ -100,6 +103,12 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       },
       scrollMargin: 24,
       handleTextInput: typeFirstLetter,
+      transformPasted: withFormulas,
+      transformPastedHTML(html) {
+        const { body } = new DOMParser().parseFromString(html, "text/html");
+        partMergedCells(body);
+        return body.innerHTML;
+      },
       handlePaste(view, event) {
         const { clipboardData: clipboard } = event;
         // What our own pages have copied comes with its form, and the editor knows how to read that.

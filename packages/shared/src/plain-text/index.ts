@@ -1,3 +1,5 @@
+import { formulasIn, writtenFormula } from "../formulas";
+
 /** In the order in which they count: nothing inside code or behind a backslash is a mark. */
 const marks = new RegExp(
   [
@@ -17,6 +19,16 @@ const marks = new RegExp(
 
 /** The words without the marks of Markdown. Lists keep their dashes and numbers, as people write them anyway. */
 export function plainTextOf(markdown: string): string {
+  let text = "";
+  let position = 0;
+  for (const formula of formulasIn(markdown)) {
+    text += withoutMarks(markdown.slice(position, formula.start)) + writtenFormula(formula);
+    position = formula.end;
+  }
+  return text + withoutMarks(markdown.slice(position));
+}
+
+function withoutMarks(markdown: string): string {
   return markdown.replace(marks, (...found) => {
     const { block, code, escaped, label, address, stressed, lineEnd } = found.at(-1) as Partial<Record<string, string>>;
     if (address) return label && label !== address ? `${plainTextOf(label)} (${address})` : address;

@@ -2,18 +2,14 @@ import type { Root } from "mdast";
 import { toMarkdown, type Options } from "mdast-util-to-markdown";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
-import remarkMath from "remark-math";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
+import { markdownSyntax } from "../../lib/markdown/syntax";
 
-const processor = unified()
-  .use(remarkParse)
-  .use(remarkGfm, { singleTilde: false, tablePipeAlign: false })
-  .use(remarkMath)
-  .use(remarkCjkFriendly)
-  .freeze();
+const processor = unified().use(remarkParse).use(markdownSyntax).freeze();
 
-const extensions = (processor.data() as { toMarkdownExtensions: Options[] }).toMarkdownExtensions;
+const writer = unified().use(remarkGfm, { tablePipeAlign: false }).use(remarkCjkFriendly).freeze();
+const extensions = (writer.data() as { toMarkdownExtensions: Options[] }).toMarkdownExtensions;
 
 export const parseMarkdown = (text: string): Root => processor.parse(text);
 

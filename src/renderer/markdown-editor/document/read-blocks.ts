@@ -54,6 +54,7 @@ export function createReader(text: string, schema: Schema, all: readonly RootCon
       case "paragraph": {
         const [only, ...others] = node.children;
         if (only?.type === "image" && others.length === 0) return pictureOf(only.url, only.alt, only.title);
+        if (only?.type === "inlineMath" && only.data.isDisplayed && others.length === 0) return verbatim("formula");
         // With its end on the same line a film is a paragraph to the parser.
         const film = only?.type === "html" ? mediaOf(lines.ownText(node, around).text) : undefined;
         return film ?? schema.node("paragraph", null, inlineOf(node, around));
@@ -74,8 +75,6 @@ export function createReader(text: string, schema: Schema, all: readonly RootCon
         );
       case "table":
         return table(node, around);
-      case "math":
-        return verbatim("formula");
       case "definition":
         return verbatim("definition");
       case "footnoteDefinition":

@@ -1,4 +1,5 @@
 import type { Node } from "@tiptap/pm/model";
+import type { VerbatimKind } from "./schema";
 
 /** Whether two blocks say the same in the same form. Blanks between words and signs are no difference, except in code. */
 export const haveSameForm = (one: Node, other: Node) => formOf(one) === formOf(other);
@@ -16,8 +17,8 @@ function formOf(block: Node): string {
     }
     const text = node.text!.replace(/\s+/g, "");
     const marks = node.marks
-      // An address is a link by itself, whether or not someone has made it one.
-      .filter(({ attrs }) => !attrs.isBare)
+      // An address is a link by itself and a formula a formula, whether or not someone has made it one.
+      .filter(({ attrs }) => !attrs.isBare && attrs.kind !== ("formula" satisfies VerbatimKind))
       .map(({ type, attrs }) => `${type.name}${attrs.href ?? ""}`)
       .join();
     if (!text) continue;

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
-import { plainHtmlOf } from "./copied-selection";
+import { copySelection, plainHtmlOf } from "./copied-selection";
 
 function htmlOf(page: string, from: string, to = from): string {
   document.body.innerHTML = page;
@@ -30,3 +30,18 @@ test.each([
   ["a link", '<a id="a" href="https://a.test/" onclick="x()">甲</a>', "#a", "#a", '<a href="https://a.test/">甲</a>'],
   ["a formula", '<span id="a"><math><mi>x</mi><annotation>x^2</annotation></math></span>', "#a", "#a", "$x^2$"],
 ])("of %s only the form is copied", (_, page, from, to, html) => expect(htmlOf(page, from, to)).toBe(html));
+
+test("a formula is copied as it is written, and also when only a part of it is selected", () => {
+  document.body.innerHTML =
+    '<p>由 <span class="katex"><span class="katex-mathml"><math><mi>x</mi><annotation>x^2</annotation></math></span><span aria-hidden="true"><b id="a">x</b>2</span></span> 得</p><ul><li>一</li><li>二</li></ul>';
+  const copied = new Map<string, string>();
+  const copy = (start: Node, end: Node) => {
+    getSelection()!.setBaseAndExtent(start, 0, end, end.childNodes.length);
+    const clipboardData = { setData: (kind: string, text: string) => copied.set(kind, text) };
+    copySelection({ target: document.body, clipboardData, preventDefault() {} } as never);
+    return copied.get("text/plain");
+  };
+  expect(copy(document.body, document.body)).toBe("由 $x^2$ 得\n\n一\n二");
+  const part = document.querySelector("#a")!;
+  expect(copy(part, part)).toBe("$x^2$");
+});

@@ -1,4 +1,5 @@
 /** What a reader selects in messages is copied with its form, and without the page's colours and controls. */
+import { writtenFormula } from "@riziro/shared/formulas";
 import type { ClipboardEvent } from "react";
 import { fillClipboard } from "./formatted-copy";
 
@@ -22,7 +23,31 @@ export function copySelection(event: ClipboardEvent): void {
   const isInField = (event.target as Element).closest?.("input, textarea, [contenteditable=true]");
   if (!selection || selection.isCollapsed || isInField || event.defaultPrevented) return;
   event.preventDefault();
-  fillClipboard(event.clipboardData, selection.toString(), plainHtmlOf(selection.getRangeAt(0)));
+  const range = withWholeFormulas(selection.getRangeAt(0));
+  const html = plainHtmlOf(range);
+  const hasFormula = range.cloneContents().querySelector("math") !== null;
+  fillClipboard(event.clipboardData, hasFormula ? linesOf(html) : selection.toString(), html);
+}
+
+/** Half of one means nothing, and its source stands at its end. */
+function withWholeFormulas(selected: Range): Range {
+  const range = selected.cloneRange();
+  const formulaAround = (node: Node) =>
+    (node instanceof Element ? node : node.parentElement)?.closest(".katex-display, .katex");
+  const [first, last] = [formulaAround(range.startContainer), formulaAround(range.endContainer)];
+  if (first) range.setStartBefore(first);
+  if (last) range.setEndAfter(last);
+  return range;
+}
+
+/** The text as it stands on the page. A formula is drawn twice and in many small pieces, so the browser cannot tell. */
+function linesOf(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const end of body.querySelectorAll("br")) end.replaceWith("\n");
+  for (const cell of body.querySelectorAll(":is(td, th) + :is(td, th)")) cell.prepend("\t");
+  for (const block of body.querySelectorAll("p, h1, h2, h3, h4, h5, h6, pre, table")) block.append("\n\n");
+  for (const line of body.querySelectorAll("li, tr")) line.append("\n");
+  return body.textContent.replace(/\n{3,}/g, "\n\n").trim();
 }
 
 export function plainHtmlOf(range: Range): string {
@@ -38,7 +63,8 @@ export function plainHtmlOf(range: Range): string {
   source.appendChild(content);
   for (const formula of source.querySelectorAll("math")) {
     const written = formula.querySelector("annotation")?.textContent;
-    if (written) formula.replaceWith(`$${written}$`);
+    const isDisplayed = formula.getAttribute("display") === "block";
+    if (written) formula.replaceWith(writtenFormula({ tex: written, isDisplayed }));
   }
   for (const element of source.querySelectorAll(leftOut)) element.remove();
   result.append(...plainNodesOf(source));

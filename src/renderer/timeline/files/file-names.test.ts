@@ -29,6 +29,8 @@ test.each([
   ["data.zip", "data.zip"],
   ["汇总.key", "汇总.key"],
   ["文档/图片/", "文档/图片/"],
+  ["扫描全能王 2026-11-20 14.32.pdf", "扫描全能王 2026-11-20 14.32.pdf"],
+  ["Get-Content notes.txt"],
   ["/api/users/"],
   ["item.key"],
   ["console.log"],

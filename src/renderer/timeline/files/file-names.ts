@@ -56,14 +56,19 @@ function hasKnownKind(path: string): boolean {
   return kind !== "unknown" || !memberNames.test(path);
 }
 
+/** "扫描全能王 2026-11-20 14.32.pdf" */
+const isDocumentName = (path: string) =>
+  /^(?![a-z][\w.-]*\s|[A-Z][a-z]+-[A-Z])(?:[^\s\\/]+ )*[^\s\\/]+\.[a-zA-Z\d]{1,8}$/.test(path) &&
+  getPreviewCapability(path).kind !== "unknown";
+
 /** The file or folder that a piece of code is the name of, when it is nothing else. */
 export function fileInCode(code: string): NamedFile | undefined {
   const file = withoutPlace(code);
   const { path, line } = file;
   if (/[\n*?"'<>|$`={}]|:\/\/|\s-|^\S*\/s?bin\/\S+\s|^\s|\s$/.test(path) || isRemote(path)) return undefined;
   const isNamedFully = /^(~|\.{1,2}|[a-z]:)[\\/]./i.test(path);
-  // A command line has blanks too, and begins with a word.
-  if (/\s/.test(path) && !isRooted(path) && !isNamedFully) return undefined;
+  // A command line has blanks too, and begins with the name of a program.
+  if (/\s/.test(path) && !isRooted(path) && !isNamedFully && !isDocumentName(path)) return undefined;
   if (isNamedFully || folderInside.test(path) || hasKnownKind(path))
     return !line && programWords.test(path) ? undefined : file;
   return /[\\/].*\.[a-z\d]{1,8}$/i.test(path) ? file : undefined;

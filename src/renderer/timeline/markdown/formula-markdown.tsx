@@ -1,15 +1,10 @@
 import "katex/dist/katex.min.css";
+import "katex/contrib/mhchem";
 import { allowedExpansions } from "@riziro/shared/visualization-pages";
 import type { Element, Root } from "hast";
 import rehypeKatex from "rehype-katex";
-import remarkMath from "remark-math";
-import { displayedFormulas } from "./formula-nodes";
 import { MarkdownRenderer, type MarkdownRendererProps } from "./markdown-renderer";
 
-const markdownPlugins: MarkdownRendererProps["markdownPlugins"] = [
-  [remarkMath, { singleDollarTextMath: false }],
-  displayedFormulas,
-];
 /**
  * Who listens hears a formula as it was written. Whoever has a reader of formulas hears that one, and it looks for the
  * formula's parts right below `math`.
@@ -34,11 +29,5 @@ const look = { strict: "ignore", maxSize: 40, errorColor: "var(--color-muted-for
 /** Markdown with formulas. It stands apart, for the typesetter is loaded only when there is something to set. */
 export default function FormulaMarkdown(props: MarkdownRendererProps) {
   const settings = { ...look, maxExpand: allowedExpansions(props.children) };
-  return (
-    <MarkdownRenderer
-      {...props}
-      markdownPlugins={markdownPlugins}
-      elementPlugins={[[rehypeKatex, settings], () => nameFormulas]}
-    />
-  );
+  return <MarkdownRenderer {...props} elementPlugins={[[rehypeKatex, settings], () => nameFormulas]} />;
 }

@@ -1,12 +1,10 @@
 import { createContext, isValidElement, use, type ComponentProps, type ReactNode } from "react";
 import Markdown, { defaultUrlTransform, type Components, type ExtraProps, type Options } from "react-markdown";
-import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
-import remarkGfm from "remark-gfm";
 import { PictureSessionContext } from "../../attachments";
+import { markdownSyntax } from "../../lib/markdown/syntax";
 import { CodeBlock } from "../code/code-block";
 import { DiagramBlock } from "../diagrams/diagram-block";
 import { fileAtAddress } from "../files/file-names";
-import { bareLinks } from "./bare-links";
 import { sourceLines } from "./block-copy/copied-blocks";
 import { fileLinks, LinkedWords } from "./file-links";
 import { InlineCode } from "./inline-code";
@@ -15,18 +13,13 @@ import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { holdMentions, MentionChip } from "./mention-chips";
 import { typedMarks } from "./typed-marks";
 import { WikiLink, wikiLinks, WikilinkNavigationContext } from "./wiki-links";
+import { writtenFormulas } from "./written-formulas";
 import { writtenText } from "./written-text";
 import "./reading.css";
 
 type Plugins = NonNullable<Options["remarkPlugins"]>;
 
-const textPlugins: Plugins = [
-  [remarkGfm, { singleTilde: false }],
-  remarkCjkFriendly,
-  bareLinks,
-  writtenText,
-  sourceLines,
-];
+const textPlugins: Plugins = [...markdownSyntax, writtenText, sourceLines];
 
 /** In a message these stand below the heading that says who speaks. */
 const headings = Object.fromEntries(
@@ -69,9 +62,18 @@ export function MarkdownRenderer({
   const linkPlugins = use(WikilinkNavigationContext) ? [wikiLinks] : [];
   const filePlugins = use(PictureSessionContext) ? [fileLinks] : [];
   const typedPlugins = use(IsTypedContext) ? [typedMarks] : [];
+  const formulaPlugins = elementPlugins ? [] : [writtenFormulas];
   return (
     <Markdown
-      remarkPlugins={[...textPlugins, ...typedPlugins, ...linkPlugins, ...markdownPlugins, ...plugins, ...filePlugins]}
+      remarkPlugins={[
+        ...formulaPlugins,
+        ...textPlugins,
+        ...typedPlugins,
+        ...linkPlugins,
+        ...markdownPlugins,
+        ...plugins,
+        ...filePlugins,
+      ]}
       urlTransform={allowedAddress}
       rehypePlugins={elementPlugins}
       components={components ?? readingComponents}

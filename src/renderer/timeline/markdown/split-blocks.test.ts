@@ -26,7 +26,7 @@ const cases: [string, string, unknown[]][] = [
   [
     "a table with bars in its cells",
     "| $|x|$ | b |\n|-|-|\n| $P(A | B)$ | `a || b` |\n| $5 | 10$ |\n| `a | b` |",
-    [["| $\\vert{}x\\vert{}$ | b |\n|-|-|", "| $P(A \\vert{} B)$ | `a \\|\\| b` |\n| $5 | 10$ |\n| `a | b` |"]],
+    [["| $|x|$ | b |\n|-|-|", "| $P(A | B)$ | `a || b` |\n| $5 | 10$ |\n| `a | b` |"]],
   ],
   ["a rule that does not fit its row", "a | b | c\n-|-", ["a | b | c\n-|-"]],
   ["a footnote", "[^1]: 出处", ["[^1] 出处"]],

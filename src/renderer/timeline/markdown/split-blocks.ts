@@ -1,4 +1,4 @@
-import { cellsOf, withWholeCells } from "./table-cells";
+import { cellsOf } from "./table-cells";
 
 /** A piece of a message that is drawn by itself, so that a growing text redraws only its last piece. */
 export type TextBlock = BlockContent & {
@@ -206,19 +206,12 @@ function readTable(lines: readonly string[], start: number) {
   if ([written, rule].some((line) => /^(?:\s|>|#+ )/.test(line) || itemPattern.test(line))) return undefined;
   const cells = cellsOf(rule);
   if (!cells.every((cell) => ruleCellPattern.test(cell))) return undefined;
-  const whole = (row: string) => withWholeCells(row, cells.length);
-  const first = whole(written);
-  if (cells.length !== cellsOf(first).length) return undefined;
+  if (cells.length !== cellsOf(written, cells.length).length) return undefined;
   let after = start + 2;
   while (lines[after]?.includes("|") && !/^\s*(?:>|#+ |[-*+] |\d+[.)] |```|~~~|<)/.test(lines[after]!)) after++;
   const rows: string[] = [];
   for (let row = start + 2; row < after; row += rowsInGroup) {
-    rows.push(
-      lines
-        .slice(row, Math.min(after, row + rowsInGroup))
-        .map(whole)
-        .join("\n"),
-    );
+    rows.push(lines.slice(row, Math.min(after, row + rowsInGroup)).join("\n"));
   }
-  return { end: after - 1, block: { kind: "table", head: `${first}\n${rule}`, rows } as const };
+  return { end: after - 1, block: { kind: "table", head: `${written}\n${rule}`, rows } as const };
 }

@@ -1,19 +1,18 @@
 const wholePieces = /(`+)[^`]+?\1(?!`)|\$\$[^$]+\$\$|\$[^$]+\$|\\\(.+?\\\)|\\\[.+?\\\]/g;
 const separators = /(?<!\\)\|/g;
+/** Stands for a bar that ends no cell. */
+const heldBar = "\uE501";
 
-export function cellsOf(row: string): string[] {
-  return row
+const split = (row: string) =>
+  row
     .trim()
     .replace(/^\||(?<!\\)\|$/g, "")
     .split(separators);
-}
 
-/**
- * To the parser each "|" ends a cell, also one in code or in a formula. A row that has more cells than its table gets
- * these written so that they end none.
- */
-export function withWholeCells(row: string, columns: number): string {
-  if (cellsOf(row).length <= columns) return row;
-  const whole = row.replace(wholePieces, (piece) => piece.replace(separators, piece[0] === "`" ? "\\|" : "\\vert{}"));
-  return cellsOf(whole).length < columns ? row : whole;
+/** The cells of a row. In one that has more than its table, bars in code and formulas end none. */
+export function cellsOf(row: string, columns = Infinity): string[] {
+  const cells = split(row);
+  if (cells.length <= columns) return cells;
+  const whole = split(row.replace(wholePieces, (piece) => piece.replace(separators, heldBar)));
+  return whole.length < columns ? cells : whole.map((cell) => cell.replaceAll(heldBar, "|"));
 }

@@ -1,6 +1,6 @@
+import { formulasIn } from "@riziro/shared/formulas";
 import { Component, lazy, memo, Suspense, type ReactNode } from "react";
 import type { Components } from "react-markdown";
-import { markFormulas } from "./formula-marks";
 import { HeldPicturesContext, holdPictures } from "./markdown-picture";
 import { FencedCode, IsGrowingContext, MarkdownRenderer, readingComponents, Table } from "./markdown-renderer";
 import { isTooHardToParse } from "./parser-limits";
@@ -83,9 +83,8 @@ const TableRows = memo(function TableRows({ hasHead, ...text }: SourceProps & { 
 function Parsed({ source, definitions, components }: SourceProps & { components?: Components }) {
   const withLinks = (text: string) =>
     definitions && text.includes("[") && !isTooHardToParse(definitions) ? `${text}\n\n${definitions}` : text;
-  const marked = markFormulas(source, components !== undefined);
   const withoutFormulas = <MarkdownRenderer components={components}>{withLinks(source)}</MarkdownRenderer>;
-  if (!marked.hasFormula) return withoutFormulas;
+  if (formulasIn(source).length === 0) return withoutFormulas;
   const isComing = (
     <>
       {withoutFormulas}
@@ -94,7 +93,7 @@ function Parsed({ source, definitions, components }: SourceProps & { components?
   );
   return (
     <Suspense fallback={isComing}>
-      <FormulaMarkdown components={components}>{withLinks(marked.source)}</FormulaMarkdown>
+      <FormulaMarkdown components={components}>{withLinks(source)}</FormulaMarkdown>
     </Suspense>
   );
 }

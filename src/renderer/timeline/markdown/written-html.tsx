@@ -1,8 +1,8 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import Markdown from "react-markdown";
-import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
-import remarkGfm from "remark-gfm";
+import { markdownSyntax } from "../../lib/markdown/syntax";
+import { writtenFormulas } from "./written-formulas";
 import { writtenText } from "./written-text";
 
 /** A text for other programs: its form alone, without our looks and controls. */
@@ -10,11 +10,7 @@ export function writtenHtmlOf(markdown: string): string {
   const page = document.createElement("div");
   const root = createRoot(page);
   flushSync(() =>
-    root.render(
-      <Markdown remarkPlugins={[[remarkGfm, { singleTilde: false }], remarkCjkFriendly, writtenText]}>
-        {markdown}
-      </Markdown>,
-    ),
+    root.render(<Markdown remarkPlugins={[writtenFormulas, ...markdownSyntax, writtenText]}>{markdown}</Markdown>),
   );
   // An editor would show it as an empty line.
   const html = page.innerHTML.replaceAll("\n</code></pre>", "</code></pre>");

@@ -38,6 +38,10 @@ test.each([
   ["<h2>题</h2><script>alert(1)</script><style>p{}</style><div>一</div><div>二</div>", "## 题\n\n一\n\n二"],
   ['<pre><code class="language-py"><div>if a:</div><div>  b</div></code></pre>', "```py\nif a:\n  b\n```"],
   ["<table><tr><td>1<td>2<tr><td>3<br>4<td>5<td>6</table>", "| 1 | 2 |  |\n| --- | --- | --- |\n| 3 4 | 5 | 6 |"],
+  [
+    "<table><tr><th rowspan=2>部门<th colspan=2>金额<tr><td>税前<td>税后<tr><td>研发<td>1<td>2</table>",
+    "| 部门 | 金额 |  |\n| --- | --- | --- |\n|  | 税前 | 税后 |\n| 研发 | 1 | 2 |",
+  ],
   ["<p>前</p><ul><li>外<!--StartFragment-->内<!-- endfragment -->外</ul><p>后</p>", "- 内"],
   ['<span class="katex"><math><mi>x</mi><annotation>x^2</annotation></math><span>x2</span></span>', "$x^2$"],
   ["<div><span>只有颜色</span></div>", undefined],

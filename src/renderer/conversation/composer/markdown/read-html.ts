@@ -1,4 +1,5 @@
 import { DOMParser as SchemaParser, type Node, type Schema } from "@tiptap/pm/model";
+import { partMergedCells } from "../../../lib/part-merged-cells";
 import { writeAddress } from "./write-markdown";
 
 const markup = "h1, h2, h3, h4, h5, h6, ul, ol, li, blockquote, pre, table, strong, b, em, i, s, del, code, a, img, hr";
@@ -50,6 +51,7 @@ function readBody(body: HTMLElement, schema: Schema): Node {
     const [name, address] = [picture.getAttribute("alt") ?? "", picture.getAttribute("src") ?? ""];
     return /^https?:/i.test(address) ? `![${name}](${writeAddress(address)})` : name;
   });
+  partMergedCells(body);
   replace("pre br", () => "\n");
   for (const block of body.querySelectorAll("pre")) {
     const code = block.querySelector(":scope > code:only-child") ?? block;

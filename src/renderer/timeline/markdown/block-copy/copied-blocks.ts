@@ -1,6 +1,5 @@
 import { plainTextOf } from "@riziro/shared/plain-text";
 import type { Root } from "mdast";
-import { markFormulas } from "../formula-marks";
 import type { TextBlock } from "../split-blocks";
 import { cellsOf } from "../table-cells";
 
@@ -38,8 +37,7 @@ export function copyableBlocksIn(root: HTMLElement, blocks: readonly TextBlock[]
     if (block.kind !== "markdown") return whole;
     const lines = block.source.split("\n");
     const parts = [...element.querySelectorAll<HTMLElement>("[data-lines]")];
-    // The parser is given a formula of several lines in one, and then counts differently.
-    if (parts.length === 0 || markFormulas(block.source).source.split("\n").length !== lines.length) return whole;
+    if (parts.length === 0) return whole;
     return parts.map((part) => {
       const [first, last] = part.dataset.lines!.split("-").map(Number);
       return { element: part, source: lines.slice(first! - 1, last).join("\n"), isTable: false };
@@ -69,7 +67,9 @@ export function copiedText(blocks: readonly CopyableBlock[], formats: CopyFormat
 }
 
 function tsvOf(table: string): string {
-  const rows = table.split("\n").filter((_, index) => index !== 1);
+  const lines = table.split("\n");
+  const columns = cellsOf(lines[1]!).length;
+  const rows = lines.toSpliced(1, 1);
   const plainCell = (cell: string) => plainTextOf(cell.trim()).replaceAll("\t", " ");
-  return rows.map((row) => cellsOf(row).map(plainCell).join("\t")).join("\n");
+  return rows.map((row) => cellsOf(row, columns).map(plainCell).join("\t")).join("\n");
 }

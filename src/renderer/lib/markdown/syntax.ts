@@ -1,0 +1,7 @@
+import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
+import remarkGfm from "remark-gfm";
+import type { PluggableList } from "unified";
+import { sentencePieces } from "./sentence-pieces";
+
+/** What Markdown is, wherever it is read: in replies, notes, previews and copies. */
+export const markdownSyntax: PluggableList = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, sentencePieces];
