@@ -155,7 +155,8 @@ function putBack(tree: Root, text: string, pieces: readonly Piece[]): void {
   visit(tree, false);
 }
 
-function formulaNode({ tex, isDisplayed }: Formula): InlineMath {
+/** A formula for whatever sets it. */
+export function formulaNode({ tex, isDisplayed }: Formula): InlineMath {
   const className = ["language-math", isDisplayed ? "math-display" : "math-inline"];
   return {
     type: "inlineMath",

@@ -66,8 +66,8 @@ export function MarkdownRenderer({
   return (
     <Markdown
       remarkPlugins={[
-        ...formulaPlugins,
         ...textPlugins,
+        ...formulaPlugins,
         ...typedPlugins,
         ...linkPlugins,
         ...markdownPlugins,

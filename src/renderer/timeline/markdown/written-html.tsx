@@ -10,7 +10,7 @@ export function writtenHtmlOf(markdown: string): string {
   const page = document.createElement("div");
   const root = createRoot(page);
   flushSync(() =>
-    root.render(<Markdown remarkPlugins={[writtenFormulas, ...markdownSyntax, writtenText]}>{markdown}</Markdown>),
+    root.render(<Markdown remarkPlugins={[...markdownSyntax, writtenText, writtenFormulas]}>{markdown}</Markdown>),
   );
   // An editor would show it as an empty line.
   const html = page.innerHTML.replaceAll("\n</code></pre>", "</code></pre>");

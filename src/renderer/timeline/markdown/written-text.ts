@@ -1,4 +1,6 @@
+import { formulasIn } from "@riziro/shared/formulas";
 import type { Root, RootContent } from "mdast";
+import { formulaNode } from "../../lib/markdown/sentence-pieces";
 import { visitNodes } from "./visit-nodes";
 
 const holdsBlocks: ReadonlySet<string> = new Set(["root", "blockquote", "listItem"]);
@@ -14,9 +16,20 @@ export function writtenText() {
       if (node.type !== "html") return;
       const written = node.value.replace(/<!--(?:[^]*?-->|[^]*$)/g, "").replace(/<br\s*\/?>/gi, "\n");
       if (!written) return [];
-      const pieces = piecesOf(written);
+      const pieces = withFormulas(written);
       return holdsBlocks.has(parent.type) ? [{ type: "paragraph", children: pieces } as RootContent] : pieces;
     });
+}
+
+/** To the parser, the lines below one with HTML are a part of it. */
+function withFormulas(text: string): RootContent[] {
+  let last = 0;
+  const found = formulasIn(text).flatMap((formula): RootContent[] => {
+    const before = text.slice(last, formula.start);
+    last = formula.end;
+    return [...piecesOf(before), formulaNode(formula)];
+  });
+  return [...found, ...piecesOf(text.slice(last))];
 }
 
 function piecesOf(text: string): RootContent[] {
