@@ -1,6 +1,5 @@
 /** The browser as agents use it, one table for all runtimes. */
 import { defineAgentTool, textOutcome, type AgentTool, type ToolEffect } from "@riziro/agent-core/contract";
-import { shortened } from "@riziro/shared";
 import type { ProductToolName } from "@riziro/shared/product-tools";
 import * as z from "zod";
 import type { BrowserActions, Target } from "./actions";
@@ -10,15 +9,6 @@ const text = (most: number) => z.string().max(most);
 const tabId = text(200).optional().describe("A tab from BrowserListTabs. Your working tab when absent.");
 const selector = text(1000).describe("CSS selector; frames and open shadow roots are searched too.");
 const ref = text(500).min(1).describe('From the latest BrowserObserve, for example "r3-12".');
-
-/** A page can say more than any model can hear, and what was said stays in the conversation. */
-const MOST_ANSWER = 50_000;
-const limited = (answer: string) =>
-  shortened(
-    answer,
-    MOST_ANSWER,
-    `\n[已截断：共 ${answer.length} 个字符，只给出前 ${MOST_ANSWER} 个。请用更窄的 selector 或更小的 limit 读取其余内容。]`,
-  );
 
 interface BrowserToolPorts {
   actions: BrowserActions;
@@ -43,7 +33,7 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
       async run(sent, { signal }) {
         const given = sent as z.output<z.ZodObject<Input>> & { tabId?: string };
         const result = await run(given, { tabId: given.tabId, signal });
-        return textOutcome(limited(JSON.stringify(result)));
+        return textOutcome(JSON.stringify(result));
       },
     });
   }

@@ -1,5 +1,4 @@
 import type { ToolContent, ToolOutcome } from "@riziro/agent-core/contract";
-import { abridged } from "@riziro/agent-core/foreign-tools";
 import { wholePictureTypeOf } from "@riziro/shared/conversations";
 import type { CallResult } from "../connections/open-connection";
 
@@ -37,5 +36,5 @@ export function outcomeOf(result: CallResult): ToolOutcome {
   if (result.structuredContent) content.push(text(`structuredContent:\n${JSON.stringify(result.structuredContent)}`));
   if (content.length === 0) content.push(json(result));
   if (result.isError === true) content.unshift(text("MCP tool returned isError=true."));
-  return { content: abridged(content), ...(result.isError === true && { isError: true }) };
+  return { content, ...(result.isError === true && { isError: true }) };
 }

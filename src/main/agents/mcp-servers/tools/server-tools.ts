@@ -1,6 +1,7 @@
 /** The tools of a person's servers, as agents on all runtimes have them. */
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
-import { thatFit } from "@riziro/agent-core/foreign-tools";
+import { MOST_TOLD, thatFit } from "@riziro/agent-core/foreign-tools";
+import { isRecord, shortened } from "@riziro/shared";
 import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
 import * as z from "zod";
 import { connectTimeoutOf, type McpConnections, type ServerInUse } from "../connections";
@@ -13,6 +14,8 @@ const TURN_WAIT_MS = 10_000;
 
 /** It is in every request, and a whole manual there would leave no room for the conversation. */
 const LONGEST_DESCRIPTION = 10_000;
+
+const BRIEF_DESCRIPTION = 300;
 
 /** What a tool takes is the server's to check. */
 const ANYTHING = z.looseObject({});
@@ -41,6 +44,20 @@ type ListedTool = Awaited<ReturnType<McpConnections["toolsWithin"]>>[number];
 const toldOf = ({ name, description = "", inputSchema }: ListedTool): number =>
   name.length + Math.min(description.length, LONGEST_DESCRIPTION) + JSON.stringify(inputSchema).length;
 
+/** Of a large server every tool is offered, with fewer words for each. */
+const inBrief = (tool: ListedTool): ListedTool => ({
+  ...tool,
+  description: tool.description && shortened(tool.description, BRIEF_DESCRIPTION),
+  inputSchema: withoutDescriptions(tool.inputSchema) as ListedTool["inputSchema"],
+});
+
+function withoutDescriptions(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(withoutDescriptions);
+  if (!isRecord(schema)) return schema;
+  const said = Object.entries(schema).filter(([name, value]) => name !== "description" || typeof value !== "string");
+  return Object.fromEntries(said.map(([name, value]) => [name, withoutDescriptions(value)]));
+}
+
 async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "toolsWithin" | "callTool">) {
   const { entry, name: serverName } = server;
   const callableName = callableServerName(serverName);
@@ -48,7 +65,8 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
   const hasOwnLimit = entry.type === "stdio" && entry.timeout !== undefined;
   try {
     const all = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
-    const listed = thatFit(all, toldOf);
+    const told = all.reduce((sum, tool) => sum + toldOf(tool), 0);
+    const listed = thatFit(told > MOST_TOLD ? all.map(inBrief) : all, toldOf);
     const omitted = all.length - listed.length;
     if (omitted > 0) console.warn(`[Pi MCP] ${serverName} 的工具说明过长，${omitted} 个工具本轮不提供`);
     return listed.map(({ name, description, inputSchema, annotations }) => {

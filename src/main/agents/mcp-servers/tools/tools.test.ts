@@ -16,27 +16,29 @@ test("a picture that no provider takes is told in words, and one under a wrong n
   expect(content.slice(1).map(({ type }) => type)).toEqual(["text", "text", "text"]);
 });
 
-test("an answer of many texts is as long as one may be", () => {
-  const { content } = outcomeOf({
-    content: Array.from({ length: 9 }, () => ({ type: "text", text: "长".repeat(40_000) })),
-  });
-  expect(JSON.stringify(content).length).toBeLessThan(101_000);
-  expect(content.at(-1)).toMatchObject({ text: expect.stringContaining("共 360000 个字符") });
-});
-
-test("a server that describes thousands of tools leaves room for the conversation, and says whose they are", async () => {
+async function offeredOf(count: number, description: string) {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const inputSchema = { type: "object" as const };
-  const tools = Array.from({ length: 3_000 }, (_, place) => ({
-    name: `tool${place}`,
-    description: "说明".repeat(150),
-    inputSchema,
-  }));
+  const properties = { description: { type: "string", description: "要写的说明".repeat(100) } };
+  const inputSchema = { type: "object" as const, properties };
+  const tools = Array.from({ length: count }, (_, place) => ({ name: `tool${place}`, description, inputSchema }));
   const server = { name: "全家桶", entry: { type: "http", enabled: true, url: "http://127.0.0.1" } } as ServerInUse;
   const preset = BUILTIN_AGENT_PRESETS[0]!;
   const policy = buildAgentPresetPolicy(preset, { presetId: preset.id, presetScope: "builtin-meta" });
   const connections = { toolsWithin: async () => tools } as unknown as McpConnections;
-  const offered = await toolsOfServers([server], policy, connections);
+  return toolsOfServers([server], policy, connections);
+}
+
+test("a large server has all its tools, each with fewer words", async () => {
+  const offered = await offeredOf(200, "说明".repeat(900));
+  expect(offered).toHaveLength(200);
+  expect(offered[0]!.foreign!.parameters).toMatchObject({ properties: { description: { type: "string" } } });
+  expect(JSON.stringify(offered.map(({ description, foreign }) => [description, foreign])).length).toBeLessThan(
+    110_000,
+  );
+});
+
+test("a server that describes thousands of tools leaves room for the conversation, and says whose they are", async () => {
+  const offered = await offeredOf(3_000, "说明".repeat(150));
   expect(offered.length).toBeGreaterThan(200);
   expect(offered.reduce((sum, { description }) => sum + description.length, 0)).toBeLessThan(110_000);
   expect(offered[0]!.foreign!.server).toMatchObject({ name: "全家桶", omitted: 3_000 - offered.length });

@@ -1,4 +1,5 @@
 /** Gathers what a runtime needs for a turn, the same for all runtimes. */
+import path from "node:path";
 import type { AgentQueryRequest, CanUseTool } from "@riziro/agent-core/contract";
 import { paragraphs } from "@riziro/agent-core/markup";
 import { isProjectThere } from "@riziro/storage/workspaces";
@@ -14,6 +15,7 @@ import type { RunsPorts } from "../ports";
 import { promptTextFor, writtenMessageOf } from "../request/run-request";
 import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
+import { keepingLongAnswers } from "./long-answers";
 import type { Meter } from "./spending";
 
 export interface PreparedProviderQuery {
@@ -70,7 +72,9 @@ export async function prepareProviderQuery(
     mentionedSessionIds: request.mentionedSessionIds,
   });
   const ofProcesses = processes.forQuery({ cwd, executionEnv, credentials });
-  const tools = [...prompts.tools, ...ofProcesses.tools];
+  const tools = [...prompts.tools, ...ofProcesses.tools].map((tool) =>
+    keepingLongAnswers(tool, path.join(stateDirectories.session, "tool-results")),
+  );
   guard.offer(tools);
 
   return {

@@ -1,7 +1,7 @@
 /** What plugins offer to agents. A page that nobody sees runs each tool, and all runtimes have them like any other. */
 import { createHash } from "node:crypto";
 import { textOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { abridged, thatFit } from "@riziro/agent-core/foreign-tools";
+import { thatFit } from "@riziro/agent-core/foreign-tools";
 import { messageOf } from "@riziro/shared";
 import type { PluginToolContribution, PluginToolParameter } from "@riziro/shared/plugins";
 import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
@@ -42,8 +42,7 @@ export function createAgentTools({ library, grants, calls }: AgentToolsPorts) {
       foreign: { server: { name: manifest.name, type: "plugin" }, parameters: z.toJSONSchema(input) },
       async run(args, { signal }) {
         try {
-          const result = await calls.run(manifest.id, contribution, args as never, signal);
-          return { content: abridged(textOutcome(JSON.stringify(result)).content) };
+          return textOutcome(JSON.stringify(await calls.run(manifest.id, contribution, args as never, signal)));
         } catch (error) {
           return { ...textOutcome(messageOf(error) || "插件工具执行失败"), isError: true };
         }
