@@ -198,6 +198,27 @@ test("a draft stays with its conversation until that is deleted", async ({ start
   await expect.poll(() => storedDrafts(main)).toEqual(["c"]);
 });
 
+test("who types without a pause loses no more than the last second", async ({ startChat, startRiziro }) => {
+  const { page, riziro } = await startChat();
+  await editorOf(page).waitFor();
+  const typed: number[] = [];
+  const typing = (async () => {
+    for (;;) {
+      await page.keyboard.type("a");
+      typed.push(Date.now());
+      await page.waitForTimeout(50);
+    }
+  })().catch(() => {}); // Ends with the page.
+  await expect.poll(() => typed.length).toBeGreaterThan(60);
+  const cutAt = Date.now();
+  await riziro.end();
+  await typing;
+
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  const safe = typed.filter((time) => time < cutAt - 1200).length;
+  await expect.poll(async () => (await written(again)).length).toBeGreaterThanOrEqual(safe);
+});
+
 test("drafts that an earlier version kept in the browser are taken over, and only once", async ({
   startChat,
   startRiziro,

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { knowsLinks } from "../../../../tools/testing/wine";
 import { refuseIn } from "../files";
 import { createRootOwnership, layoutOf } from "../root";
@@ -276,6 +276,23 @@ test.runIf(knowsLinks)("a link in the place of a log leads nowhere", () => {
   writeFileSync(indexPath, index(record));
   symlinkSync(join(root, "secret"), logPath("chat"));
   expect(() => open().getConversationBranch("chat")).toThrow("对话文件符号链接越界");
+});
+
+test("a list that is older than the log hides no message, and a branch that was chosen since stays", () => {
+  const store = open();
+  const { id } = store.createConversation("问答");
+  const say = (content: string) => store.appendBranchTail(id, { role: "user", content });
+  const first = say("一");
+  vi.useFakeTimers({ now: Date.now() + 1000, toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const older = readFileSync(indexPath);
+  ["二", "三"].forEach(say);
+  writeFileSync(indexPath, older);
+  expect(texts(store.getRecentMessages(id, 2).messages)).toBe("二 三");
+  say("四");
+  expect(texts(open().getConversationBranch(id))).toBe("一 二 三 四");
+  store.setActivePath(id, [first.id]);
+  expect(texts(open().getConversationBranch(id))).toBe("一");
 });
 
 test("a message that the list cannot follow is not kept, so trying again stores it once", () => {

@@ -6,6 +6,7 @@ import {
 } from "@riziro/shared/conversations";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
+import type { MessageLog } from "./message-log";
 import type { PlacedMessage } from "./placed-message";
 import type { StoredTree } from "./stored-tree";
 
@@ -27,7 +28,41 @@ export interface ConversationTrees {
   textsOf(id: string, places: readonly PlacedMessage[]): ConversationMessage[];
 }
 
+/** Asks for no more than it needs. */
+function newestIn(log: MessageLog): StoredTree {
+  for (const tree of log.newest()) if (tree.messages.size > 0) return tree;
+  return log.tree();
+}
+
 export function createConversationTrees(list: ConversationList, files: ConversationFiles): ConversationTrees {
+  /** Records of the list that know their log. Each change makes a new one, and so does another program. */
+  const upToDate = new WeakSet<ConversationMeta>();
+
+  /**
+   * Every message that is stored changes the list too. One that is older than the log's newest message has come back from a
+   * sync program or a backup, and its branch would hide what was said since.
+   */
+  function recordOf(id: string): ConversationMeta | undefined {
+    const record = list.find(id);
+    if (!record || upToDate.has(record)) return record;
+    upToDate.add(record);
+    const log = files.log(id);
+    const newest = newestIn(log);
+    const last = [...newest.messages.values()].at(-1);
+    if (!last || newest.isLegacy || last.createdAt <= record.updatedAt) return record;
+    const branch = { tail: last.id, length: branchTo(log.tree().messages, last.id).length };
+    console.warn(`[对话管理] 对话列表比记录旧，已按记录显示最新的消息: ${id}`);
+    if (list.isWritable()) return showBranch(id, branch, last.createdAt);
+    const { activePath: _, ...others } = record;
+    return { ...others, activeBranch: branch };
+  }
+
+  function showBranch(id: string, activeBranch: ConversationMeta["activeBranch"], updatedAt = Date.now()) {
+    const record = list.change(id, { activeBranch, activePath: undefined, updatedAt, archived: false });
+    upToDate.add(record);
+    return record;
+  }
+
   function treeOf(id: string): StoredTree {
     const log = files.log(id);
     const tree = log.tree();
@@ -53,7 +88,8 @@ export function createConversationTrees(list: ConversationList, files: Conversat
     treeOf,
 
     shownBranch(id, count = Infinity) {
-      const tail = list.find(id)?.activeBranch;
+      const record = recordOf(id);
+      const tail = record?.activeBranch;
       if (tail && count !== Infinity) {
         for (const { messages, isLegacy } of files.log(id).newest()) {
           if (isLegacy) break;
@@ -64,12 +100,11 @@ export function createConversationTrees(list: ConversationList, files: Conversat
         }
       }
       const { messages } = treeOf(id);
-      const branch = activeBranchIn(messages, list.find(id) ?? {});
+      const branch = activeBranchIn(messages, record ?? {});
       return { places: branch.slice(Math.max(0, branch.length - count)), length: branch.length, read: messages };
     },
 
-    showBranch: (id, activeBranch) =>
-      list.change(id, { activeBranch, activePath: undefined, updatedAt: Date.now(), archived: false }),
+    showBranch: (id, activeBranch) => showBranch(id, activeBranch),
 
     textsOf(id, places) {
       const messages: ConversationMessage[] = [];

@@ -74,7 +74,8 @@ export const keepDraft = (file: DraftedFile, draft: TextDraft | undefined): void
 
 function keep(key: string, draft: TextDraft | undefined): void {
   put(key, draft);
-  clearTimeout(waiting.get(key));
+  // Not later with each letter: somebody may type for minutes without a pause.
+  if (waiting.has(key)) return;
   waiting.set(
     key,
     window.setTimeout(() => write(key), gatheringMs(draft)),

@@ -12,6 +12,8 @@ interface SelfSavingForm<Value> {
   save(value: Value): Promise<void>;
 }
 
+const LONGEST_WAIT_MS = 2000;
+
 /**
  * Saves a form soon after each change: one save at a time, and the newest value last, also when the form has gone by then.
  * `commit` does it now, and answers whether that has worked.
@@ -39,7 +41,9 @@ export function useSelfSaving<Value>({ value, isReady, delayMs, save }: SelfSavi
   const latestRun = useRef(run);
   useEffect(() => void (latestRun.current = run));
   const queue = useRef<LatestValueQueue<Value>>(null);
+  const waitsSince = useRef<number>(null);
   function commit(): Promise<boolean> {
+    waitsSince.current = null;
     const saves = (queue.current ??= createLatestValueQueue((next) => latestRun.current(next)));
     saves.replace(value);
     return saves.flush().then(
@@ -51,8 +55,11 @@ export function useSelfSaving<Value>({ value, isReady, delayMs, save }: SelfSavi
   const canSave = isReady && !isSaving && connection !== null && attempt !== failed;
   const saveSoon = useEffectEvent(commit);
   useEffect(() => {
-    if (!canSave) return;
-    const timer = setTimeout(() => void saveSoon(), delayMs);
+    if (!canSave) return void (waitsSince.current = null);
+    waitsSince.current ??= performance.now();
+    // Who types without a pause is saved all the same.
+    const longest = waitsSince.current + LONGEST_WAIT_MS - performance.now();
+    const timer = setTimeout(() => void saveSoon(), Math.min(delayMs, longest));
     return () => clearTimeout(timer);
   }, [canSave, attempt, delayMs]);
   return { commit, isSaving, hasFailed: failed === attempt };

@@ -54,7 +54,8 @@ export function createDraftStore(root: string): DraftStore {
       if (change[1] === null) rmSync(path, { force: true });
       else {
         await atomicWriteFile(path, JSON.stringify(change), 0o600, () => {
-          if (isOutdated()) throw new Error("a newer draft has been written");
+          // A newer text that still waits for this one is no reason: they could go on coming faster than the disk writes.
+          if (!newest.get(path)?.[1]) throw new Error("it was sent, or a newer draft has been written");
         });
       }
     } catch (error) {

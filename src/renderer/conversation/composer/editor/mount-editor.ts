@@ -16,6 +16,8 @@ import { pressKey } from "./keys";
 import { NOT_TYPED, takeAsTyped } from "./typed-mentions";
 
 const pauseMs = 180;
+/** Who types without a pause has their words kept all the same. */
+const longestWaitMs = 700;
 
 export interface EditorSetting {
   store: Store;
@@ -56,6 +58,7 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
   /** The draft as both last knew it. */
   let shared = "";
   let pause: number | undefined;
+  let waitsSince = 0;
 
   const editor: Editor = new Editor({
     element,
@@ -90,8 +93,9 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
       },
     },
     onUpdate() {
+      if (pause === undefined) waitsSince = performance.now();
       clearTimeout(pause);
-      pause = window.setTimeout(flush, pauseMs);
+      pause = window.setTimeout(flush, Math.min(pauseMs, waitsSince + longestWaitMs - performance.now()));
       // Whether there is anything to send is known at once.
       if (!shared.trim() || !editor.state.doc.textContent.trim()) flush();
     },
