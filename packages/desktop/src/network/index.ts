@@ -5,6 +5,7 @@ export { SocketRefused, type LiveSocket, type SocketRequest } from "./live-socke
 export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
 export { isNameOfThisMachine, isOnThisMachine } from "./this-machine";
+export { isPrivateAddress } from "./public-address";
 export { createStrangers } from "./strangers";
 export { hashOfSecret, hasHash, isSameSecret } from "./same-secret";
 export { readWhole } from "./read-whole";

@@ -1,42 +1,19 @@
 import type { LookupAddress } from "node:dns";
 import { BlockList, isIP, type LookupFunction } from "node:net";
+import { PRIVATE_NETWORKS } from "@riziro/shared/networks";
 import { HttpFailure } from "./http-failure";
 import { isNameOfThisMachine } from "./this-machine";
 
 const privateRanges = new BlockList();
-for (const range of [
-  "0.0.0.0/8",
-  "10.0.0.0/8",
-  "100.64.0.0/10",
-  "127.0.0.0/8",
-  "169.254.0.0/16",
-  "172.16.0.0/12",
-  "192.0.0.0/24",
-  "192.168.0.0/16",
-  "198.18.0.0/15",
-  "224.0.0.0/3",
-  "::/96",
-  "64:ff9b:1::/48",
-  "fc00::/7",
-  "fe80::/9",
-  "ff00::/8",
-]) {
+for (const range of PRIVATE_NETWORKS) {
   const [network = "", bits] = range.split("/");
   privateRanges.addSubnet(network, Number(bits), isIP(network) === 6 ? "ipv6" : "ipv4");
 }
 
-/** The address in its normal form, when it is a web address that names neither this machine nor its own network. */
-export function parseHttpUrl(text: string): string | undefined {
-  const url = URL.parse(text);
-  if (!url || !["http:", "https:"].includes(url.protocol)) return undefined;
-  const host = url.hostname.replace(/^\[|\]$|\.$/g, "");
+/** Without brackets. Names are none of these. */
+export function isPrivateAddress(host: string): boolean {
   const version = isIP(host);
-  const isPrivate = version
-    ? privateRanges.check(host, version === 6 ? "ipv6" : "ipv4")
-    : isNameOfThisMachine(host) || /(^|\.)(local|internal|home\.arpa)$/.test(host);
-  if (!isPrivate) return url.href;
-  console.warn("[IPC] parseHttpUrl 拒绝本地/私有地址:", host);
-  return undefined;
+  return version !== 0 && privateRanges.check(host, version === 6 ? "ipv6" : "ipv4");
 }
 
 /**
@@ -46,10 +23,18 @@ export function parseHttpUrl(text: string): string | undefined {
 const standIns = new BlockList();
 standIns.addSubnet("198.18.0.0", 15);
 
-const leadsOutside = ({ address, family }: LookupAddress): boolean => {
-  const version = family === 6 ? "ipv6" : "ipv4";
-  return !privateRanges.check(address, version) || standIns.check(address, version);
-};
+/** The address in its normal form, when it is a web address that names neither this machine nor its own network. */
+export function parseHttpUrl(text: string): string | undefined {
+  const url = URL.parse(text);
+  if (!url || !["http:", "https:"].includes(url.protocol)) return undefined;
+  const host = url.hostname.replace(/^\[|\]$|\.$/g, "");
+  const isPrivate = isIP(host)
+    ? isPrivateAddress(host) || standIns.check(host)
+    : isNameOfThisMachine(host) || /(^|\.)(local|internal|home\.arpa)$/.test(host);
+  if (!isPrivate) return url.href;
+  console.warn("[IPC] parseHttpUrl 拒绝本地/私有地址:", host);
+  return undefined;
+}
 
 /** Finds only names that lead outside. A connection that looks its name up so goes where it was judged. */
 export function publicOnly(lookup: LookupFunction): LookupFunction {
@@ -57,7 +42,8 @@ export function publicOnly(lookup: LookupFunction): LookupFunction {
     lookup(name, { ...options, all: true }, (error, found) => {
       if (error) return done(error, "");
       const addresses = found as LookupAddress[];
-      if (addresses.length === 0 || !addresses.every(leadsOutside)) return done(insideFailure(name), "");
+      if (addresses.length === 0 || addresses.some(({ address }) => isPrivateAddress(address)))
+        return done(insideFailure(name), "");
       if (options.all) return done(null, addresses);
       done(null, addresses[0]!.address, addresses[0]!.family);
     });

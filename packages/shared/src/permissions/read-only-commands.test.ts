@@ -437,7 +437,8 @@ const hostile = {
     git remote show --upload-pack=evil origin
     git remote get-url --add origin
   `),
-  "folders of other machines": lines(String.raw`
+  "other machines": lines(String.raw`
+    lsof -i @example.com
     ls //example.com/share
     ls //example.com
     ls '\\example.com\share'

@@ -1,5 +1,12 @@
-const localAddress =
-  /^(localhost|127(\.\d{1,3}){3}|10(\.\d{1,3}){3}|192\.168(\.\d{1,3}){2}|172\.(1[6-9]|2\d|3[01])(\.\d{1,3}){2}|169\.254(\.\d{1,3}){2}|\[::1\]|([a-z\d-]+\.)+local)(:\d{1,5})?(?=$|[/?#])/i;
+import { isPrivateAddress } from "@riziro/shared/networks";
+
+const addressLike = /^([a-z\d.-]+|\[::1\])(:\d{1,5})?(?=$|[/?#])/i;
+const isLocalName = /^(localhost|\[::1\]|([a-z\d-]+\.)+local)$/i;
+
+function isLocal(typed: string): boolean {
+  const host = addressLike.exec(typed)?.[1] ?? "";
+  return isLocalName.test(host) || isPrivateAddress(host);
+}
 const domainLike = /^[a-z\d-]+(\.[a-z\d-]+)+\S*$/i;
 
 /** What somebody has typed as an address; what is none becomes a search. Empty when there is nothing to open. */
@@ -10,7 +17,7 @@ export function normalizeBrowserInput(text: string, searchAddress: string): stri
   // Whoever types Chinese gets these signs with the same keys.
   const plain = typed.replace(/[。．：／]/g, (sign) => ({ "：": ":", "／": "/" })[sign] ?? ".");
   if (/^https?:\/\/\S+$/i.test(plain)) return plain;
-  if (localAddress.test(plain)) return `http://${plain}`;
+  if (isLocal(plain)) return `http://${plain}`;
   if (domainLike.test(plain)) return `https://${plain}`;
   return searchAddressOf(typed, searchAddress);
 }

@@ -29,7 +29,9 @@ function printf(words: readonly Argument[]): Look | undefined {
 }
 
 export const machine = programs({
-  "echo true false seq tr which type uname id nproc free uptime printenv lsof fc-list": { reads: noFiles },
+  "echo true false seq tr which type uname id nproc free uptime printenv fc-list": { reads: noFiles },
+  // A name behind "@" is looked up, wherever that leads.
+  lsof: { reads: onlyAs(/^[^@]*$/) },
   sleep: { reads: noFiles, remembered: byName },
   wait: { remembered: byName },
   cd: { reads: cd },

@@ -31,6 +31,8 @@ test.each([
   "0x7f.1",
   "0",
   "172.31.1.1",
+  "100.64.0.1",
+  "100.127.1.1",
   "localhost.localdomain",
   "ip6-localhost",
   hostname(),
@@ -44,7 +46,7 @@ test.each([
   "[ff02::1]",
 ])("%s is not public", (host) => expect(isLocalOrPrivateHost(new URL(`http://${host}`).hostname)).toBe(true));
 
-test.each(["example.com", "notlocalhost", "fd00.example", "172.32.0.1", "198.18.0.1", "[2001:db8::1]"])(
+test.each(["example.com", "notlocalhost", "fd00.example", "172.32.0.1", "100.128.0.1", "198.18.0.1", "[2001:db8::1]"])(
   "%s is public",
   (host) => expect(isLocalOrPrivateHost(new URL(`http://${host}`).hostname)).toBe(false),
 );

@@ -1,36 +1,12 @@
 /** Which addresses the pages of the web may have, and what they may load. */
-import { BlockList, isIP } from "node:net";
-import { isNameOfThisMachine } from "@riziro/desktop/network";
-
-const privateRanges = new BlockList();
-for (const [network, bits] of [
-  ...([
-    ["0.0.0.0", 8],
-    ["10.0.0.0", 8],
-    ["127.0.0.0", 8],
-    ["169.254.0.0", 16],
-    ["172.16.0.0", 12],
-  ] as const),
-  ...([
-    ["192.168.0.0", 16],
-    ["224.0.0.0", 3],
-  ] as const),
-  ...([
-    ["::", 96],
-    ["fc00::", 7],
-    ["fe80::", 10],
-    ["ff00::", 8],
-  ] as const),
-] as const) {
-  privateRanges.addSubnet(network, bits, isIP(network) === 6 ? "ipv6" : "ipv4");
-}
+import { isIP } from "node:net";
+import { isNameOfThisMachine, isPrivateAddress } from "@riziro/desktop/network";
 
 /** A host name as it stands in a URL, or the address that a name leads to. */
 export function isLocalOrPrivateHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[|\]$|\.$/g, "");
-  const version = isIP(name);
-  if (version === 0) return isNameOfThisMachine(name) || name.endsWith(".local");
-  return name.startsWith("::ffff:") || privateRanges.check(name, version === 6 ? "ipv6" : "ipv4");
+  if (isIP(name) === 0) return isNameOfThisMachine(name) || name.endsWith(".local");
+  return name.startsWith("::ffff:") || isPrivateAddress(name);
 }
 
 const hostOf = (address: string | undefined) => (address === undefined ? undefined : URL.parse(address)?.hostname);

@@ -1,4 +1,5 @@
 /** What the editor says about an address while it is being typed. */
+import { isPrivateAddress } from "@riziro/shared/networks";
 import { chatProtocolOf, PROTOCOLS, resolveProviderProtocol, type ChannelApiProtocol } from "@riziro/shared/protocols";
 import {
   isDeepSeekAnthropicEndpoint,
@@ -21,9 +22,7 @@ export function describeAddressScope(address: string): string {
   if (!/^\s*https?:/i.test(address) || !URL.canParse(address)) return "无法识别地址范围，请填写有效 URL";
   const host = new URL(address).hostname.toLowerCase();
   if (["localhost", "127.0.0.1", "[::1]"].includes(host)) return "仅本机访问";
-  if (host.endsWith(".local") || /^(?:10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./.test(host)) {
-    return "请求将发送到局域网设备";
-  }
+  if (host.endsWith(".local") || isPrivateAddress(host)) return "请求将发送到局域网设备";
   return "请求将发送到远程服务，请确认网络与隐私设置";
 }
 
