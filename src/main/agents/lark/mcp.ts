@@ -16,8 +16,19 @@ import { addressesIn, cleaned } from "./printed";
 
 const SERVER = "lark-mcp";
 const PROGRAM = ["-y", "@larksuiteoapi/lark-mcp"];
-const TOOLS = "preset.light,preset.doc.default,preset.base.default,preset.base.batch,preset.calendar.default";
-const SERVE = [...PROGRAM, "mcp", "--oauth", "--token-mode", "user_access_token", "--tools", TOOLS];
+const TOOLS = "preset.light,preset.doc.default,preset.base.default,preset.base.batch";
+const serving = (tools: string) => [
+  ...PROGRAM,
+  "mcp",
+  "--oauth",
+  "--token-mode",
+  "user_access_token",
+  "--tools",
+  tools,
+];
+const SERVE = serving(`${TOOLS},preset.calendar.default`);
+/** Entries of earlier versions have no calendar. */
+const SERVES = [SERVE, serving(TOOLS)];
 const LOGIN_MS = 90_000;
 const TEST_MS = 20_000;
 /** The first time it is fetched, which takes longer than it may think. */
@@ -29,7 +40,7 @@ const managedEntry = { type: "stdio", command: "npx", args: SERVE, enabled: true
 const isManaged = (entry: ShownMcpEntry | McpServerEntry | undefined): boolean =>
   entry?.type === "stdio" &&
   entry.command === managedEntry.command &&
-  isDeepStrictEqual([...(entry.args ?? [])], SERVE);
+  SERVES.some((args) => isDeepStrictEqual([...(entry.args ?? [])], args));
 
 interface LarkMcpConfig {
   version: 2;

@@ -88,6 +88,8 @@ export function createTunnelClient(startProcess: StartGuarded) {
     isWanted: () => isWanted,
     isBusy: () => isWanted || leaving !== undefined,
     isRunning: () => child !== undefined,
+    /** What has failed before says nothing of another version. */
+    forgetFailure: () => void (error = null),
     state: () => ({ running: child !== undefined, pid: child?.pid ?? null, error, log: [...log] }),
   };
 }

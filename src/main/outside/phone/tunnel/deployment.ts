@@ -102,6 +102,7 @@ install -m 755 "$work/\${name%.tar.gz}/frps" /usr/local/bin/frps
 install -d -o root -g frp -m 750 /etc/frp
 ${writeFile("/etc/frp/server.crt", "640", material.serverCert)}
 ${writeFile("/etc/frp/server.key", "640", material.serverKey)}
+[ ! -e /etc/frp/frps.toml ] || cp -p /etc/frp/frps.toml "/etc/frp/frps.toml.$(date +%Y%m%d-%H%M%S)"
 ${writeFile("/etc/frp/frps.toml", "640", serverConfig(settings))}
 ${writeFile("/etc/systemd/system/frps.service", "644", SERVICE)}
 systemctl daemon-reload

@@ -218,7 +218,12 @@ export function createTunnel(ports: TunnelPorts) {
     status,
     save: async (input) => (await save(input), status()),
     check: async () => ((available = await releases().versions()), status()),
-    install: async (version) => (await installation.install(version), status()),
+    async install(version) {
+      await installation.install(version);
+      client.forgetFailure();
+      failure = null;
+      return status();
+    },
     async rollback() {
       await shifts.run("", async () => {
         installation.assertIdle();

@@ -2,6 +2,7 @@ import { AskingFirst } from "../../../../ui/asking-first";
 import { Button } from "../../../../ui/button";
 import { NumberField } from "../../../../ui/number-field";
 import { SegmentedChoice } from "../../../../ui/segmented-choice";
+import { SecretInput } from "../../../../ui/secret-input";
 import { Select } from "../../../../ui/select";
 import { SettingRow } from "../../../../ui/setting-row";
 import { TextField } from "../../../../ui/text-field";
@@ -45,6 +46,15 @@ export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; is
       <SettingRow label="控制端口" description="这台电脑在服务器上使用的端口。改动后请重新「准备」。">
         <NumberField {...ports} value={settings.serverPort} onChange={(serverPort) => change({ serverPort })} />
       </SettingRow>
+      <div className="px-4 py-3">
+        <SecretInput
+          label="FRP Token"
+          description="服务器上已有 frps 和它自己的 Token 时才填。改动后请重新「准备」。"
+          placeholder={status?.tokenConfigured ? "已设置，留空则不变" : "留空则自动生成"}
+          value={settings.authToken}
+          onChange={(authToken) => change({ authToken })}
+        />
+      </div>
       <SettingRow label="程序版本" description="电脑和服务器的版本必须相同，换版本后要重新运行部署指令。">
         {previousVersion && previousVersion !== installedVersion && (
           <Button kind="quiet" disabled={isBusy} onClick={() => act.run("rollback")}>
