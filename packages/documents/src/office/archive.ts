@@ -5,7 +5,7 @@ import { SaxesParser } from "saxes";
 /** A few kilobytes of an archive can unfold to gigabytes. */
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
 /** What is read as text; pictures are unpacked one by one when they are asked for. */
-const TEXT_PARTS = /\.(xml|rels|opf|xhtml|html?|json)$/i;
+const TEXT_PARTS = /\.(xml|rels|opf|xhtml|html?|json|fdseq|fdoc|fpage)$/i;
 
 export type Attributes = Readonly<Record<string, string | undefined>>;
 
@@ -49,7 +49,10 @@ export function openArchive(bytes: Uint8Array): Archive {
     },
   });
   const has = (part: string) => Object.hasOwn(parts, part);
-  const readText = (part: string) => new TextDecoder().decode(parts[part]);
+  const readText = (part: string) => {
+    const isWide = parts[part]?.[0] === 0xff && parts[part][1] === 0xfe;
+    return new TextDecoder(isWide ? "utf-16le" : "utf-8").decode(parts[part]);
+  };
 
   function walk(part: string, visitor: XmlVisitor): void {
     if (has(part)) walkXml(readText(part), visitor);

@@ -1,14 +1,7 @@
 /** OFD, the page format of Chinese invoices and official papers: every sign has its place, and stamps lie over them. */
-import { posix } from "node:path";
-import { openArchive, type Archive, type Attributes } from "../office/archive";
-import { block, escaped, findPicture, pictureAddress } from "./markup";
-
-interface Part {
-  name: string;
-  attributes: Attributes;
-  text: string;
-  parts: Part[];
-}
+import { openArchive, type Archive } from "../office/archive";
+import { escaped, findPicture, pictureAddress } from "./markup";
+import { all, first, numbers, pagesMarkup, placeOf, read, type Part } from "./page-parts";
 
 interface Resources {
   fonts: Map<string | undefined, string>;
@@ -16,18 +9,9 @@ interface Resources {
   looks: Map<string | undefined, Part>;
 }
 
-const MAX_PAGES = 200;
 const a4 = "0 0 210 297";
 
-export function fixedPagesMarkup(archive: Archive): string {
-  const pages = drawPages(archive);
-  if (pages.length === 0) throw new Error("这个 OFD 文件没有可显示的页面");
-  const notice = pages.length > MAX_PAGES ? block("office-preview-notice", `仅显示前 ${MAX_PAGES} 页`) : "";
-  const shown = pages
-    .slice(0, MAX_PAGES)
-    .map(({ box, drawing }) => block("paper", `<svg viewBox="${box}">${drawing}</svg>`));
-  return notice + shown.join("");
-}
+export const fixedPagesMarkup = (archive: Archive): string => pagesMarkup(drawPages(archive));
 
 function drawPages(archive: Archive): { box: string; drawing: string }[] {
   const start = read(archive, "OFD.xml");
@@ -55,28 +39,6 @@ function drawPages(archive: Archive): { box: string; drawing: string }[] {
     };
   });
 }
-
-function read(archive: Archive, path: string): Part {
-  const root: Part = { name: "", attributes: {}, text: "", parts: [] };
-  const open = [root];
-  archive.walk(path, {
-    open(name, attributes) {
-      const part = { name, attributes, text: "", parts: [] };
-      open.at(-1)!.parts.push(part);
-      open.push(part);
-    },
-    close: () => open.pop(),
-    text: (text) => (open.at(-1)!.text += text),
-  });
-  return root;
-}
-
-function all(part: Part | undefined, name: string): Part[] {
-  return (part?.parts ?? []).flatMap((inner) => (inner.name === name ? [inner] : all(inner, name)));
-}
-const first = (part: Part | undefined, name: string): Part | undefined => all(part, name)[0];
-const numbers = (text = ""): number[] => text.trim().split(/\s+/).map(Number);
-const placeOf = (from: string, to = ""): string => posix.resolve("/", posix.dirname(from), to.trim()).slice(1);
 
 function readResources(archive: Archive, root: string, document: Part): Resources {
   const resources: Resources = { fonts: new Map(), pictures: new Map(), looks: new Map() };

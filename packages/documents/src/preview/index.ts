@@ -14,6 +14,8 @@ import { fixedPagesMarkup } from "./fixed-pages";
 import { letterMarkup, mailboxMarkup, outlookMarkup } from "./mail";
 import { block, escaped, pictureAddress, textMarkup } from "./markup";
 import { mindMapMarkup } from "./mind-map";
+import { postScriptMarkup } from "./post-script";
+import { printedPagesMarkup } from "./printed-pages";
 import { openDocumentMarkup } from "./open-document";
 import { rtfMarkup } from "./rtf-markup";
 import { collectSheet, limits, sheetsMarkup, sheetsText, type Sheet } from "./sheets-markup";
@@ -51,6 +53,8 @@ const readers = {
   webArchive: async (bytes: Buffer) => (await import("./web-archive")).webArchiveMarkup(bytes),
   mindMap: packed(mindMapMarkup),
   fixedPages: packed(fixedPagesMarkup),
+  printedPages: packed(printedPagesMarkup),
+  postScript: postScriptMarkup,
   keynote: packed(keynoteMarkup),
 } satisfies Record<string, Reader>;
 
@@ -79,6 +83,8 @@ const extensionsOf: Record<Format, string> = {
   webArchive: "webarchive",
   mindMap: "xmind",
   fixedPages: "ofd",
+  printedPages: "xps oxps",
+  postScript: "eps ps",
   keynote: "key",
 };
 const formats: ReadonlyMap<string, Format> = new Map(
@@ -87,7 +93,15 @@ const formats: ReadonlyMap<string, Format> = new Map(
   ),
 );
 
-const picturesAlone: readonly (Format | undefined)[] = ["tiff", "heic", "jpegXl", "photoshop", "cursor", "keynote"];
+const picturesAlone: readonly (Format | undefined)[] = [
+  "tiff",
+  "heic",
+  "jpegXl",
+  "photoshop",
+  "cursor",
+  "postScript",
+  "keynote",
+];
 
 export function showsWords(path: string): boolean {
   const format = formats.get(extname(path).toLowerCase());

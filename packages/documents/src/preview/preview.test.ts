@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { writePsdBuffer } from "ag-psd";
 import { gunzipSync, zipSync } from "fflate";
+import tiff from "utif2";
 import { CFB, utils, write } from "@e965/xlsx";
 import { afterAll, expect, test } from "vitest";
 import { previewOf } from ".";
@@ -74,6 +75,27 @@ const invoice = zip({
   "D/Document.xml": `<o:Document><o:Pages><o:Page ID="1" BaseLoc="P.xml"/></o:Pages></o:Document>`,
   "D/P.xml": `<o:Page><o:Layer>${["发票号码", "2439"].map((text) => `<o:TextObject Boundary="1 1 9 9"><o:TextCode X="1" Y="3">${text}</o:TextCode></o:TextObject>`).join("")}</o:Layer></o:Page>`,
 });
+const printed = zipSync({
+  "a.fdseq": Buffer.from(`<F><DocumentReference Source="/D/a.fdoc"/></F>`),
+  "D/a.fdoc": Buffer.from(`<F><PageContent Source="P/1.fpage"/></F>`),
+  "D/P/1.fpage": Buffer.from(
+    `\ufeff<FixedPage Width="400" Height="200"><Canvas RenderTransform="1,0,0,1,5,5">
+      <Glyphs OriginX="10" OriginY="20" FontRenderingEmSize="10" Fill="#FF112233" UnicodeString="{}合计" Indices=",100;"/>
+      <Path Data="F1 M 0,0 L 9,9" Stroke="#80FF0000"/></Canvas></FixedPage>`,
+    "utf16le",
+  ),
+});
+/** A drawing for who has a program for it, and a picture for all others. */
+function packedDrawing(): Buffer {
+  const drawing = Buffer.from("%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 9 9\n0 0 5 5 rectfill showpage\n");
+  const picture = Buffer.from(tiff.encodeImage(new Uint8Array(16).fill(255), 2, 2));
+  const head = Buffer.alloc(30);
+  head.writeUInt32BE(0xc5d0d3c6, 0);
+  for (const [index, value] of [30, drawing.length, 0, 0, 30 + drawing.length, picture.length].entries()) {
+    head.writeUInt32LE(value, 4 + index * 4);
+  }
+  return Buffer.concat([head, drawing, picture]);
+}
 const openSlides = zip({
   "styles.xml": `<d><style:page-layout style:name="L"><s:page-layout-properties fo:page-width="20cm" fo:page-height="10cm"/></style:page-layout>
     <style:master-page style:name="M" style:page-layout-name="L"/></d>`,
@@ -148,6 +170,12 @@ test.each<[string, string | Uint8Array, string]>([
     Buffer.from("/woAcBBQXAgIAgEAOABLGIsVwklBHkBE//77AQ==", "base64"),
     `<p><img alt="" src="data:image/png;…"></p>`,
   ],
+  ["drawing.eps", packedDrawing(), `<p><img alt="" src="data:image/png;…"></p>`],
+  [
+    "print.xps",
+    printed,
+    `<g transform="matrix(1 0 0 1 5 5)"><g><text x="10 20" y="20" font-size="10" font-family="sans-serif" fill="#112233FF" xml:space="preserve">合计</text></g><g><path d="M 0,0 L 9,9" fill="none" fill-rule="nonzero" stroke="#FF000080" stroke-width="1"/></g></g>`,
+  ],
   ["book.epub", book, "<p>第一章</p><hr><a>回</a>"],
   ["map.xmind", mindMap, "<li>根<ul><li>枝</li></ul></li>"],
 ])("shows %s", async (name, content, html) => expect((await shown(name, content)).html).toContain(html));
@@ -158,6 +186,7 @@ test.each<[string, string | Uint8Array, string]>([
   ["book.epub", book, "第一章\n回"],
   ["map.xmind", mindMap, "根\n枝"],
   ["invoice.ofd", invoice, "发票号码\n2439"],
+  ["print.oxps", printed, "合计"],
 ])("who reads %s gets the words that are shown", async (name, content, text) => {
   writeFileSync(join(folder, name), content);
   expect(await extractTextFromFile(join(folder, name))).toBe(text);
