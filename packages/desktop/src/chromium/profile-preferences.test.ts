@@ -12,6 +12,9 @@ test("our preferences join what the browser remembers", async () => {
     await preparePreferences(profile);
     expect(await read()).toMatchObject({ download: { prompt_for_download: true } });
 
+    const state = path.join(profile, "Local State");
+    expect(JSON.parse(await readFile(state, "utf8"))).toMatchObject({ dns_over_https: { mode: "secure" } });
+
     await mkdir(path.dirname(file), { recursive: true });
     await writeFile(file, JSON.stringify({ profile: { exit_type: "Crashed", name: "甲" }, zoom: 2 }));
     await preparePreferences(profile);

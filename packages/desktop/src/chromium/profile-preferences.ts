@@ -29,6 +29,14 @@ const ourPreferences: Preferences = {
   webrtc: { ip_handling_policy: "disable_non_proxied_udp" },
 };
 
+/**
+ * For the browser as a whole. Our server finds all names for it, and a previewed page could ask for one only to carry
+ * something to whoever answers. So its own way to ask leads nowhere.
+ */
+const ourState: Preferences = {
+  dns_over_https: { mode: "secure", templates: "https://127.0.0.1:1/dns-query" },
+};
+
 const allowed = 1;
 const blocked = 2;
 
@@ -59,9 +67,17 @@ export function rightsOf(origin: string): Preferences {
 
 /** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
 export async function preparePreferences(profileDirectory: string, more: Preferences = {}): Promise<void> {
-  const file = path.join(profileDirectory, "Default", "Preferences");
-  const before = withReadablePlaces(await readPreferences(file));
-  const after = merge(merge(before, ourPreferences), more);
+  await Promise.all([
+    change(path.join(profileDirectory, "Default", "Preferences"), (before) =>
+      merge(merge(withReadablePlaces(before), ourPreferences), more),
+    ),
+    change(path.join(profileDirectory, "Local State"), (before) => merge(before, ourState)),
+  ]);
+}
+
+async function change(file: string, changed: (before: Preferences) => Preferences): Promise<void> {
+  const before = await readPreferences(file);
+  const after = changed(before);
   if (JSON.stringify(after) === JSON.stringify(before)) return;
   await mkdir(path.dirname(file), { recursive: true });
   const temporary = `${file}.riziro`;
