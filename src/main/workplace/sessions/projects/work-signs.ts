@@ -58,7 +58,7 @@ export function createWorkSigns(logFiles: Pick<LogFiles, "projectOf" | "logOf">,
           const sign = { token, pid: process.pid, host: hostname(), until: Date.now() + VALID_MS };
           const text = JSON.stringify(sign satisfies z.infer<typeof storedSign>);
           // What a clone has put there is replaced, and no link in it followed.
-          if (path) atomicWriteFileSync(path, text, undefined, { isFlushed: false });
+          if (path) atomicWriteFileSync(path, text, 0o644, { isFlushed: false });
         } catch (error) {
           console.warn(`[Agent 会话] 无法标明会话正在这里运行 (${place.id}):`, (error as Error).message);
         }
