@@ -257,6 +257,8 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     // The third request was the last, and who is woken once more does not ask.
     await until(() => ends().length === 3);
     expect(ends().map(({ endReason }) => endReason)).toEqual([undefined, "max_turns", "max_turns"]);
+    const limit = [expect.stringContaining("已达到 Agent 最大轮次限制（3）")];
+    expect(ends().map(({ resultErrors }) => resultErrors)).toEqual([undefined, limit, limit]);
     expect(host.asked()).toHaveLength(3);
     await host.turn("怎么样了");
     expect(["退出码 11", "退出码 12"].map(timesHeard)).toEqual([1, 1]);

@@ -213,6 +213,10 @@ test("a new session begins with its preset's model, and one that is at work keep
   const { id } = await create({ channelId: channel.id, modelId: "deep" });
   await page.call("agent:set-default-preset-reference", "default", own(id));
   expect(await newSession()).toMatchObject({ channelId: channel.id, modelId: "deep" });
+  // What goes on elsewhere with work that has begun stays with its provider.
+  const { workspaceId } = sessions.getSession(atWork)!;
+  const given = { channelId: "channel", modelId: "model", workspaceId: workspaceId! };
+  expect(sessions.createSession(given)).toMatchObject({ presetId: id, ...given });
   await page.call("agent:rebind-session-preset-reference", atWork, own(id));
   expect(sessions.getSession(atWork)).toMatchObject({ presetId: id, channelId: "channel", modelId: "model" });
   await page.call("agent:update-preset", "default", id, { modelId: "gone" });

@@ -54,6 +54,7 @@ test.each([
   ["http://127.0.0.1:7000/a.png", ["key"]],
   ["http://127.0.0.1:7000/?to=https://cdn.example/a.png", ["key", undefined]],
   ["https://cdn.example/a.png", [undefined]],
+  ["http://cdn.example/a.png", [undefined]],
   ["http://127.0.0.1:7001/a.png", []],
 ])("%s gets a key only at the trusted site", async (address, expected) => {
   const { http, keys } = createWeb();

@@ -47,14 +47,17 @@ export async function fetchPictureFile(
     for (let redirects = 0; ; redirects++) {
       const isTrusted = url.origin === trusted;
       // Another site, or another port, could be a device in the person's home or a program on this machine; those cannot
-      // show a certificate.
-      if (!isTrusted && !(url.protocol === "https:" && parseHttpUrl(url.href) !== undefined)) {
+      // show a certificate. Where a service has left the picture without one, its name must lead outside.
+      const isPlain = url.protocol === "http:";
+      const isNamed = trustedOrigin !== undefined && redirects === 0;
+      if (!isTrusted && ((isPlain && !isNamed) || parseHttpUrl(url.href) === undefined)) {
         throw new Error(`图片已转到别处：${url.href}`);
       }
       const answer = await http.send({
         url: url.href,
         headers: { accept: "image/*", ...(isTrusted && authorization && { authorization }) },
         signal: signal ? AbortSignal.any([signal, done.signal]) : done.signal,
+        ...(!isTrusted && isPlain && { staysOutside: true }),
       });
       const { status, headers } = answer;
       if (status === 200) {

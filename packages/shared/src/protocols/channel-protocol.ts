@@ -79,6 +79,12 @@ export function chatProtocolOf(
   return { protocol, provider: isQwen ? "qwen" : (PROTOCOLS[protocol].home?.provider ?? provider) };
 }
 
+/** What it speaks in Chat, at its usual address. */
+export function familyOfProvider(provider: string): string | undefined {
+  const { protocol, chatProtocol = protocol } = describeProvider(provider) ?? {};
+  return chatProtocol && PROTOCOLS[chatProtocol].family;
+}
+
 export const hasThinkingSwitch = ({ protocol, provider }: ChatProtocol, modelId: string): boolean =>
   PROTOCOLS[protocol].hasThinkingSwitch(provider, modelId);
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readProxyAddress, withoutProxyPassword } from "./proxy-address";
+import { readProxyAddress, withoutProxyLogin, withoutProxyPassword } from "./proxy-address";
 
 test.each([
   [" http://127.0.0.1:7890 ", "http://127.0.0.1:7890", "http://127.0.0.1:7890"],
@@ -9,7 +9,10 @@ test.each([
   ["https://me@proxy.example.com:443", "https://me@proxy.example.com:443", "https://me@proxy.example.com:443"],
 ])("%o is the proxy %s, shown as %s", (typed, address, shown) => {
   expect(readProxyAddress(typed)).toEqual({ address });
-  for (const text of [address, typed]) expect(withoutProxyPassword(text)).not.toContain("p@ss");
+  for (const text of [address, typed]) {
+    expect(withoutProxyPassword(text)).not.toContain("p@ss");
+    expect(withoutProxyLogin(text)).not.toContain("@");
+  }
   expect(withoutProxyPassword(address)).toBe(shown);
 });
 

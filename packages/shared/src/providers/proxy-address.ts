@@ -10,10 +10,13 @@ export function readProxyAddress(typed: string): { address: string } | { fault: 
   return { address };
 }
 
-/** The address as it may be shown and logged. */
+/** The address as the person may see it. */
 export function withoutProxyPassword(address: string): string {
   return address.replace(/^((?:[^/]*\/\/)?[^/:@]*):[^/]*@/, "$1@");
 }
+
+/** As it may be logged: some proxies take their key as the name. */
+export const withoutProxyLogin = (address: string): string => address.replace(/^((?:[^/]*\/\/)?)[^/]*@/, "$1");
 
 export function hasProxyPassword(address: string): boolean {
   return withoutProxyPassword(address) !== address;

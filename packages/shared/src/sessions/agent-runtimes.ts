@@ -14,8 +14,8 @@ interface RuntimeTraits {
   readonly protocols: readonly WireProtocol[];
   /** Channels from before each said which engines it serves are used only if the person has once chosen them for it. */
   readonly needsChosenChannel?: true;
-  /** New sessions first look for a channel whose provider is called so, or begins so. */
-  readonly prefersProvider?: string;
+  /** New sessions first look for a channel that speaks a protocol of this family in Chat. */
+  readonly prefersFamily?: string;
   /** It encodes each model's own levels of effort. With any other the usual ones are offered. */
   readonly knowsModelEfforts?: true;
 
@@ -62,7 +62,7 @@ const traits = {
       "google-generative-ai",
       "mistral-conversations",
     ],
-    prefersProvider: "openai",
+    prefersFamily: "openai",
     knowsModelEfforts: true,
     takesTaskPrompt: true,
     namesServersOfTools: true,

@@ -71,6 +71,7 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
         workspaceId: optionalText(workspaceId),
         modelId: optionalText(modelId),
         presetId: optionalText(presetId),
+        beginsAsUsual: true,
       }),
     ),
   );

@@ -154,6 +154,8 @@ export interface NewSession {
   agentRuntime?: AgentRuntime | undefined;
   presetId?: string | undefined;
   draft?: boolean;
+  /** Channel and model are those that all sessions begin with, and a preset's own go before them. */
+  beginsAsUsual?: boolean;
   /** Laid over what a new session has. */
   fields?: SessionPatch;
 }

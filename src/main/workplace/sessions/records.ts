@@ -60,7 +60,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   function create(input: NewSession = {}): StoredAgentSession {
     index.assertWritable();
     index.read(); // a list that cannot be read refuses before any folder is made
-    const { title, workspaceId, channelId, modelId, agentRuntime, presetId, draft, fields } = input;
+    const { title, workspaceId, channelId, modelId, agentRuntime, presetId, draft, beginsAsUsual, fields } = input;
     const workspace = workspaceId ? workspaces.known(workspaceId) : undefined;
     const preset = presets().bindingForNewSession(workspace?.slug, presetId);
     const now = Date.now();
@@ -74,7 +74,10 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       agentRuntimeLocked: false,
       storageLayout: workspace?.rootPath ? layoutIn(workspace.rootPath) : "managed",
       ...preset,
-      ...(preset && presets().modelForNewSession(workspace?.slug, preset.presetReference)),
+      // Whoever goes on with work elsewhere says with which model.
+      ...(preset &&
+        (beginsAsUsual || !channelId) &&
+        presets().modelForNewSession(workspace?.slug, preset.presetReference)),
       ...(draft && { draft }),
       createdAt: now,
       updatedAt: now,
@@ -120,7 +123,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   /** The one session of a workspace in which nothing was sent yet. */
   function ensureDraft(workspaceId: string, choice: Pick<NewSession, "channelId" | "modelId">): StoredAgentSession {
     let draft = list().find((session) => session.draft && session.workspaceId === workspaceId);
-    if (!draft) return create({ ...choice, workspaceId, draft: true });
+    if (!draft) return create({ ...choice, workspaceId, draft: true, beginsAsUsual: true });
     try {
       const presetReference = draft.presetReference?.presetId ? undefined : presets().referenceOf(draft);
       if (presetReference) draft = update(draft.id, { presetId: presetReference.presetId, presetReference });

@@ -1,3 +1,4 @@
+import { fallbackModelLabel } from "@riziro/shared/models";
 import { describeChannelRuntimeMismatch } from "@riziro/shared/sessions";
 import { useAtomValue, useSetAtom } from "jotai";
 import { TriangleAlert } from "lucide-react";
@@ -18,7 +19,7 @@ const texts = {
 
 /** Why nothing can be sent, and the way on. */
 export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string; onSelectModel(): void }) {
-  const { status, runtime, channelId } = useBinding(sessionId);
+  const { status, runtime, channelId, modelId } = useBinding(sessionId);
   const channels = useAtomValue(channelsAtom) ?? [];
   const openSettings = useSetAtom(openSettingsAtom);
   const addChannel = useSetAtom(addChannelAtom);
@@ -47,6 +48,7 @@ export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string;
           : status === "unbound" && canChoose
             ? "该会话还没有选择模型"
             : mismatch || texts[status]}
+        {modelId && status !== "unbound" && `：${fallbackModelLabel(modelId)}`}
       </span>
       {mayBeAccounts && (
         <Button size="small" onClick={() => openSettings("account")}>

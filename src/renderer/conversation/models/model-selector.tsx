@@ -1,3 +1,4 @@
+import { fallbackModelLabel } from "@riziro/shared/models";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, CircleAlert, Plus } from "lucide-react";
 import { useMemo, useRef, type ReactNode } from "react";
@@ -36,6 +37,8 @@ interface ModelSelectorProps {
   models: readonly ModelOption[];
   /** None when what was chosen can no longer be used. */
   model: ModelOption | undefined;
+  /** What that was. */
+  lostModelId?: string | undefined;
   isOpen: boolean;
   onOpenChange(isOpen: boolean): void;
   /** Stores the choice. The list stays open when that fails. */
@@ -47,7 +50,15 @@ interface ModelSelectorProps {
 }
 
 /** Which model answers; without any, the way to the settings. */
-export function ModelSelector({ conversation, models, model, isOpen, effort, ...props }: ModelSelectorProps) {
+export function ModelSelector({
+  conversation,
+  models,
+  model,
+  lostModelId,
+  isOpen,
+  effort,
+  ...props
+}: ModelSelectorProps) {
   const { onOpenChange } = props;
   const routing = usePluginRouting(conversation);
   const channels = useAtomValue(channelsAtom);
@@ -84,6 +95,7 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
       </Button>
     );
   }
+  const lostName = lostModelId && fallbackModelLabel(lostModelId);
   const level = effort?.label && ` (${effort.label})`;
   const name = model && (effort ? `模型与思考 · ${model.modelName}${level}` : `模型：${model.modelName}`);
   return (
@@ -101,7 +113,7 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
       }}
       trigger={
         <ToolChip
-          label={name ?? "选择模型"}
+          label={name ?? (lostName ? `选择模型（${lostName} 已不可用）` : "选择模型")}
           tooltip={effort && name}
           icon={
             model ? (
@@ -111,7 +123,7 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
             )
           }
         >
-          <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
+          <span className="one-line min-w-0">{model?.modelName ?? lostName ?? "选择模型"}</span>
           {routing?.followed && <FollowedPlugin plugin={routing.followed} />}
           {model && effort?.label && (
             // It gives way before the model's name does, which would be cut off for a fraction of a pixel.

@@ -1,4 +1,5 @@
 import type { Channel } from "@riziro/shared/messages";
+import { familyOfProvider } from "@riziro/shared/protocols";
 import { AGENT_RUNTIMES, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
 import { atom } from "jotai";
 import { isOpenTo, servedRuntimes } from "../channels/agent-use";
@@ -19,9 +20,9 @@ export function resolveAgentModelSelection(
   wanted?: { channelId?: string | null | undefined; modelId?: string | null | undefined },
 ): AgentModelSelection | undefined {
   for (const runtime of new Set([wantedRuntime, ...RUNTIME_CHOICE])) {
-    const { prefersProvider } = AGENT_RUNTIMES[runtime];
+    const { prefersFamily } = AGENT_RUNTIMES[runtime];
     const comesFirst = ({ provider }: Channel) =>
-      Number(prefersProvider !== undefined && provider.startsWith(prefersProvider));
+      Number(prefersFamily !== undefined && familyOfProvider(provider) === prefersFamily);
     const choices = channels
       .filter((channel) => channel.enabled && servedRuntimes(channel).includes(runtime))
       .filter((channel) => isOpenTo(runtime, channel, chosenChannelIds))

@@ -171,7 +171,8 @@ async function runAttempt(
     // A step that was cut off for a queued message is followed by the answer to that one.
     const isCutOff = result.terminal_reason?.startsWith("aborted");
     if (text === undefined || isCutOff) end.error = end.errorCode = undefined;
-    else if (reason.startsWith("max_")) end.error = label;
+    // A limit of ours says which it was.
+    else if (reason.startsWith("max_")) end.error = result.errors?.[0] ?? label;
     else if (end.error === undefined) fail({ text });
     if (again) return;
     end.result = result;

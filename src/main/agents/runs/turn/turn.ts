@@ -18,7 +18,7 @@ import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts, type AttemptEnd } from "./attempts";
 import { AgentRuntimeError, displayTextOf, errorMessageFor, interruptionRecord } from "./failure";
-import { resolveEndReason, summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
+import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { isOver, type Phase } from "./phase";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
 import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
@@ -292,7 +292,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     // What a session without a memory has missed, its next turn reads in the log.
     if (!limit || (!taskNotice && binder.resume)) return undefined;
     if (taskNotice) processes.tellLater(taskNotice.taskId);
-    return { result: { type: "result", ...limit }, error: resolveEndReason({ resultSubtype: limit.subtype }).label };
+    return { result: { type: "result", ...limit }, error: limit.errors[0] };
   }
 
   async function work(): Promise<AttemptEnd> {

@@ -1,7 +1,7 @@
 /** The proxy that the user chose, found anew for every request: a change counts at once. */
 import type { Registry } from "@riziro/desktop/processes";
 import type { ProxySettings, SystemProxyResult } from "@riziro/shared/messages";
-import { readProxyAddress, withoutProxyPassword } from "@riziro/shared/providers";
+import { readProxyAddress, withoutProxyLogin, withoutProxyPassword } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/storage/secrets";
 import type { RunCommand } from "../system-program";
 import { isExcepted } from "./exceptions";
@@ -55,7 +55,7 @@ export function createProxy({ path, secrets, run, registry, ...system }: ProxyPo
     if (found.kind === "unknown") {
       throw new Error(`无法得知系统的代理（${found.message}），为避免绕过代理已停止联网。请在设置中手动填写或关闭代理`);
     }
-    note(found.kind === "none" ? found.message : `使用系统代理: ${withoutProxyPassword(found.address)}`);
+    note(found.kind === "none" ? found.message : `使用系统代理: ${withoutProxyLogin(found.address)}`);
     return found.kind === "none" ? undefined : found;
   }
 
@@ -69,8 +69,8 @@ export function createProxy({ path, secrets, run, registry, ...system }: ProxyPo
     }
     const { address, exceptions } = chosen;
     const read = readProxyAddress(address);
-    if ("fault" in read) throw new Error(`代理地址无法使用：${withoutProxyPassword(address)}`);
-    if (mode !== "system") note(`使用手动配置代理: ${withoutProxyPassword(address)}`);
+    if ("fault" in read) throw new Error(`代理地址无法使用：${withoutProxyLogin(address)}`);
+    if (mode !== "system") note(`使用手动配置代理: ${withoutProxyLogin(address)}`);
     return { address: read.address, exceptions };
   }
 

@@ -1,5 +1,5 @@
 import type { ProxySettings } from "@riziro/shared/messages";
-import { hasProxyPassword, readProxyAddress, withoutProxyPassword } from "@riziro/shared/providers";
+import { hasProxyPassword, readProxyAddress, withoutProxyLogin, withoutProxyPassword } from "@riziro/shared/providers";
 import { createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/storage/secrets";
 
@@ -74,7 +74,7 @@ export function createProxySettings({ path, secrets }: { path: string; secrets: 
         console.error("[代理配置] 保存配置失败:", error);
         throw new Error("保存代理配置失败", { cause: error });
       }
-      console.info("[代理配置] 配置已保存:", { enabled, mode, manualUrl: withoutProxyPassword(manualUrl) });
+      console.info("[代理配置] 配置已保存:", { enabled, mode, manualUrl: withoutProxyLogin(manualUrl) });
     },
   };
 }

@@ -86,6 +86,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
       conversation={`agent:${session.id}`}
       models={models}
       model={binding.status === "ok" ? models.find((each) => isSameModel(binding, each)) : undefined}
+      lostModelId={binding.status && binding.status !== "ok" ? modelId : undefined}
       onChoose={(model) => chooseModel(store, session.id, runtime, model)}
       effort={{
         label: labelOf(level),
