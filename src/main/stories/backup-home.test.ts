@@ -20,7 +20,7 @@ async function start(): Promise<AgentHost> {
   onTestFinished(async () => {
     await host.end();
     // What it has imported.
-    await removeFolder(join(home, "Riziro"));
+    await removeFolder(join(home, "Riziro-Projects"));
   });
   return host;
 }

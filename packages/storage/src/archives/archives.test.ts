@@ -214,14 +214,15 @@ test("what is larger than it claims is left out", async () => {
   expect([names, warnings.length, readdirSync(at("in"))]).toEqual([["b.txt"], 1, ["b.txt"]]);
 });
 
-test("a damaged entry leaves no file, and the others are there", async () => {
+test("of a damaged entry stays what can be had, with a warning", async () => {
   await put("图/一.png", "b.txt");
   const bytes = readFileSync(at("out.zip"));
   bytes[bytes.indexOf("content of") + 2]! ^= 1;
   writeFileSync(at("out.zip"), bytes);
   const { names, warnings } = await unpackArchive(at("out.zip"), at("in"));
-  expect(names).toEqual(["b.txt"]);
-  expect(warnings).toEqual(["校验和不匹配，内容已损坏，没有采用: 图/一.png"]);
+  expect(names).toEqual(["图/一.png", "b.txt"]);
+  expect(warnings).toEqual(["校验和不匹配，内容可能损坏: 图/一.png"]);
+  expect(readFileSync(at("in/图/一.png"))).toHaveLength("content of 图/一.png".length + 4);
   expect(readFileSync(at("in/b.txt"), "utf8")).toBe("content of b.txt");
 });
 

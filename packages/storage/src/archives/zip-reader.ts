@@ -1,6 +1,6 @@
 /**
- * Unpacks an archive that anybody may have made. All of its directory is checked before the first file is written, and a
- * damaged entry leaves no file behind.
+ * Unpacks an archive that anybody may have made. All of its directory is checked before the first file is written. Of a
+ * damaged entry stays what can be had: one bit on an old disk must not cost a whole conversation.
  */
 import { createReadStream, createWriteStream, mkdirSync, readSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, open, rm, statfs, utimes, type FileHandle } from "node:fs/promises";
@@ -69,26 +69,24 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
       await pace();
       signal?.throwIfAborted();
       const target = join(folder, name);
+      let isWhole: boolean;
       try {
         if (entry.compressionMethod !== 0 && entry.compressionMethod !== 8) {
           throw new Error(`不支持的压缩方式 ${entry.compressionMethod}`);
         }
         if (Math.max(entry.compressedSize, entry.uncompressedSize) > SMALL_BYTES) {
-          await unpackEntry(archive, entry, target, count, signal);
+          isWhole = await unpackEntry(archive, entry, target, count, signal);
         } else {
           const { fileDataStart } = await archive.readLocalFileHeaderPromise(entry, { minimal: true });
-          unpackSmallEntry(file, fileDataStart, entry, target);
+          isWhole = unpackSmallEntry(file, fileDataStart, entry, target);
           count(entry.uncompressedSize);
         }
         unpacked.names.push(name);
+        if (!isWhole) unpacked.warnings.push(`校验和不匹配，内容可能损坏: ${name}`);
       } catch (error) {
         await rm(target, { force: true }).catch(() => {});
         if (signal?.aborted || isDiskFull(error)) throw error;
-        const isDamaged = error instanceof ChecksumError;
-        const { message } = error as Error;
-        unpacked.warnings.push(
-          isDamaged ? `校验和不匹配，内容已损坏，没有采用: ${name}` : `解压失败，已跳过: ${name} (${message})`,
-        );
+        unpacked.warnings.push(`解压失败，已跳过: ${name} (${(error as Error).message})`);
       }
     }
     return unpacked;
@@ -96,8 +94,6 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
     await file.close();
   }
 }
-
-class ChecksumError extends Error {}
 
 const invalid = (reason: string, cause?: unknown) =>
   new ArchiveRefusal("content", `无效的迁移文件：${reason}`, { cause });
@@ -196,7 +192,8 @@ async function assertRoom(folder: string, needed: number): Promise<void> {
   throw new Error(`磁盘空间不足：解开这个包需要 ${inMegabytes(needed + SPARE_BYTES)}，只剩 ${inMegabytes(free)}`);
 }
 
-function unpackSmallEntry({ fd }: FileHandle, start: number, entry: Entry, target: string): void {
+/** Answers whether its checksum is right. */
+function unpackSmallEntry({ fd }: FileHandle, start: number, entry: Entry, target: string): boolean {
   const { compressedSize, uncompressedSize } = entry;
   const packed = Buffer.alloc(compressedSize);
   readSync(fd, packed, 0, compressedSize, start);
@@ -204,11 +201,11 @@ function unpackSmallEntry({ fd }: FileHandle, start: number, entry: Entry, targe
   // It throws as soon as there is more than the directory has said.
   const content = isStored ? packed : inflateRawSync(packed, { maxOutputLength: uncompressedSize || 1 });
   if (content.length !== uncompressedSize) throw new Error("长度不符");
-  if (crc32(content) !== entry.crc32) throw new ChecksumError();
   mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
   writeFileSync(target, content, { flag: "wx", mode: 0o600 });
   const modifiedAt = entry.getLastModDate({ timezone: "local" });
   utimesSync(target, modifiedAt, modifiedAt);
+  return crc32(content) === entry.crc32;
 }
 
 async function unpackEntry(
@@ -217,7 +214,7 @@ async function unpackEntry(
   target: string,
   count: (bytes: number) => void,
   signal: AbortSignal | undefined,
-): Promise<void> {
+): Promise<boolean> {
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   let checksum = 0;
   const counter = new Transform({
@@ -230,7 +227,7 @@ async function unpackEntry(
   // It ends with an error as soon as there is more than the directory has said.
   const content = await archive.openReadStreamPromise(entry);
   await pipeline(content, counter, createWriteStream(target, { flags: "wx", mode: 0o600 }), { signal });
-  if (checksum !== entry.crc32) throw new ChecksumError();
   const modifiedAt = entry.getLastModDate({ timezone: "local" });
   await utimes(target, modifiedAt, modifiedAt);
+  return checksum === entry.crc32;
 }

@@ -94,13 +94,14 @@ test("what is postponed reminds again, also when somebody has dealt with the fir
   expect(triggersOf(store.updateTodo({ id: todo.id, dueAt: today })!)).toEqual([4 * 60]);
 });
 
-test("a reminder of an event that is long over leaves by itself", () => {
+test("a reminder is told once, however late, and of an event that is long over it leaves by itself then", () => {
   store.createCalendarEvent({ title: "会", startAt: now, reminders: [{ triggerAt: now }] });
   store.createTodo({ title: "a", dueAt: now + minute });
   vi.setSystemTime(now + 20 * 60 * minute);
   expect(store.listActivePlanningReminders()).toHaveLength(2);
   vi.setSystemTime(now + 25 * 60 * minute);
-  expect(store.claimDuePlanningReminders()).toMatchObject([{ targetTitle: "a" }]);
+  expect(store.claimDuePlanningReminders()).toMatchObject([{ targetTitle: "会" }, { targetTitle: "a" }]);
+  vi.setSystemTime(now + 50 * 60 * minute);
   expect(store.listActivePlanningReminders()).toMatchObject([{ targetTitle: "a" }]);
 });
 

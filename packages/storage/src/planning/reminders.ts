@@ -123,26 +123,30 @@ export function createReminders(database: () => PlanningDatabase) {
       { now },
     );
 
-  /** Without those whose todo or event is gone, or whose event is long over. */
+  /** Without those whose todo or event is gone, and without old news: the event is long over, and the person was told of it. */
   function withTargets(reminders: readonly PlanningReminder[], now: number): DuePlanningReminder[] {
     const found = new Map<string, Pick<DuePlanningReminder, "targetTitle" | "group" | "tags">>();
+    const ends = new Map<string, number>();
     for (const type of ["todo", "calendar_event"] as const) {
       const { table, group, end } = targetTables[type];
       const ids = JSON.stringify(reminders.flatMap((one) => (one.targetType === type ? [one.targetId] : [])));
-      const targets = database().all<{ id: string; title: string; groupId?: string }>(
-        `SELECT id, title, ${group} AS groupId FROM ${table}
-         WHERE id IN (SELECT value FROM json_each(:ids)) AND coalesce(${end}, :now) > :now - ${DAY_MS}`,
+      const targets = database().all<{ id: string; title: string; groupId?: string; endsAt: number }>(
+        `SELECT id, title, ${group} AS groupId, coalesce(${end}, :now) AS endsAt FROM ${table}
+         WHERE id IN (SELECT value FROM json_each(:ids))`,
         { ids, now },
       );
       const relatedOf = relatedTo(database(), type, targets);
       for (const target of targets) {
         const { reminders: _, ...related } = relatedOf(target);
+        ends.set(type + target.id, target.endsAt);
         found.set(type + target.id, { targetTitle: target.title, ...related });
       }
     }
     return reminders.flatMap((reminder) => {
-      const target = found.get(reminder.targetType + reminder.targetId);
-      return target ? [{ ...reminder, ...target }] : [];
+      const key = reminder.targetType + reminder.targetId;
+      const target = found.get(key);
+      const isOld = Math.max(ends.get(key) ?? 0, reminder.lastNotifiedAt ?? now) <= now - DAY_MS;
+      return target && !isOld ? [{ ...reminder, ...target }] : [];
     });
   }
 

@@ -23,6 +23,8 @@ interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPort
 }
 
 const DAY_MS = 86_400_000;
+/** By then the network has mended a clock that was wrong. */
+const SECOND_LOOK_MS = 15 * 60_000;
 
 export function createHousekeeping(ports: HousekeepingPorts) {
   const isHere = () => !isAway(ports.layout.agentSessionsIndexPath);
@@ -32,6 +34,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   const looks = createSingleFlight<StorageOverview>();
   const compactions = createSingleFlight<SessionCompactionStats>();
   let timer: NodeJS.Timeout | undefined;
+  let secondLook: NodeJS.Timeout | undefined;
   let isSteady = false;
   const startedAt = Date.now();
 
@@ -66,6 +69,11 @@ export function createHousekeeping(ports: HousekeepingPorts) {
     if (isSteady) archiveIdle(ports);
   }
 
+  function lookAgain(): void {
+    archive();
+    if (isSteady) void cleanAtStart();
+  }
+
   function assertOwn(): void {
     if (!isHere()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再来清理");
   }
@@ -73,6 +81,8 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   return {
     start(): void {
       archive();
+      // Whoever comes back after a holiday may never stay for a day.
+      if (!isSteady) secondLook = setTimeout(lookAgain, SECOND_LOOK_MS).unref();
       const tidy = () => {
         archive();
         limitHistories().catch((error: unknown) => console.error("[存储清理] 清理文件改动历史失败:", error));
@@ -80,7 +90,10 @@ export function createHousekeeping(ports: HousekeepingPorts) {
       timer = setInterval(tidy, DAY_MS).unref();
     },
     cleanAtStart,
-    stop: () => clearInterval(timer),
+    stop(): void {
+      clearInterval(timer);
+      clearTimeout(secondLook);
+    },
 
     registerHandlers(messages: PageMessages): void {
       messages.handle("storage:get-stats", () => {

@@ -41,7 +41,8 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   }
 
   function tidy(id: string, change: (conversation: ConversationMeta) => Partial<ConversationMeta>): ConversationMeta {
-    const changed = conversations.updateConversationMeta(id, change(existing(id)));
+    // Whoever changes one wants it, and not in the archive.
+    const changed = conversations.updateConversationMeta(id, { archived: false, ...change(existing(id)) });
     listChanged({ conversation: changed });
     return changed;
   }

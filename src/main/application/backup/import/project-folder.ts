@@ -4,8 +4,11 @@ import { join } from "node:path";
 import { portableName } from "@riziro/storage/archives";
 import type { BackupPorts } from "../ports";
 
-/** One place for all: a package does not say where on the person's disk it writes. */
-export const projectsFolderOf = ({ homeDir }: Pick<BackupPorts, "homeDir">): string => join(homeDir, "Riziro");
+/**
+ * One place for all: a package does not say where on the person's disk it writes. It is not called like the program, whose
+ * archive unpacks to such a folder and may be deleted with all that is in it.
+ */
+export const projectsFolderOf = ({ homeDir }: Pick<BackupPorts, "homeDir">): string => join(homeDir, "Riziro-Projects");
 
 export function freeProjectFolder(ports: BackupPorts, name: string, taken: readonly (string | undefined)[]): string {
   const folder = projectsFolderOf(ports);

@@ -64,10 +64,14 @@ export function createSystemPrompts({ path, changed }: { path: string; changed()
       const config = read();
       const known = new Set(config.prompts.map(({ id }) => id));
       const newcomers = foreign.prompts.filter(({ id }) => !known.has(id));
-      if (newcomers.length === 0) return false;
+      // Whoever has switched it off does not want their name sent to models.
+      const appendDateTimeAndUserName = config.appendDateTimeAndUserName && foreign.appendDateTimeAndUserName;
+      const isSwitchedOff = appendDateTimeAndUserName !== config.appendDateTimeAndUserName;
+      if (newcomers.length === 0 && !isSwitchedOff) return false;
       const hasChosen = config.defaultPromptId !== builtinPrompt.id;
       write({
         ...config,
+        appendDateTimeAndUserName,
         prompts: [...config.prompts, ...newcomers],
         defaultPromptId: hasChosen ? config.defaultPromptId : foreign.defaultPromptId,
       });

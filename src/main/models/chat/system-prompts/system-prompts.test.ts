@@ -25,6 +25,13 @@ test("the built-in prompt is that of this version, cannot be changed, and follow
   expect(prompts.read()).toEqual(initialPromptConfig);
 });
 
+test("who has switched off the name on the old computer has it off on the new one", async () => {
+  const { prompts } = await start();
+  const packed = { ...initialPromptConfig, appendDateTimeAndUserName: false };
+  expect([prompts.merge(packed), prompts.merge(packed)]).toEqual([true, false]);
+  expect(prompts.read()).toEqual(packed);
+});
+
 test.each(['{"prompts":[{"id":"a","na', "[]", '{"prompts":[null]}', '{"prompts":[{"id":"a","name":"甲"}]}'])(
   "%s is set aside before anything is written",
   async (damaged) => {
