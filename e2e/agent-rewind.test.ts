@@ -14,7 +14,7 @@ function answer({ text, toolNames, results }: Question): Script | undefined {
     steps: [
       { call: "Write", with: { file_path: "笔记.md", content: "改过的" } },
       { call: "Write", with: { file_path: "新的.md", content: "新的" } },
-      { call: "Bash", with: { command: "sh -c 'echo > 生成.txt; echo > 留下.txt'" } },
+      { call: "Bash", with: { command: "for one in 生成 另一个; do echo > $one.txt; done" } },
     ],
   };
 }
@@ -25,7 +25,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   const files = { "笔记.md": "原来的" };
   const { page, cwd, provider } = await startAgent({ answer, files, permissionMode: "bypassPermissions" });
   const onDisk = () => [readFileSync(path.join(cwd, "笔记.md"), "utf8"), existsSync(path.join(cwd, "新的.md"))];
-  const generated = () => ["生成.txt", "留下.txt"].filter((name) => existsSync(path.join(cwd, name)));
+  const generated = () => ["生成.txt", "另一个.txt"].filter((name) => existsSync(path.join(cwd, name)));
   const prompts = messagesOf(page, "user");
   const dialog = page.getByRole("dialog");
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -35,18 +35,21 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await button("回退到这里").click();
   await dialog.getByRole("list", { name: "将恢复" }).getByText("笔记.md").waitFor();
   await dialog.getByRole("list", { name: "将删除" }).getByText("新的.md").waitFor();
-  await dialog.getByRole("checkbox", { name: "命令运行期间变化的文件" }).check();
-  await dialog.getByRole("checkbox", { name: "留下.txt" }).uncheck();
+  await dialog.getByText("Agent 改过的 4 个文件会全部回到之前的样子。").waitFor();
   await button("回退").click();
-  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 2 个文件，1 个文件没有回退").waitFor();
-  expect([...onDisk(), ...generated()]).toEqual(["原来的", false, "留下.txt"]);
+  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 3 个文件").waitFor();
+  expect([...onDisk(), ...generated()]).toEqual(["原来的", false]);
+  // What it has replaced can still be read.
+  await button("笔记.md 的其他版本").click();
+  await page.getByRole("menuitem", { name: "打开回退前的版本" }).click();
   await button("完成").click();
+  await page.getByText("改过的", { exact: true }).waitFor();
   await expect.poll(() => prompts.count()).toBe(1);
 
   await button("撤销").click();
   await page.getByText("已撤销这次回退").waitFor();
   await expect.poll(() => prompts.count()).toBe(2);
-  expect([...onDisk(), ...generated()]).toEqual(["改过的", true, "生成.txt", "留下.txt"]);
+  expect([...onDisk(), ...generated()]).toEqual(["改过的", true, "生成.txt", "另一个.txt"]);
 
   await prompts.last().getByRole("button", { name: "修改重发" }).click();
   await page.getByRole("textbox", { name: "编辑消息" }).fill("请记住香蕉");
@@ -82,7 +85,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await expect.poll(offered).toBeGreaterThan(0);
 });
 
-test("a document that a script of the agent has filled in goes back, and what it may not have made stays", async ({
+test("a document that a script of the agent has filled in goes back, and an undo leaves what has changed since", async ({
   startAgent,
 }) => {
   const script = "for one in $(cat 名单); do printf '甲方：某公司\\0' > $one; done; touch 日志-$$.txt";
@@ -101,10 +104,8 @@ test("a document that a script of the agent has filled in goes back, and what it
   expect(contract()).toContain("某公司");
 
   await page.getByRole("button", { name: "回退到这里", exact: true }).click();
-  expect(await dialog.getByRole("checkbox", { name: "合同.docx" }).isChecked()).toBe(true);
-  expect(await dialog.getByRole("checkbox", { name: /日志/ }).isChecked()).toBe(false);
   await page.getByRole("button", { name: "回退", exact: true }).click();
-  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 1 个文件，1 个文件没有回退").waitFor();
+  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 2 个文件").waitFor();
   expect(contract()).toBe(files["合同.docx"]);
 
   await page.getByRole("button", { name: "完成", exact: true }).click();
@@ -112,7 +113,10 @@ test("a document that a script of the agent has filled in goes back, and what it
   writeFileSync(path.join(cwd, "合同.docx"), "甲方：我改的");
   // As when the person comes back from the other program.
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-  await page.getByText("不能再撤销：“合同.docx”之后又改过").waitFor();
+  await page.getByText("“合同.docx”之后又改过，会保持不变").waitFor();
+  await page.getByRole("button", { name: "撤销", exact: true }).click();
+  await expect.poll(() => existsSync(path.join(cwd, "fill.sh"))).toBe(true);
+  expect(contract()).toBe("甲方：我改的");
 });
 
 test("a rewind says which children stop, and they go on when it is undone", async ({ startAgent }) => {

@@ -65,7 +65,7 @@ export const rewindScreens: Screen[] = [
     ...story,
     async show(page) {
       await ask(page);
-      for (const name of ["package-lock.json", "web/1.html"]) await page.getByRole("checkbox", { name }).click();
+      await page.getByRole("button", { name: "README.md 的其他版本" }).click();
     },
   },
   {

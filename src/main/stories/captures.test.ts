@@ -1,6 +1,7 @@
 /** Turns of both real runtimes in a real repository, and the way back from them. */
 import { chmodSync, lstatSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, relative, sep } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
 import { addSubmodule, commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
@@ -80,18 +81,25 @@ test.concurrent.for(["pi", "claude"] as const)(
       isWindows ? "" : "chmod +x run.sh; ln -s run.sh link",
       `echo more >> library/inner.txt; touch ${flag}-waiting; until [ -e ${flag} ]; do sleep 0.05; done`,
     ];
+    const rewrite = (from: string, to: string) =>
+      writeFileSync(at("文档/长文.md"), readFileSync(at("文档/长文.md"), "utf8").replace(from, to));
+    function writesBefore(): void {
+      writeFileSync(at("mine.txt"), "mine, before the command\n");
+      rewrite("第 12 行", "命令之前我写的");
+    }
     provider.play(
       call(write!, { file_path: at("new.txt"), content: "new\n" }),
       call(read!, { file_path: at("文档/长文.md") }),
       call(edit!, { file_path: at("文档/长文.md"), old_string: "第 3 行", new_string: "Agent 的第三行" }),
-      call(bash!, { command: shell.join("\n") }),
+      // The person is writing in both files all the while.
+      { ...call(bash!, { command: shell.join("\n") }), when: () => (writesBefore(), true) },
       { when: ({ toolNames }) => toolNames.length > 0, steps: [{ say: "好了" }] },
     );
     const turnIds = [crypto.randomUUID()];
     const running = await host.send("改一改", turnIds[0]);
-    const rewrite = (from: string, to: string) =>
-      writeFileSync(at("文档/长文.md"), readFileSync(at("文档/长文.md"), "utf8").replace(from, to));
     await until(() => lstatSync(`${flag}-waiting`, { throwIfNoEntry: false }));
+    // What comes sooner may well be the command's.
+    await setTimeout(2500);
     writeFileSync(at("mine.txt"), "mine, while the command ran\n");
     rewrite("第 15 行", "回合中我写的");
     writeFileSync(flag, "");
@@ -129,7 +137,9 @@ test.concurrent.for(["pi", "claude"] as const)(
       "文档/长文.md": text,
     });
     expect(readFileSync(at("文档/长文.md"), "utf8")).toBe(
-      LINES.replace("第 15 行", "回合中我写的").replace("第 27 行", "回合后我写的"),
+      LINES.replace("第 12 行", "命令之前我写的")
+        .replace("第 15 行", "回合中我写的")
+        .replace("第 27 行", "回合后我写的"),
     );
   },
 );

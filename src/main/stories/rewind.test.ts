@@ -118,7 +118,7 @@ test.concurrent.for(["pi", "claude"] as const)(
 
     // An undo writes over nothing, and survives a restart.
     writeFileSync(at("made.sh"), "mine");
-    expect(await way.records()).toMatchObject([{ undoable: false, changedFile: "made.sh" }]);
+    expect(await way.records()).toMatchObject([{ undoable: true, changedFiles: ["made.sh"] }]);
     rmSync(at("made.sh"));
     await host.restart();
     await way.undoLast();
@@ -131,8 +131,17 @@ test.concurrent.for(["pi", "claude"] as const)(
     await way.turn("第五问：现在还记得什么");
     expect(host.asked().at(-1)).toMatch(/苹果.*答第一问.*<workspace_rewind_notice>.*恢复 2 个.*clash\.txt.*第五问/);
     expect(host.asked().at(-1)).not.toMatch(/第[二三四]问/);
-    expect(await way.records()).toMatchObject([{ undoable: false, isCurrent: false }, { state: "undone" }]);
-    await expect(way.undoLast()).rejects.toThrow("回退后会话已变化，不能安全覆盖恢复");
+    // Once the conversation has gone on, the files that nobody has changed can still come back.
+    expect(await way.records()).toMatchObject([{ undoable: true, isCurrent: false }, { state: "undone" }]);
+    writeFileSync(at("made.sh"), "mine");
+    const fifth = await host.log();
+    expect(await way.undoLast()).toMatchObject({ mode: "files" });
+    expect([read("made.sh"), read("merged.txt"), existsSync(at("old.bin"))]).toEqual([
+      "mine",
+      lines("壹", "我的七"),
+      false,
+    ]);
+    expect(await host.log()).toEqual(fifth);
 
     const sixth = await way.turn("第六问：再写一个文件", call("Write", { file_path: at("six.txt"), content: "6" }));
     expect(host.asked().at(-1)!.split("<workspace_rewind_notice>")).toHaveLength(2);

@@ -18,6 +18,7 @@ export function wireCaptures(
     attachedFoldersOf: (sessionId) => files.attachedTo(sessionId).directories,
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
+  files.onPersonWrites(captures.notePersonsWork);
   runs.addCompanion(captures.companion);
   approvals.connectCaptures(captures.canBringBack);
   sessions.addSessionData({

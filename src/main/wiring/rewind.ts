@@ -1,4 +1,7 @@
 import { resolveSessionStorePaths } from "@riziro/storage/root";
+import { previewDir } from "../application/housekeeping/categories";
+import type { Captures } from "../way-back/captures";
+import { registerEarlierFiles } from "../way-back/earlier-files";
 import { createConversationWriter } from "../way-back/forks";
 import { createRepositoryWayBack } from "../workplace/git";
 import { createNoticeCompanion, createRewind, registerRewindHandlers, type RewindPorts } from "../way-back/rewind";
@@ -7,7 +10,7 @@ import type { Areas } from "./areas";
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
   { layout, desktop, environment, sessions, runs, runtimeMemories }: Areas,
-  { captures, retrospective }: Pick<RewindPorts, "captures" | "retrospective">,
+  { captures, retrospective }: Pick<RewindPorts, "retrospective"> & { captures: Captures },
 ) {
   const rewind = createRewind({
     rewindDir: resolveSessionStorePaths(layout.configDir).rewindDir,
@@ -20,5 +23,6 @@ export function wireRewind(
   });
   runs.addCompanion(createNoticeCompanion(sessions));
   registerRewindHandlers(desktop.messages, rewind);
+  registerEarlierFiles(desktop.messages, { captures, rewind, folder: previewDir(layout) });
   return rewind;
 }

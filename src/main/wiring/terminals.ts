@@ -5,8 +5,9 @@ import { registerTerminalHandlers } from "../viewing/terminals/handlers";
 import type { Areas } from "./areas";
 
 export function wireTerminals(areas: Areas): void {
-  const { desktop, builtDirectory, quit, workUnderWay, shell, environment, sessions } = areas;
+  const { desktop, builtDirectory, quit, workUnderWay, shell, environment, sessions, files } = areas;
   const terminals = createTerminals({
+    onCommand: (folder) => files.tellPersonWrites(folder, true),
     program: join(builtDirectory, "terminal-runtime.js"),
     environment: environment.personEnvironment,
     folderOf(sessionId) {

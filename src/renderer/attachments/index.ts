@@ -7,6 +7,7 @@ export { FileDropZone } from "./file-drop-zone";
 export { useFilePicker } from "./file-picker";
 export { conversationKeeper } from "./file-keeper";
 export { openInBrowser, openOutside } from "./files/file-commands";
+export { EarlierVersionItems } from "./files/earlier-version-items";
 export { FilePlaceButton } from "./files/file-place-button";
 export { findFile } from "./files/find-file";
 export { FileMenuItems } from "./files/file-menu-items";

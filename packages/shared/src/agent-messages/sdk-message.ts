@@ -187,6 +187,8 @@ export type SDKContentBlock =
       images?: { path: string; filename: string; mediaType: string }[];
       /** What the host has seen a command change. */
       riziroFileChanges?: { path: string; source: string }[];
+      /** So many more than are listed there. */
+      riziroMoreFileChanges?: number;
     }
   | { type: "image"; source?: unknown };
 

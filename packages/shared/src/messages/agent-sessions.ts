@@ -12,6 +12,7 @@ import type {
   AgentSessionSearchHit,
 } from "./types/agent-session";
 import type {
+  EarlierFileRequest,
   RewindExecuteRequest,
   RewindPlan,
   RewindRecoverySummary,
@@ -127,6 +128,10 @@ export const agentSessionMessages = {
   "agent:get-file-changes": request<[sessionId: string], AgentFileChange[] | null>()
     .servedByCore("session")
     .as("getAgentFileChanges"),
+  /** The path of a copy, for looking at it and for saving it. */
+  "agent:get-earlier-file": request<[wanted: EarlierFileRequest], string>()
+    .servedByCore("session")
+    .as("getEarlierFile"),
   "agent:rewind-prepare": request<[input: RewindRequest], { plan: RewindPlan }>()
     .servedByCore("session")
     .scopedAt("prepareRewind", 1),

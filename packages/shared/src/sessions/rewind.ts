@@ -11,7 +11,7 @@ export function withIncluded(items: readonly RewindPlanItem[], itemIds: Readonly
   return items.map((item) => {
     const { itemId, choice, action, reason, detail } = item;
     if (!choice || choice.isIncluded === itemIds.has(itemId)) return item;
-    const turned = { isIncluded: !choice.isIncluded, otherwise: { action, reason, detail } };
+    const turned = { ...choice, isIncluded: !choice.isIncluded, otherwise: { action, reason, detail } };
     return { ...item, detail: undefined, ...choice.otherwise, choice: turned };
   });
 }

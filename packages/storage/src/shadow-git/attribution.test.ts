@@ -1,137 +1,104 @@
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
-import { filesInCode } from "./code-files";
-import { readCommandEffects } from "./command-effects";
+import { readCommandWords } from "./command-words";
 import type { SeenChange } from "./records";
 
 const ROOT = resolve("/p");
+const MINUTE = 60_000;
 
 const version = (sha: string) => ({ sha, mode: 0o644 });
 
-/** "+" is a new file, "-" a removed one; "new/" was not there before. */
-function changeOf(written: string): SeenChange {
+/** "+" is a new file, "-" a removed one. */
+function changeOf(written: string, more: Partial<SeenChange> = {}): SeenChange {
   const path = written.replace(/^[+-]/, "");
   return {
     rootId: "w",
     path,
-    changedAt: 100,
-    ...(path.startsWith("new/") && { newFolder: "new" }),
     before: written.startsWith("+") ? null : version(`old ${path}`),
     after: written.startsWith("-") ? null : version(`new ${path}`),
+    ...(!written.startsWith("-") && { changedAt: 100 }),
+    seenAt: 2 * MINUTE,
+    ...more,
   };
 }
 
-const callOf = (line: string): WritingCall => ({
-  seq: 1,
-  toolName: "Bash",
-  source: "bash",
-  startedAt: 0,
-  endedAt: 200,
-  command: readCommandEffects(line, ROOT),
-});
+const callOf = async (line: string, more: Partial<WritingCall> = {}): Promise<WritingCall> => {
+  const command = await readCommandWords(line, ROOT);
+  // No file of this project is there.
+  const paths = line.split(" ").flatMap((word) => (word.includes(".") ? resolve(ROOT, word) : []));
+  return { seq: 1, toolName: "Bash", source: "bash", startedAt: 0, command: { ...command, paths }, ...more };
+};
+const fileCallOf = (path: string, more: Partial<WritingCall> = {}): WritingCall => {
+  const file = { absolutePath: join(ROOT, path), place: { rootId: "w", path, isCovered: true } };
+  return { seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, ...more };
+};
 
-function judge(seen: string[], sighting: Partial<Sighting>) {
-  const { changes } = attributeTurn({
+/** Whose each of the changes is. */
+function judge(changes: SeenChange[], sighting: Partial<Sighting>, ...earlier: Sighting[]) {
+  const { changes: found } = attributeTurn({
     roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
     calls: sighting.during ?? [],
-    sightings: [{ changes: seen.map(changeOf), during: [], elsewhere: [], followsRewind: false, ...sighting }],
+    sightings: [...earlier, { changes, during: [], elsewhere: [], followsRewind: false, ...sighting }],
     workDir: join(ROOT, ".riziro/sessions/s"),
     errorsLogPath: "",
   });
-  const recordOf = (one: string) => changes.find(({ path }) => path === changeOf(one).path)!;
-  return {
-    agents: seen.filter((one) => recordOf(one).attribution === "confirmed"),
-    doubtful: seen.filter((one) => recordOf(one).stepsWithDoubtful),
-    likely: seen.filter((one) => recordOf(one).isLikely),
-  };
+  return changes.map(({ path }) => {
+    const { attribution, doubtfulSeq } = found.find((change) => change.path === path)!;
+    return attribution === "confirmed" ? "agent's" : doubtfulSeq ? "doubtful" : "another's";
+  });
 }
 
-test.each<[string, agents: string[], doubtful: string[]]>([
-  ["echo x > a.txt 2>&1; sleep 1", ["a.txt"], ["b.txt", "+c.txt"]],
-  ["cd docs && sed -i 's/a/b/' *.md \"my notes.txt\"", ["docs/a.md", "docs/my notes.txt"], ["a.md"]],
-  ["cat > run.sh <<'EOF'\nrm b.txt; python x\nEOF\nchmod +x run.sh", ["+run.sh"], ["-b.txt"]],
-  ["rm -rf old {a,b}.log", ["-old/x/y", "-a.log"], ["old/kept", "-c.log"]],
-  ["cp a.txt docs/ && cp -r src new", ["+docs/a.txt", "+new/x/y"], ["a.txt", "docs/b.txt", "+docs/c.txt"]],
-  ["cp ../x . && rm ../x; echo >> a.txt", ["a.txt"], ["+x"]],
-  ["cat ~/x > y; mv ~/x /tmp", [], ["+y"]],
-  ["cp ../x . && rm old", ["+x", "-old"], []],
-  ["python make.py", [], ["+report.xlsx", "data.csv", "-old.csv"]],
-  ['for f in *.txt; do mv "$f" "$f.bak"; done', [], ["-a.txt", "+a.txt.bak"]],
-  ["pytest tests tests/a.py", [], ["tests/a.py", "+tests/b.py", "notes.md"]],
-  ["sed -i s/a/b/ *.md; pytest tests/*.py", [], ["a.md", "+tests/b.py"]],
-  ["npx create-app new", ["+new/src/main.ts"], ["+mine.md"]],
-  ["pandoc a.md -o a.pdf && prettier --write b.ts", ["a.pdf", "b.ts"], ["a.md"]],
-])("%s", (line, agents, doubtful) => {
-  expect(judge([...agents, ...doubtful], { during: [callOf(line)] })).toMatchObject({ agents, doubtful });
+const late = { changedAt: MINUTE };
+
+test.each<[string, string, SeenChange[], whose: string]>([
+  ["what a command changes is its work", "make", ["a", "+b", "-c"].map((name) => changeOf(name)), "agent's"],
+  ["so is what a program changes at the end", "make", ["a", "+b", "+c"].map((name) => changeOf(name, late)), "agent's"],
+  ["and what is taken away at any time", "make", [changeOf("-a", late)], "agent's"],
+  ["a file that changes on its own much later", "npm test", [changeOf("a.ts", late)], "doubtful"],
+  ["which the command prints into", "npm test; date >> a.log", [changeOf("a.log", late)], "agent's"],
+  ["of which its code speaks", `python3 -c "save('合同 终稿.docx')"`, [changeOf("合同 终稿.docx", late)], "agent's"],
+  ["which it may only read", "pytest tests/a.py", [changeOf("tests/a.py", late)], "doubtful"],
+  ["a document that is open", "make", [changeOf("a.docx", { isOpen: true })], "doubtful"],
+  ["which the command converts", "convert a.csv", [changeOf("a.xlsx", { isOpen: true })], "agent's"],
+  ["the mark that it is open", "make", [changeOf("+~$a.docx")], "another's"],
+  ["another branch", "make", ["a", "b", "c"].map((name) => changeOf(name, { isByGit: true })), "doubtful"],
+  ["that the command has fetched", "git pull", [changeOf("a", { isByGit: true })], "agent's"],
+])("%s (%s)", async (_, line, changes, whose) => {
+  expect(judge(changes, { during: [await callOf(line)] })).toEqual(changes.map(() => whose));
 });
 
-test.each<[string, likely: string[], others: string[]]>([
-  ["python3 <<'EOF'\nopen('a.md', 'w')\nEOF", ["a.md"], ["b.md", "+new/x.js"]],
-  [`python3 -c "save('合同 终稿.docx')"`, ["合同 终稿.docx", "+合同 终稿.docx"], ["合同.docx"]],
-  ["node -e 'for (const one of [1, 2]) write(`${one}.xlsx`)'", ["1.xlsx", "+2.xlsx"], ["1.csv"]],
-  ["python3 replace_text.py 合同.docx 合同.docx words.json", ["合同.docx"], ["words.json", "别的.docx"]],
-  ["pytest tests/a.py", [], ["tests/a.py"]],
-  ["npm test", [], ["a.docx", "a.ts"]],
-])("%s", async (line, likely, others) => {
-  const codeFiles = await filesInCode(line, []);
-  const seen = [...likely, ...others];
-  const during = [{ ...callOf(line), codeFiles }];
-  expect(judge(seen, { during })).toMatchObject({ doubtful: seen, likely });
-  expect(judge(seen, { during, elsewhere: [callOf("make")] })).toMatchObject({ likely: [] });
+test.each<[string, number, others: string[], whose: string]>([
+  ["on its own while a command runs", 5000, [], "doubtful"],
+  ["as soon as a command begins", 500, [], "agent's"],
+  ["with many others", 5000, ["b", "c"], "agent's"],
+])("a file in which the person writes, and which changes %s", async (_, changedAt, others, whose) => {
+  const quiet = { changes: [changeOf("a", { changedAt: -MINUTE })], during: [], elsewhere: [], followsRewind: false };
+  const changes = ["a", ...others].map((name) => changeOf(name, { changedAt }));
+  expect(judge(changes, { during: [await callOf("make")] }, quiet)[0]).toBe(whose);
 });
 
-test("a named file that changes long after another program of the line began is doubtful", () => {
-  const judgeLate = (line: string) => judge(["a.txt", "+b.txt"], { during: [{ ...callOf(line), startedAt: -60_000 }] });
-  expect(judgeLate("echo >> a.txt; npm test > b.txt")).toMatchObject({ agents: ["+b.txt"], doubtful: ["a.txt"] });
-  expect(judgeLate("touch a.txt b.txt")).toMatchObject({ agents: ["a.txt", "+b.txt"], doubtful: [] });
+test("what a server does long after its start is doubtful, and so is what goes meanwhile", async () => {
+  const during = [await callOf("npm run dev", { isInBackground: true })];
+  const changes = ["a", "+b", "c", "-d"].map((name) => changeOf(name, { changedAt: MINUTE }));
+  expect(judge(changes, { during })).toEqual(changes.map(() => "doubtful"));
 });
 
-test.each<[string, appended: string, "agent's" | "doubtful"]>([
-  ["echo '完成 了' >> a.txt", "完成 了\n", "agent's"],
-  ["cat >> a.txt <<EOF\n一\n二\nEOF", "一\n二\n", "agent's"],
-  ["printf 'x\\ny' >> a.txt", "x\ny", "agent's"],
-  ["date >> a.txt", "Mon Dec 28\n", "agent's"],
-  ["echo *.md >> a.txt", "b.md\n", "agent's"],
-  ["echo 完成 >> a.txt; sleep 9", "完成\n我写的\n", "doubtful"],
-  ["git mv b c; echo 完成 >> a.txt", "完成\n", "agent's"],
-  ["npm test; echo 完成 >> a.txt", "我写的\n", "doubtful"],
-])("a minute ago: %s, and the file has got %j", (line, appended, whose) => {
-  const change = { ...changeOf("a.txt"), appended };
-  const { changes } = attributeTurn({
-    roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
-    calls: [],
-    sightings: [
-      { changes: [change], during: [{ ...callOf(line), startedAt: -60_000 }], elsewhere: [], followsRewind: false },
-    ],
-    workDir: join(ROOT, ".riziro/sessions/s"),
-    errorsLogPath: "",
-  });
-  const [{ attribution, doubtfulSeq }] = changes as [(typeof changes)[0]];
-  expect([attribution, doubtfulSeq]).toEqual(whose === "doubtful" ? ["unconfirmed", [1]] : ["confirmed", undefined]);
+test("both halves of a move are judged alike", async () => {
+  const content = version("same");
+  const moved = [changeOf("-a", { before: content }), changeOf("+b", { ...late, after: content })];
+  expect(judge(moved, { during: [await callOf("npm test")] })).toEqual(["doubtful", "doubtful"]);
 });
 
-test("what changes under a file tool that fails is doubtful", () => {
-  const file = { absolutePath: join(ROOT, "a.txt"), place: { rootId: "w", path: "a.txt", isCovered: true } };
-  const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, hasFailed: true }];
-  expect(judge(["a.txt", "b.txt"], { during })).toMatchObject({ agents: [], doubtful: ["a.txt"] });
-});
-
-test.each<[string, Partial<Sighting>]>([
-  ["no command runs", {}],
-  ["the command has ended", { during: [{ ...callOf("make"), endedAt: 50 }] }],
-  ["another session names the file", { during: [callOf("make")], elsewhere: [callOf("touch a.txt")] }],
-  ["a rewind has written", { during: [callOf("make")], followsRewind: true }],
-])("a change is not even doubtful when %s", (_, sighting) => {
-  expect(judge(["a.txt"], sighting)).toMatchObject({ agents: [], doubtful: [] });
-});
-
-test.each([
-  ["sed -i s/a/b/ /c/Work/项目/A.txt", "C:/work/项目/a.txt"],
-  ["cd /c/work && rm '项目/a.txt'", "C:/work/项目/a.txt"],
-  ["Set-Content SRC\\a.txt x", "C:/work/src/A.txt"],
-  ["mv D:/x.txt 'C:\\work\\x.txt'", "D:/X.txt"],
-])("on Windows %s", (line, path) => {
-  const { targets } = readCommandEffects(line, "C:\\work", "win32");
-  expect(targets.some((target) => target.test(path))).toBe(true);
+test.each<[string, during: WritingCall[], elsewhere: WritingCall[], whose: string]>([
+  ["no call runs", [], [], "another's"],
+  ["the command had ended", [await callOf("make", { endedAt: 50 })], [], "another's"],
+  ["a file tool names the file", [fileCallOf("a.txt")], [await callOf("make")], "agent's"],
+  ["a file tool has failed on it", [fileCallOf("a.txt", { hasFailed: true })], [], "doubtful"],
+  ["another session writes it, or the person here", [await callOf("make")], [fileCallOf("a.txt")], "another's"],
+  ["another session's command runs too", [await callOf("make")], [await callOf("make")], "doubtful"],
+  ["only this one names it", [await callOf("touch a.txt")], [await callOf("make")], "agent's"],
+  ["the other one is a server", [await callOf("make")], [await callOf("vite", { isInBackground: true })], "agent's"],
+])("a change when %s", (_, during, elsewhere, whose) => {
+  expect(judge([changeOf("a.txt")], { during, elsewhere })).toEqual([whose]);
 });

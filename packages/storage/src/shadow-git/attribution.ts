@@ -1,12 +1,12 @@
 /**
- * Which of the changes that were seen during a turn are the agent's: those that a call names. The disk does not tell who
- * wrote, so what else changes while a command runs is doubtful, and left to the person to decide.
+ * Which of the changes that were seen during a turn are the agent's: those that came while a call of it ran, unless
+ * something speaks for another hand. The disk does not tell who wrote, so these are left to the person to decide.
  */
-import { dirname, join, posix } from "node:path";
-import { folded } from "../files";
-import { isDocument, speaksOf } from "./code-files";
-import { withSlashes, type CommandEffects } from "./command-effects";
+import { dirname, join } from "node:path";
+import { folded, isWithin } from "../files";
+import { isDocument, writes, type CommandWords } from "./command-words";
 import { pathInside } from "./layout";
+import { isOpenMark } from "./open-marks";
 import { MOVED_IN, type EvidenceSource, type FileStep, type FileVersion, type SeenChange } from "./records";
 import type { ShadowCaptureRoot, TurnAttribution, TurnFileChange } from "./records";
 
@@ -17,16 +17,18 @@ export interface LocatedFile {
   place?: { rootId: string; path: string; isCovered: boolean };
 }
 
-/** A tool call that may write. */
+/** A tool call that may write, or a save of the person's in Riziro. */
 export interface WritingCall {
   seq: number;
   toolName: string;
   source: EvidenceSource;
   /** What a file tool writes. */
   file?: LocatedFile | undefined;
-  command?: CommandEffects | undefined;
-  /** What the code that the command runs speaks of. */
-  codeFiles?: readonly string[];
+  command?: CommandWords | undefined;
+  /** It goes on while its turn does other things, such as a server. */
+  isInBackground?: boolean;
+  /** Something outside the roots that it names was gone after it: what it has made may be the only copy of that. */
+  hasTaken?: boolean;
   startedAt: number;
   endedAt?: number;
   hasFailed?: boolean;
@@ -37,7 +39,7 @@ export interface Sighting {
   changes: readonly SeenChange[];
   /** The turn's calls that have run since the look before. */
   during: readonly WritingCall[];
-  /** Those of other sessions. */
+  /** Those of other sessions, and the person's. */
   elsewhere: readonly WritingCall[];
   /** A rewind has just written files. */
   followsRewind: boolean;
@@ -54,21 +56,25 @@ export interface TurnEvidence {
 
 /** Some disks know only every other second. */
 export const DISK_TICK_MS = 2000;
-/** So long after a command began, the person may have saved a file that it wrote at once: "sed -i … a.ts; npm test". */
+/** So long after a command began, a file that changes on its own may have been saved by the person: "npm test". */
 const LATE_MS = 10_000;
+/** So soon comes what a command does at once: "sed -i". */
+const AT_ONCE_MS = 2000;
+/** A person saves no more files within a second. */
+const MOST_SAVED = 2;
 
 interface ClaimedChange extends SeenChange {
   absolutePath: string;
-  /** The call that names it. */
-  claim: WritingCall | undefined;
-  /** Or else the calls that may have made it. */
+  /** The calls that have made it. */
+  makers: readonly WritingCall[];
+  /** Or else those that may have. */
   suspects: readonly WritingCall[];
-  /** One of them speaks of the file, or nobody else can have changed it, and no other session was at work. */
-  isLikely?: boolean;
 }
 
 export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "changes" | "unchangedEvidence"> {
-  const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence));
+  const isAlone = lonelinessIn(evidence.sightings.flatMap(({ changes }) => changes));
+  const inHand = filesInHand(evidence);
+  const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence, { isAlone, inHand }));
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
   const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history)]));
   const changed = new Set([...changes].flatMap(([path, change]) => (change ? folded(path) : [])));
@@ -92,59 +98,98 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   return { changes: inOrder, unchangedEvidence };
 }
 
-function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evidence: TurnEvidence): ClaimedChange[] {
-  const departed = new Set(changes.flatMap(({ before, after }) => (after ? [] : (shaOf(before) ?? []))));
-  const isNew = ({ before, after }: SeenChange) => !before && !departed.has(shaOf(after) ?? "");
-  const claimed = withMovedIn(changes, during, evidence).flatMap((change): ClaimedChange[] => {
+function claimAll(
+  { changes, during, elsewhere, followsRewind }: Sighting,
+  evidence: TurnEvidence,
+  { isAlone, inHand }: { isAlone(change: SeenChange): boolean; inHand: ReadonlySet<string> },
+): ClaimedChange[] {
+  const left = new Set(changes.flatMap(({ before, after }) => (after ? [] : (shaOf(before) ?? []))));
+  const claimed = changes.flatMap((change): ClaimedChange[] => {
     const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
-    // One that ends before it begins has lived through a change of the clock.
-    const hadBegun = ({ startedAt, endedAt = startedAt }: WritingCall) =>
-      startedAt < (change.seenAt ?? Infinity) || endedAt < startedAt;
-    const naming = during.filter((call) => hadBegun(call) && names(call, change, rootPath));
-    // What a command cannot have written is another's, and of what two may have written nobody knows whose it is.
-    const others = elsewhere.filter((call) => names(call, change, rootPath) && hasSaid(call, change) !== false);
-    const claim = naming.find((call) => call.file || (hasSaid(call, change) ?? others.length === 0));
-    const isTheirs = others.some((call) => naming.length === 0 || call.file || hasSaid(call, change));
-    if (!claim && !concerns(evidence, absolutePath)) return [];
-    // "cp ../x . && rm ../x": what it has made may be the only copy of what it has taken away.
-    if (claim && isNew(change) && takesFromOutside(claim, evidence)) {
-      return [{ ...change, absolutePath, claim: undefined, suspects: [claim] }];
-    }
-    const isExplained = claim || followsRewind || isTheirs;
-    const suspects = isExplained
-      ? []
-      : during.filter((call) => hadBegun(call) && mayHaveMade(call, change, absolutePath));
-    const isLikely =
-      suspects.some((call) => isLikelyFrom(call, change, rootPath)) &&
-      !elsewhere.some((call) => mayHaveMade(call, change, absolutePath));
-    return [{ ...change, absolutePath, claim, suspects, isLikely }];
+    const own = during.filter((call) => mayHaveMade(call, change, absolutePath));
+    const isNamed = isAimedAt(own, absolutePath) || own.some((call) => names(call, absolutePath));
+    if (!isNamed && !concerns(evidence, absolutePath)) return [];
+    const others = elsewhere.filter((call) => mayHaveMade(call, change, absolutePath));
+    const signs = { isAlone: isAlone(change), isInHand: inHand.has(keyOf(change)) };
+    const whose = followsRewind ? "another's" : judge({ ...change, ...signs, absolutePath }, own, others);
+    const isTakenIn = own.some(({ hasTaken }) => hasTaken) && !left.has(shaOf(change.after) ?? "");
+    return [
+      {
+        ...change,
+        ...(isTakenIn && change.after && (!change.before || change.isAged) && { before: { skipped: MOVED_IN } }),
+        ...(signs.isInHand && own.every(({ file }) => !file) && { isShared: true }),
+        absolutePath,
+        makers: whose === "the agent's" ? own : [],
+        suspects: whose === "doubtful" ? own : [],
+      },
+    ];
   });
 
   // The two halves of a move belong together: with only the new name taken back, the file would be gone.
-  const arrivals = new Map(
-    claimed.flatMap(({ before, after, claim }) => (!before && claim ? [[shaOf(after), claim]] : [])),
-  );
-  for (const change of claimed) {
-    if (!change.after && shaOf(change.before)) change.claim ??= arrivals.get(shaOf(change.before));
-  }
-  return claimed;
+  const arrivals = new Map(claimed.flatMap((change) => (change.before ? [] : [[shaOf(change.after), change]])));
+  return claimed.map((change) => {
+    const { makers = [], suspects = [] } = (!change.after && arrivals.get(shaOf(change.before))) || {};
+    return makers.length + suspects.length > 0 ? { ...change, makers, suspects } : change;
+  });
 }
 
-const isOutside = (path: string, { roots }: TurnEvidence) =>
-  !path || roots.every(({ rootPath }) => pathInside(rootPath, path) === undefined);
+interface Judged extends SeenChange {
+  absolutePath: string;
+  isAlone: boolean;
+  isInHand: boolean;
+}
 
-const takesFromOutside = ({ command }: WritingCall, evidence: TurnEvidence) =>
-  command && [...command.movedPaths, ...command.removedPaths].some((path) => isOutside(path, evidence));
+function judge(
+  change: Judged,
+  own: readonly WritingCall[],
+  others: readonly WritingCall[],
+): "the agent's" | "doubtful" | "another's" {
+  const { absolutePath } = change;
+  if (own.length === 0 || isOpenMark(change.path)) return "another's";
+  if (isAimedAt(own, absolutePath)) return isAimedAt(others, absolutePath) ? "doubtful" : "the agent's";
+  if (isAimedAt(others, absolutePath)) return "another's";
+  const isWritten = own.some(({ command }) => command && writes(command, change.path));
+  if (!isWritten && isByHand(change, own)) return "doubtful";
+  const rivals = others.filter(({ isInBackground }) => !isInBackground);
+  const isNamedBy = (calls: readonly WritingCall[]) => calls.some((call) => names(call, absolutePath));
+  return rivals.length === 0 || (isNamedBy(own) && !isNamedBy(rivals)) ? "the agent's" : "doubtful";
+}
 
-/** What is moved here from another disk, or over a file, looks like new work but for its date. It is the only copy. */
-function withMovedIn(changes: readonly SeenChange[], during: readonly WritingCall[], evidence: TurnEvidence) {
-  if (!during.some(({ command }) => command?.movedPaths.some((path) => isOutside(path, evidence)))) return changes;
-  const departed = new Set(changes.map(({ before }) => shaOf(before)));
-  return changes.map((change) =>
-    change.isAged && !departed.has(shaOf(change.after) ?? "") ? { ...change, before: { skipped: MOVED_IN } } : change,
-  );
+const names = ({ command }: WritingCall, file: string) => command?.paths.some((path) => isWithin(path, file)) === true;
+
+/** What speaks for a person, or a program of theirs. */
+function isByHand(change: Judged, own: readonly WritingCall[]): boolean {
+  const isInBackground = own.every((call) => call.isInBackground);
+  // Whatever is taken away can come back without harm.
+  if (!change.after && !isInBackground) return false;
+  if ((change.isOpen && isDocument(change.path)) || own.every(({ file }) => file)) return true;
+  if (change.isByGit && !own.some(({ command }) => command?.line.includes("git"))) return true;
+  const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
+  const isInHand = change.isInHand || change.isOpen === true;
+  if (isAfter(LATE_MS)) return isInBackground || change.isAlone || isInHand;
+  return change.isAlone && isInHand && isAfter(AT_ONCE_MS);
+}
+
+const keyOf = ({ rootId, path }: SeenChange) => `${rootId}/${path}`;
+
+/** Those in which the person writes during the turn: they also change when no call runs, and not with many others. */
+function filesInHand({ sightings }: TurnEvidence): ReadonlySet<string> {
+  const isQuiet = ({ during, elsewhere, followsRewind }: Sighting) =>
+    during.length + elsewhere.length === 0 && !followsRewind;
+  const changes = sightings.filter(isQuiet).flatMap((sighting) => sighting.changes);
+  return new Set(changes.filter(lonelinessIn(changes)).map(keyOf));
+}
+
+/** A program mostly changes many files at once. */
+function lonelinessIn(changes: readonly SeenChange[]): (change: SeenChange) => boolean {
+  const secondOf = ({ changedAt = 0 }: SeenChange) => Math.floor(changedAt / 1000);
+  const files = new Map([...Map.groupBy(changes, secondOf)].map(([at, all]) => [at, new Set(all.map(keyOf))]));
+  return (change) => {
+    const at = secondOf(change);
+    return new Set([at - 1, at, at + 1].flatMap((second) => [...(files.get(second) ?? [])])).size <= MOST_SAVED;
+  };
 }
 
 /** The files of other sessions and of the host count only where a call names them. */
@@ -153,102 +198,55 @@ function concerns({ workDir, errorsLogPath }: TurnEvidence, path: string): boole
   return pathInside(dirname(workDir), path) === undefined;
 }
 
-/** Other workspaces have other names for their roots. */
-const isAimedAt = ({ file }: WritingCall, path: string) =>
-  file !== undefined && folded(file.absolutePath) === folded(path);
-
-function names(call: WritingCall, change: SeenChange, rootPath: string): boolean {
-  const { command, hasFailed, startedAt } = call;
-  // A file tool may have failed just because the person has saved that file.
-  if (!command) return !hasFailed && isAimedAt(call, join(rootPath, change.path));
-  const isAmong = (patterns: readonly RegExp[], path: string) => {
-    const absolutePath = withSlashes(join(rootPath, path));
-    return patterns.some((pattern) => pattern.test(absolutePath));
-  };
-  if (change.before && change.after) {
-    const isSure = !command.isOpenEnded || !isLate(startedAt, change);
-    // However long that took, nobody else's words are in it.
-    const isItsText = () => isAmong(command.printedInto, change.path) && isSaidIn(command, change);
-    return isAmong(command.targets, change.path) && (isSure || isItsText());
-  }
-  if (isAmong(command.targets, change.path)) return true;
-  const folders = foldersAround(change.path);
-  if (!change.after) return folders.some((folder) => isAmong(command.targets, folder));
-  // "tests" after a test runner says nothing about a new file there; the name of a new file or folder does.
-  const created = [change.path, ...folders.filter(({ length }) => length >= (change.newFolder?.length ?? Infinity))];
-  return created.some((path) => isAmong(command.targets, path) || isAmong(command.mentions, path));
-}
-
-/** Who converts a document often names only the old file: the new one gets its name, with another ending. */
-const CONVERTED = ["csv", "tsv", "txt", "md", "html", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
-const sourcesOf = (path: string) => CONVERTED.map((ending) => path.replace(/[^.]*$/, ending));
-
-/** Weaker than `names`: good enough for a choice that the person sees. */
-function isLikelyFrom({ command, codeFiles = [], startedAt }: WritingCall, change: SeenChange, rootPath: string) {
-  if (!command) return false;
-  if (!isDocument(change.path)) return !isLate(startedAt, change) && speaksOf(codeFiles, change.path);
-  // Nobody opens, changes, saves and closes a document in so short a time.
-  if (change.isClosed && !isLate(startedAt, change)) return true;
-  const paths = [change.path, ...sourcesOf(change.path)].map((path) => withSlashes(join(rootPath, path)));
-  return (
-    speaksOf(codeFiles, change.path) || command.mentions.some((pattern) => paths.some((path) => pattern.test(path)))
-  );
-}
+/** Other workspaces have other names for their roots. A file tool may have failed just because the person has saved. */
+const isAimedAt = (calls: readonly WritingCall[], path: string) =>
+  calls.some((call) => !call.hasFailed && isOfFile(call, path));
+const isOfFile = ({ file }: WritingCall, path: string) =>
+  file !== undefined && isWithin(folded(file.absolutePath), folded(path));
 
 /**
  * Disks of other machines have clocks of their own, and this one's may be set. A change that would have come before the
  * call, or after it was seen, may have come at the end.
  */
-function isLate(startedAt: number, { changedAt = startedAt, seenAt = changedAt }: SeenChange): boolean {
+function isLongAfter(startedAt: number, change: SeenChange, ms: number): boolean {
+  const { changedAt = startedAt, seenAt = changedAt } = change;
   const isPossible = changedAt > startedAt - DISK_TICK_MS && changedAt <= seenAt + 1;
-  return (isPossible ? changedAt : seenAt) > startedAt + LATE_MS;
+  return (isPossible ? changedAt : seenAt) > startedAt + ms;
 }
 
-/** Whether all that a file has got stands in the command. Undefined where that cannot be told. */
-function hasSaid({ command }: WritingCall, change: SeenChange): boolean | undefined {
-  return command?.isLiteral && change.appended !== undefined ? isSaidIn(command, change) : undefined;
-}
-
-function isSaidIn({ line }: CommandEffects, { appended }: SeenChange): boolean {
-  const said = lettersOf(line);
-  return appended !== undefined && appended.split("\n").every((each) => said.includes(lettersOf(each)));
-}
-
-/** As the shell reads them, or nearly. */
-const lettersOf = (text: string) => text.replace(/[\s"'\\]+/g, "");
-
-function foldersAround(path: string): string[] {
-  const folder = posix.dirname(path);
-  return folder === "." ? [] : [folder, ...foldersAround(folder)];
-}
-
-/** The look after a command may have had to wait its turn. */
+/** The look after a call may have had to wait its turn. */
 function mayHaveMade(call: WritingCall, change: SeenChange, path: string): boolean {
+  const { file, startedAt, endedAt = Infinity } = call;
   const { changedAt = 0, seenAt = Infinity } = change;
-  const isBefore = (time: number) => changedAt <= time + 1;
-  return call.command ? isBefore(call.endedAt ?? Infinity) || !isBefore(seenAt) : isAimedAt(call, path);
+  // One that ends before it begins has lived through a change of the clock.
+  if (startedAt >= seenAt && endedAt >= startedAt) return false;
+  if (file) return isOfFile(call, path);
+  return changedAt <= endedAt + 1 || changedAt > seenAt + 1;
 }
 
 /** `history` is all that was seen of one file. Undefined when nothing is left of it. */
 function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined {
-  const steps = joined(history.filter(({ claim }) => claim));
+  const steps = joined(history.filter(({ makers }) => makers.length > 0));
   const [first, last] = [history[0]!, history.at(-1)!];
   if (steps.length === 0 && isSame(first.before, last.after)) return undefined;
 
   const { rootId, path, absolutePath } = first;
   const preexisting = skipOf(first.before) === MOVED_IN;
   const status = !last.after ? "deleted" : !first.before || preexisting ? "added" : "modified";
+  // A file tool writes what the agent says, whoever has the same.
+  const copy = history.findLast(({ copyOf, makers }) => copyOf && !makers.some(({ file }) => file));
   const change = {
     rootId,
     path,
     absolutePath,
     status,
+    ...(copy && { copyOf: { path: copy.copyOf!, sha: shaOf(copy.after)! } }),
     ...(first.newFolder && { newFolder: first.newFolder }),
     ...doubtOf(history),
   } as const;
   if (steps.length === 0) return { ...change, attribution: "unconfirmed", evidenceSeq: [] };
 
-  const calls = [...new Set(history.flatMap(({ claim }) => claim ?? []))];
+  const calls = [...new Set(history.flatMap(({ makers }) => makers))];
   const evidenceSource = (calls.find(({ file }) => file) ?? calls[0]!).source;
   const confirmed = {
     ...change,
@@ -264,16 +262,12 @@ function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined
 
 type HeldSteps = NonNullable<TurnFileChange["steps"]>;
 
-type Doubt = Pick<TurnFileChange, "doubtfulSeq" | "isLikely" | "stepsWithDoubtful">;
-
-function doubtOf(history: readonly ClaimedChange[]): Doubt {
-  const doubtful = history.filter(({ claim, suspects }) => !claim && suspects.length > 0);
-  const suspects = new Set(doubtful.flatMap((change) => change.suspects));
+function doubtOf(history: readonly ClaimedChange[]): Pick<TurnFileChange, "doubtfulSeq" | "stepsWithDoubtful"> {
+  const suspects = new Set(history.flatMap((change) => change.suspects));
   if (suspects.size === 0) return {};
-  const steps = joined(history.filter(({ claim, suspects }) => claim || suspects.length > 0));
+  const steps = joined(history.filter(({ makers, suspects }) => makers.length + suspects.length > 0));
   return {
     doubtfulSeq: [...suspects].map(({ seq }) => seq),
-    ...(doubtful.every(({ isLikely }) => isLikely) && { isLikely: true }),
     ...(!firstSkipOf(steps) && { stepsWithDoubtful: steps as HeldSteps }),
   };
 }
@@ -284,10 +278,10 @@ const firstSkipOf = (steps: readonly FileStep[]) =>
 /** Steps that follow on from each other are one. */
 function joined(changes: readonly SeenChange[]) {
   const steps: FileStep[] = [];
-  for (const { before, after } of changes) {
+  for (const { before, after, isShared } of changes) {
     const previous = steps.at(-1);
-    if (previous && isSame(previous.after, before)) previous.after = after;
-    else steps.push({ before, after });
+    if (previous && isSame(previous.after, before) && previous.isShared === isShared) previous.after = after;
+    else steps.push({ before, after, ...(isShared && { isShared }) });
   }
   return steps.filter(({ before, after }) => !isSame(before, after));
 }

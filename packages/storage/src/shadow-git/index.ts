@@ -1,7 +1,6 @@
 export { DISK_TICK_MS } from "./attribution";
 export type { LocatedFile, Sighting, TurnEvidence, WritingCall } from "./attribution";
-export { filesInCode } from "./code-files";
-export { readCommandEffects, type CommandEffects } from "./command-effects";
+export { readCommandWords, type CommandWords } from "./command-words";
 export { shadowPathsOf, shadowRootsOf } from "./layout";
 export type * from "./records";
 export { settleInterruptedRestore } from "./restore";

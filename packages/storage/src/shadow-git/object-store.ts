@@ -34,6 +34,7 @@ interface Head {
 }
 
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+export const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const KEPT_REF = "refs/kept";
 const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
@@ -272,15 +273,6 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
           const input = wanted.map((sha) => `100644 ${sha}\t${sha}\n`).join("");
           await run(["update-index", "--add", "--index-info"], { ...place, input });
           await run(["checkout-index", "--all"], place);
-        },
-        /** Carries the way from `base` to `theirs` over into `ours`. Undefined when the two get in each other's way. */
-        async merge(ours: string, base: string, theirs: string): Promise<Buffer | undefined> {
-          const files = [ours, base, theirs].map(fileOf);
-          const { ok, code, stdoutBytes, stderr } = await git.run(["merge-file", "-p", ...files], { gitDir: repoDir });
-          if (ok) return stdoutBytes;
-          // The code is the number of conflicts.
-          if (code !== null && code < 128) return undefined;
-          throw new Error(stderr.trim() || "git merge-file 失败");
         },
         end: () => clear(folder),
       };

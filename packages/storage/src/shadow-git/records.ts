@@ -30,6 +30,8 @@ export type FileVersion = StoredVersion | { skipped: string } | null;
 export interface FileStep<Version = FileVersion> {
   before: Version;
   after: Version;
+  /** In the same turn, somebody else was writing in the file. */
+  isShared?: boolean;
 }
 
 /** A difference between two looks at a root. */
@@ -45,10 +47,12 @@ export interface SeenChange extends FileStep {
   isAged?: boolean;
   /** The outermost folder around it that was not there before. */
   newFolder?: string;
-  /** It is a document that was changed, not by git, and nobody had it open, neither now nor at the look before. */
-  isClosed?: boolean;
-  /** The text that it has got at its end, and nothing else has changed; of a new file all. Only short ones. */
-  appended?: string;
+  /** Its program had it open, now or at the look before. */
+  isOpen?: boolean;
+  /** Git has put other files into the root: another branch, or what was pulled. */
+  isByGit?: boolean;
+  /** Another file that held the same before. */
+  copyOf?: string;
 }
 
 /** Reasons for a skipped version that say more than "we do not hold it". */
@@ -83,12 +87,12 @@ export interface TurnFileChange {
   evidenceSource?: EvidenceSource;
   /** What the agent did to the file, oldest first. What lies between two steps is somebody else's. */
   steps?: FileStep<StoredVersion | null>[];
-  /** The calls during which it changed, though they do not name it. */
+  /** The calls during which it changed, though something speaks for another hand. */
   doubtfulSeq?: number[];
-  /** Those calls speak of it, and nobody else was at work: it goes back unless the person keeps it. */
-  isLikely?: true;
   /** The steps, should those changes be the agent's too. Absent when one of their versions is not held. */
   stepsWithDoubtful?: FileStep<StoredVersion | null>[];
+  /** The agent has put there what another file held. That may be gone by now, and `sha` nowhere else. */
+  copyOf?: { path: string; sha: string };
   /** The outermost folder around it that was new with it, and goes when it is empty again. */
   newFolder?: string;
   /** Why one of its versions is not held. */
@@ -188,8 +192,11 @@ export type ShadowRestoreEntry = ExplainedOutcome & {
   currentRevision?: string;
   /** The same as the restore has left it, once it has been written or removed. */
   afterRevision?: string;
-  /** It has doubtful changes that can be taken back. `otherwise` is what the other choice would make of it. */
-  choice?: { isIncluded: boolean; otherwise: ExplainedOutcome };
+  /**
+   * It has doubtful changes that can be taken back, with all others of its group. `otherwise` is what the other choice
+   * would make of it.
+   */
+  choice?: { isIncluded: boolean; group: string; otherwise: ExplainedOutcome };
 };
 
 export interface ShadowRestoreRecord {

@@ -10,7 +10,14 @@ import { openCaptureJournal } from "./journal";
 import { pathInside, shadowPathsOf } from "./layout";
 import { readManifest, writeManifest } from "./manifest";
 import { blobIdOf, openObjectStore } from "./object-store";
-import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "./records";
+import type {
+  CaptureReason,
+  SeenChange,
+  ShadowCaptureResult,
+  ShadowCaptureRoot,
+  TurnAttribution,
+  TurnFileChange,
+} from "./records";
 import { createRestorer } from "./restore";
 import { readContent, watchRoot, type RootWatch } from "./root-watch";
 import { createScout, type Scout } from "./scout";
@@ -218,10 +225,28 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     recordRunningTurn(heading: TurnHeading, evidence: TurnEvidence, seq: number): string[] {
       const found = attributeTurn(evidence);
       keepRunningTurn({ ...heading, ...found, note: "本轮被中断" });
-      return found.changes
+      const own = found.changes
         .filter(({ evidenceSeq, doubtfulSeq }) => evidenceSeq.includes(seq) || doubtfulSeq?.includes(seq))
-        .filter(({ path }) => !isRepositoryName(posix.basename(path)))
-        .map(({ absolutePath }) => absolutePath.toWellFormed());
+        .filter(({ path }) => !isRepositoryName(posix.basename(path)));
+      // A file that was moved is told of once, where it lies now.
+      const arrived = new Set(
+        own.flatMap(({ status, steps = [] }) => (status === "added" ? steps.at(-1)?.after?.sha : [])),
+      );
+      const hasMoved = ({ status, steps = [] }: TurnFileChange) =>
+        status === "deleted" && arrived.has(steps[0]?.before?.sha);
+      return own.filter((change) => !hasMoved(change)).map(({ absolutePath }) => absolutePath.toWellFormed());
+    },
+
+    /** Undefined when it is no longer kept. */
+    async readKept(sha: string): Promise<Uint8Array | undefined> {
+      if (!(await store.sizesOf([sha])).has(sha)) return undefined;
+      const scratch = store.openScratch();
+      try {
+        await scratch.extract([sha]);
+        return scratch.read(sha);
+      } finally {
+        scratch.end();
+      }
     },
 
     /** What its agent has made of files, until now. */

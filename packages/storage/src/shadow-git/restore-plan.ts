@@ -5,10 +5,13 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorCode, onDisk, readFolderSync } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
+import { allStepsOf, keep, skip, type ChangedFiles, type Obstacle, type PlannedFile } from "./planned-file";
 import { NOT_REACHED, ONLY_LISTED } from "./records";
 import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredVersion } from "./records";
 import type { TurnAttribution, TurnFileChange } from "./records";
+import { withoutLosses } from "./restore-losses";
 import { readContent } from "./root-watch";
+import { holdsAllOf, mergeTexts, withInsertions } from "./shared-text";
 import { isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
 export type Scratch = ReturnType<ObjectStore["openScratch"]>;
@@ -19,41 +22,16 @@ export interface RestoreOrder {
   records: readonly TurnAttribution[];
   /** Absolute paths to leave alone. */
   except: readonly string[];
-  /** Absolute paths whose doubtful changes go back too. When absent, those that are likely to be the agent's. */
+  /** Absolute paths whose doubtful changes go back too, with all those of the same command. */
   including?: readonly string[] | undefined;
 }
 
-export interface PlannedFile {
-  entry: ShadowRestoreEntry;
-  /** For a file that is to be written or removed. */
-  work?: {
-    rootPath: string;
-    /** The file that the plan was made for. */
-    found: Stats | undefined;
-    foundSha: string | undefined;
-    wanted: Version;
-    obstacle: Obstacle | undefined;
-    /** When the earliest of its turns began. */
-    since: number;
-    /** The folder that came with the file, inside its root. */
-    newFolder: string | undefined;
-  };
-}
-
-/** What has to be removed before a file can come back. */
-interface Obstacle {
-  files: string[];
-  /** Why it cannot while they stay. */
-  detail: string;
-}
-
-interface PlanningTools {
+export interface PlanningTools {
   store: ObjectStore;
   scratch: Scratch;
   limits: ShadowWalkLimits;
 }
 
-export const MOVED_HERE = "由其他文件移动而来，原位置无法恢复";
 const LEFT_BEHIND: Outcome = { action: "skip", reason: "missing-root", detail: "改动发生在项目原来的文件夹里" };
 const MAX_MERGE_BYTES = 4 * 1024 ** 2;
 const SKIP_REASONS: Readonly<Record<string, string>> = {
@@ -65,19 +43,8 @@ const SKIP_REASONS: Readonly<Record<string, string>> = {
   repository: "Git 等版本库的历史",
 };
 
-const skip = (reason: (Outcome & { action: "skip" })["reason"], detail?: string): Outcome => ({
-  action: "skip",
-  reason,
-  ...(detail && { detail }),
-});
-const keep = (reason: (Outcome & { action: "keep-current" })["reason"], detail?: string): Outcome => ({
-  action: "keep-current",
-  reason,
-  ...(detail && { detail }),
-});
-
 export async function planRestore({ records, except, including }: RestoreOrder, tools: PlanningTools) {
-  const files = new Map<string, { rootPath: string | undefined; since: number; changes: TurnFileChange[] }>();
+  const files: ChangedFiles = new Map();
   for (const { roots, changes, startedAt } of records) {
     for (const change of changes) {
       const rootPath = roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
@@ -91,7 +58,8 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const sizes = await tools.store.sizesOf([...new Set(shas)]);
   const spared = new Set(except);
   const namesakes = Map.groupBy(files.keys(), folded);
-  const included = including && new Set(including);
+  const groups = groupsOf(records);
+  const included = new Set(including?.map((path) => groups.get(path)));
 
   const planned: PlannedFile[] = [];
   for (const [path, { rootPath, since, changes }] of files) {
@@ -105,29 +73,39 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
       const hasNamesake = namesakes.get(folded(path))!.length > 1;
       target ??= rootPath ? findTarget(rootPath, relativePath, hasNamesake, tools.limits) : LEFT_BEHIND;
       if ("action" in target) return { outcome: target };
-      const { outcome, wanted } = await reverseAll(own, target, { ...tools, sizes }).catch((error: Error) => ({
-        outcome: keep("merge-unavailable", error.message),
-        wanted: undefined,
-      }));
+      const { outcome, wanted, isPartial } = await reverseAll(own, target, { ...tools, sizes }).catch(
+        (error: Error) => ({ outcome: keep("merge-unavailable", error.message), wanted: undefined, isPartial: true }),
+      );
       if (wanted === undefined) return { outcome };
       const { found, obstacle, current } = target;
       const { newFolder } = changes[0]!;
       return {
         outcome,
-        work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, obstacle, since, newFolder },
+        work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, isPartial, obstacle, since, newFolder },
       };
     }
 
     const certain = await decide(changes.filter(isConfirmed));
     const hasDoubt = changes.some(({ stepsWithDoubtful }) => stepsWithDoubtful);
     const whole = hasDoubt ? await decide(changes.map(withDoubtful).filter(isConfirmed)) : certain;
-    const isTheirs = changes.every(isLikely);
-    const { outcome, work, choice } = choose(certain, whole, { isTheirs, isIncluded: included?.has(path) ?? isTheirs });
+    const group = groups.get(path)!;
+    const { outcome, work, choice } = choose(certain, whole, { group, isIncluded: included.has(group) });
     const found = (work || choice) && { currentRevision: revisionOf(target as Target) };
     planned.push({ entry: { ...place, ...outcome, ...found, ...(choice && { choice }) }, ...(work && { work }) });
   }
-  const stepsOf = (path: string) => files.get(path)!.changes.flatMap(allStepsOf);
-  return [...withoutLosses(planned, stepsOf), ...writtenOutside(records)];
+  return [...(await withoutLosses(planned, files, tools)), ...writtenOutside(records)];
+}
+
+/** Files that were changed while the same commands ran belong together. */
+function groupsOf(records: readonly TurnAttribution[]): ReadonlyMap<string, string> {
+  const groups = new Map<string, string>();
+  for (const { turnId, changes, roots } of records) {
+    for (const { rootId, path, absolutePath, doubtfulSeq } of changes) {
+      const rootPath = roots.find((root) => root.rootId === rootId)?.rootPath;
+      if (doubtfulSeq) groups.set(rootPath ? join(rootPath, path) : absolutePath, `${turnId}:${doubtfulSeq[0]}`);
+    }
+  }
+  return groups;
 }
 
 type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
@@ -135,9 +113,7 @@ type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
 export const revisionText = (bytes: Buffer, mode: number) =>
   `${createHash("sha256").update(bytes).digest("hex")}:${mode}`;
 const revisionOf = ({ current, bytes }: Target) => (current ? revisionText(bytes!, current.mode) : "absent");
-const isLikely = (change: TurnFileChange) => !change.doubtfulSeq || change.isLikely === true;
 const isConfirmed = ({ attribution }: TurnFileChange) => attribution === "confirmed";
-export const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
 const withDoubtful = (change: TurnFileChange): TurnFileChange =>
   change.stepsWithDoubtful ? { ...change, attribution: "confirmed", steps: change.stepsWithDoubtful } : change;
 
@@ -145,21 +121,17 @@ const withDoubtful = (change: TurnFileChange): TurnFileChange =>
 function choose(
   certain: Decision,
   whole: Decision,
-  { isTheirs, isIncluded }: { isTheirs: boolean; isIncluded: boolean },
+  { group, isIncluded }: { group: string; isIncluded: boolean },
 ): Decision & Pick<ShadowRestoreEntry, "choice"> {
-  if (!whole.work) {
-    // What holds up a change that is most likely the agent's says more than the doubt about it.
-    const tellsMore = isTheirs || whole.outcome.reason === "already-restored";
-    return !certain.work && tellsMore ? whole : certain;
-  }
+  if (!whole.work) return !certain.work && whole.outcome.reason === "already-restored" ? whole : certain;
   if (isDeepStrictEqual(certain.work?.wanted, whole.work.wanted)) return certain;
   const [chosen, other] = isIncluded ? [whole, certain] : [certain, whole];
-  return { ...chosen, choice: { isIncluded, otherwise: other.outcome } };
+  return { ...chosen, choice: { isIncluded, group, otherwise: other.outcome } };
 }
 
 function notOurs(changes: readonly TurnFileChange[]): Outcome {
   const isDoubtful = changes.some(({ doubtfulSeq }) => doubtfulSeq);
-  return skip("unconfirmed-change", isDoubtful ? "在命令运行期间变化，无法确定是否由 Agent 修改" : undefined);
+  return skip("unconfirmed-change", isDoubtful ? "在命令运行期间变化，可能是你自己改的" : undefined);
 }
 
 /** What the record alone says against taking a change back. */
@@ -259,15 +231,38 @@ async function reverseAll(changes: readonly TurnFileChange[], { current, bytes }
 
   const wanted = state.version;
   if (wanted?.sha === current?.sha && wanted?.mode === current?.mode) {
-    return { outcome: refusal ?? skip("already-restored") };
+    return { outcome: refusal ?? skip("already-restored"), isPartial: true };
   }
-  if (!wanted) return { wanted, outcome: DELETED };
+  if (!wanted) return { wanted, outcome: DELETED, isPartial: refusal !== undefined };
   if (state.bytes) tools.scratch.put(state.bytes);
   const remark = refusal && {
     detail: `只撤销了较晚的改动，更早的改动已保留${refusal.detail ? `（${refusal.detail}）` : ""}`,
   };
   const outcome: Outcome = { action: "restore", reason: isMerged ? "clean-merge" : "restored-verbatim", ...remark };
-  return { wanted, outcome };
+  return { wanted, outcome, isPartial: refusal !== undefined };
+}
+
+/**
+ * Somebody was writing in the file while the command changed it, or has saved it again under the name that the command took
+ * from it. What has come in between stays. Undefined for what is no text.
+ */
+async function reverseShared(
+  { before, after }: FileStep<Version>,
+  current: StoredVersion,
+  bytes: Buffer | undefined,
+  { scratch, sizes }: Reversing,
+) {
+  if (!before) return keep("edited-after-turn");
+  const shas = [before.sha, current.sha, after?.sha ?? before.sha];
+  if (Math.max(...shas.map((sha) => sizes.get(sha) ?? bytes?.length ?? Infinity)) > MAX_MERGE_BYTES) return undefined;
+  if (bytes) scratch.put(bytes);
+  await scratch.extract(shas);
+  const [former, now, left] = shas.map((sha) => scratch.read(sha)) as [Buffer, Buffer, Buffer];
+  if (!after) return holdsAllOf(now, former) ? { version: current, bytes } : undefined;
+  const whole = withInsertions(former, left);
+  const text = whole && mergeTexts(left, now, whole);
+  const mode = current.mode === after.mode ? before.mode : current.mode;
+  return text && { version: { sha: scratch.put(text), mode }, bytes: text };
 }
 
 /** The latest first. Some may have been taken back before: then the file is as it was before one of them. */
@@ -283,11 +278,15 @@ const DELETED: Outcome = { action: "delete", reason: "restored-verbatim" };
 
 /** `bytes` go with a version that the repository need not hold. */
 async function reverse(
-  { before, after }: FileStep<Version>,
+  step: FileStep<Version>,
   current: Version,
   bytes: Buffer | undefined,
-  { scratch, sizes }: Reversing,
+  tools: Reversing,
 ): Promise<Outcome | { version: Version; bytes?: Buffer }> {
+  const shared = step.isShared && current ? await reverseShared(step, current, bytes, tools) : undefined;
+  if (shared) return shared;
+  const { before, after } = step;
+  const { scratch, sizes } = tools;
   if (before && !sizes.has(before.sha)) return skip("boundary-unreadable", "读取恢复内容失败");
   if (!current) return before && after ? keep("deleted-after-turn") : { version: before };
   if (!before) return current.sha === after?.sha ? { version: null } : keep("edited-after-turn");
@@ -304,38 +303,11 @@ async function reverse(
   if (Math.max(...lengths) > MAX_MERGE_BYTES) return keep("merge-unavailable", "文件超过合并上限");
   if (bytes) scratch.put(bytes);
   await scratch.extract(inputs);
-  const texts = inputs.map((sha) => scratch.read(sha)) as [Buffer, Buffer, Buffer];
-  if (texts.some((text) => text.includes(0))) return keep("merge-unavailable", "二进制文件");
-  const merged = withoutAppended(...texts) ?? (await scratch.merge(...inputs));
+  const [now, common, wanted] = inputs.map((sha) => scratch.read(sha)) as [Buffer, Buffer, Buffer];
+  if ([now, common, wanted].some((text) => text.includes(0))) return keep("merge-unavailable", "二进制文件");
+  const merged = mergeTexts(common, now, wanted);
   if (!merged) return keep("conflict-kept-current", "重合区域冲突，保留当前内容");
   return { version: { sha: blobIdOf(merged), mode }, bytes: merged };
-}
-
-/** Lines that others have put behind the agent's own stay. A merge would take the two for one. */
-function withoutAppended(current: Buffer, after: Buffer, before: Buffer): Buffer | undefined {
-  const startsWith = (text: Buffer, start: Buffer) => text.subarray(0, start.length).equals(start);
-  const endsLine = (text: Buffer) => text.length === 0 || text.at(-1) === 0x0a;
-  if (!startsWith(after, before) || !startsWith(current, after)) return undefined;
-  return endsLine(before) && endsLine(after) ? Buffer.concat([before, current.subarray(after.length)]) : undefined;
-}
-
-/** A file that stays can hold others up: those that need its place, and those that hold what was moved out of it. */
-function withoutLosses(planned: PlannedFile[], stepsOf: (path: string) => FileStep<Version>[]): PlannedFile[] {
-  const removed = new Set(planned.flatMap(({ entry }) => (entry.action === "delete" ? [entry.path] : [])));
-  const lastCopies = new Set(
-    planned
-      .filter(({ entry, work }) => !work && entry.reason !== "already-restored")
-      .flatMap(({ entry }) => stepsOf(entry.path).flatMap(({ before, after }) => (!after && before?.sha) || [])),
-  );
-  const next = planned.map((file) => {
-    const { entry, work } = file;
-    if (work?.obstacle?.files.some((path) => !removed.has(path))) {
-      return { entry: { ...entry, ...keep("current-unreadable", work.obstacle.detail) } };
-    }
-    const isLastCopy = work?.found && stepsOf(entry.path).some(({ after }) => after && lastCopies.has(after.sha));
-    return isLastCopy ? { entry: { ...entry, ...keep("preexisting-file", MOVED_HERE) } } : file;
-  });
-  return next.every((file, place) => file === planned[place]) ? planned : withoutLosses(next, stepsOf);
 }
 
 function writtenOutside(records: readonly TurnAttribution[]): PlannedFile[] {

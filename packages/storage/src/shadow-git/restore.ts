@@ -14,17 +14,9 @@ import {
 } from "../files";
 import type { ShadowPaths } from "./layout";
 import { blobIdOf, type ObjectStore } from "./object-store";
+import { MOVED_HERE, type PlannedFile } from "./planned-file";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
-import {
-  findPlace,
-  folded,
-  MOVED_HERE,
-  planRestore,
-  revisionText,
-  type PlannedFile,
-  type RestoreOrder,
-  type Scratch,
-} from "./restore-plan";
+import { findPlace, folded, planRestore, revisionText, type RestoreOrder, type Scratch } from "./restore-plan";
 import { readContent } from "./root-watch";
 import { createBreather, DEFAULT_LIMITS, isAbsence, type ShadowWalkLimits } from "./walk";
 

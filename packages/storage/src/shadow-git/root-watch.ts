@@ -4,10 +4,10 @@ import { join, posix } from "node:path";
 import { isOnlyListed } from "@riziro/desktop/files";
 import { errorCode, onDisk } from "../files";
 import { watchCheckouts } from "./checkouts";
-import { isOfficeDocument, isOpenBy, isOpenMark } from "./code-files";
 import { pathInside } from "./layout";
 import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
-import { blobIdOf, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
+import { blobIdOf, EMPTY_BLOB, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
+import { isOpenBy, isOpenMark } from "./open-marks";
 import { MOVED_IN, NOT_REACHED, ONLY_LISTED } from "./records";
 import type { CapturedRoot, FileVersion, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
 import type { Scout } from "./scout";
@@ -36,10 +36,6 @@ const onlyListed = ({ size, mtimeMs, ino, mode }: Stats): ShadowManifestEntry =>
   ctimeMs: 0,
   skipped: ONLY_LISTED,
 });
-
-/** Longer texts, and many files at a time, are not written by a word in a command. */
-const LONGEST_APPENDED = 4096;
-const MOST_APPENDED = 20;
 
 /** They lie with their keys beside the files of a managed workspace, and so do copies of them. */
 const SERVER_SETTINGS = /^mcp\.json/;
@@ -90,10 +86,10 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const hasOnlyLeft = (path: string, entry: ShadowManifestEntry, stats: Stats) =>
     entry.size === stats.size && entry.mtimeMs === stats.mtimeMs && isOnlyListed(join(rootPath, path), stats);
 
-  async function read(path: string, found: Stats, isUrgent: boolean): Promise<ReadEntry | undefined> {
-    if (found.isDirectory() || isRepositoryName(posix.basename(path))) return { entry: REPOSITORY };
+  async function read(path: string, found: Stats, isUrgent: boolean): Promise<ShadowManifestEntry | undefined> {
+    if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
     // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
-    if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return { entry: onlyListed(found) };
+    if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return onlyListed(found);
     // One that was held for its name's sake could not be taken back if its next version were not.
     const isWanted = isUrgent || storedOf(files.get(path));
     const most = isWanted ? limits : { ...limits, maxFileBytes: mostFileBytes };
@@ -101,14 +97,14 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     if (!content) return undefined;
     const { size, mtimeMs, ctimeMs, ino, mode } = content.stats;
     const identity = { size, mtimeMs, ctimeMs, ino, mode: mode & 0o777 };
-    if (!content.bytes) return { entry: { ...identity, skipped: content.skipped } };
+    if (!content.bytes) return { ...identity, skipped: content.skipped };
     const sha = blobIdOf(content.bytes);
     const isKnown = sha === storedOf(files.get(path))?.sha;
     if (isUrgent && !(isKnown && store.isOnDisk(sha))) await store.saveBlob(sha, content.bytes);
     else if (!isKnown) await store.addBlob(sha, content.bytes);
     // Another write within the same tick would leave no trace, so a file this fresh is read once more.
     const isFresh = Math.abs(content.readAt - ctimeMs) < tickOf(ctimeMs);
-    return { entry: { ...identity, sha, ...(isFresh && { ctimeMs: 0 }) }, bytes: content.bytes };
+    return { ...identity, sha, ...(isFresh && { ctimeMs: 0 }) };
   }
 
   function originOf(path: string, stats: Stats, goneInodes: ReadonlySet<number>, isUrgent: boolean): FileVersion {
@@ -140,9 +136,12 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   ): Promise<SeenChange[]> {
     const changes: SeenChange[] = [];
     const breathe = createBreather();
-    const goneInodes = new Set(gone.map((path) => files.get(path)!.ino));
-    const hasDocument = differing.some(([path]) => isOfficeDocument(path));
-    const openMarks = hasDocument ? [...files.keys(), ...differing.map(([path]) => path)].filter(isOpenMark) : [];
+    // Of a file that was renamed, too, somebody may have written the old name anew.
+    const formerPaths = [...gone, ...differing.map(([path]) => path)];
+    const goneInodes = new Set(formerPaths.map((path) => files.get(path)?.ino ?? 0));
+    // A file tool says itself what it writes.
+    const isAsked = !isUrgent && last !== undefined && differing.length > 0;
+    const openMarks = isAsked ? [...files.keys(), ...differing.map(([path]) => path)].filter(isOpenMark) : [];
     for (const [path, stats] of [...gone.map((path) => [path] as const), ...differing]) {
       await breathe();
       // Taken in with its folder.
@@ -154,7 +153,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       }
       // Only now it is worth its room.
       const isLeftOut = stats && isKnownAsLeftOut(path, stats);
-      const { entry, bytes } = (stats && (await read(path, stats, isUrgent))) ?? {};
+      const entry = stats && (await read(path, stats, isUrgent));
       // Somebody has looked at it by name meanwhile, and knows better.
       if (files.get(path) !== known) continue;
       if (entry) files.set(path, entry);
@@ -165,17 +164,32 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       if (isLeftOut || (!last && !named.has(path))) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes, isUrgent);
       const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
-      const appended = differing.length <= MOST_APPENDED && bytes ? appendedTo(known, bytes) : undefined;
       const when = stats && {
         changedAt: stats.ctimeMs,
         ...(isAged && { isAged }),
         ...newFolderAround(path),
-        ...(last && known && !isByGit && isOfficeDocument(path) && !isOpenBy(openMarks, path) && { isClosed: true }),
-        ...(appended !== undefined && { appended }),
+        ...(isOpenBy(openMarks, path) && { isOpen: true }),
+        ...(isByGit && !isUrgent && { isByGit }),
       };
       changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });
     }
-    return changes;
+    return withOrigins(changes);
+  }
+
+  /** Names the files that held before what has come to others. */
+  function withOrigins(changes: SeenChange[]): SeenChange[] {
+    const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : EMPTY_BLOB);
+    const arrived = new Set(changes.map(({ after }) => shaOf(after)).filter((sha) => sha !== EMPTY_BLOB));
+    if (arrived.size === 0) return changes;
+    const changed = new Set(changes.map(({ path }) => path));
+    const origins = new Map(changes.flatMap(({ path, before, after }) => (after ? [[shaOf(before), path]] : [])));
+    for (const [path, entry] of files) {
+      if ("sha" in entry && arrived.has(entry.sha) && !changed.has(path)) origins.set(entry.sha, path);
+    }
+    return changes.map((change) => {
+      const copyOf = origins.get(shaOf(change.after));
+      return copyOf && copyOf !== change.path ? { ...change, copyOf } : change;
+    });
   }
 
   function noteForCommit(path: string, known: ShadowManifestEntry | undefined, now: StoredVersion | null): void {
@@ -319,18 +333,6 @@ export function readContent(path: string, found: Stats, limits: ShadowWalkLimits
   } finally {
     if (file !== undefined) closeSync(file);
   }
-}
-
-interface ReadEntry {
-  entry: ShadowManifestEntry;
-  bytes?: Buffer;
-}
-
-function appendedTo(known: ShadowManifestEntry | undefined, bytes: Buffer): string | undefined {
-  const start = known?.size ?? 0;
-  if (bytes.length < start || bytes.length > start + LONGEST_APPENDED) return undefined;
-  if (known && !("sha" in known && known.sha === blobIdOf(bytes.subarray(0, start)))) return undefined;
-  return bytes.toString("utf8", start);
 }
 
 const storedOf = (entry: ShadowManifestEntry | undefined): StoredVersion | null =>

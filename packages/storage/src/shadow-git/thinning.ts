@@ -3,8 +3,8 @@ import { readFileSync } from "node:fs";
 import { atomicWriteFileSync } from "../files";
 import type { ShadowPaths } from "./layout";
 import { isObjectId, type ObjectStore } from "./object-store";
+import { allStepsOf } from "./planned-file";
 import type { TurnAttribution } from "./records";
-import { allStepsOf } from "./restore-plan";
 
 export const THINNING = {
   /** By so much a repository may grow between two thinnings. */

@@ -72,7 +72,10 @@ export interface TurnHooks {
   end?(completion: RunCompletion): unknown;
 }
 
-type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>, "riziroFileChanges">;
+type ToolResultAddition = Pick<
+  Extract<SDKContentBlock, { type: "tool_result" }>,
+  "riziroFileChanges" | "riziroMoreFileChanges"
+>;
 
 const LONGEST_WAIT_MS = 20_000;
 const LATER_WAIT_MS = 2000;

@@ -11,6 +11,8 @@ import { createTerminalRuntimeClient, type RuntimeClientPorts } from "./runtime-
 interface TerminalsPorts extends Pick<RuntimeClientPorts, "program" | "environment"> {
   /** Where an agent's session works; undefined where nobody knows it. */
   folderOf(sessionId: string): string | undefined;
+  /** The person has sent a line to a shell that was opened in this folder. */
+  onCommand?(folder: string): void;
   /** The windows in which a session has its tab. */
   windowsWith(sessionId: string): readonly DesktopWindow[];
 }
@@ -35,6 +37,7 @@ export interface Terminals {
 
 interface Terminal {
   sessionId: string | undefined;
+  folder: string | undefined;
   owner: DesktopWindow;
   created: Promise<TerminalState>;
   /** Once it runs. */
@@ -49,7 +52,7 @@ interface Terminal {
   release(): void;
 }
 
-export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPorts): Terminals {
+export function createTerminals({ folderOf, windowsWith, onCommand, ...ports }: TerminalsPorts): Terminals {
   const terminals = new Map<string, Terminal>();
 
   const runtime = createTerminalRuntimeClient({
@@ -138,6 +141,7 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
       const created = runtime.create({ ...request, ...(cwd !== undefined && { cwd }) });
       const terminal: Terminal = {
         sessionId,
+        folder: cwd,
         owner: window,
         created,
         startedAt: Date.now(),
@@ -156,7 +160,9 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
       }
     },
     write(window, terminalId, data) {
-      if (!ownedBy(window, terminalId)) throw new Error("终端不存在");
+      const terminal = ownedBy(window, terminalId);
+      if (!terminal) throw new Error("终端不存在");
+      if (terminal.folder !== undefined && data.includes("\r")) onCommand?.(terminal.folder);
       runtime.tell({ type: "terminal.input", input: { terminalId, data } });
     },
     resize(window, terminalId, cols, rows) {

@@ -308,7 +308,7 @@ test("the only copy of a moved file is never removed", async () => {
   bench.write("../letter", "only here");
   await bench.turn((agent) => agent.run("cp ../letter . && rm ../letter"));
   expect(await bench.takeBack()).toEqual({
-    letter: "skip unconfirmed-change or delete",
+    letter: "keep-current preexisting-file",
     thesis: "keep-current preexisting-file",
     draft: "keep-current preexisting-file",
     first: "delete restored-verbatim",
@@ -372,33 +372,53 @@ test("a turn follows a project that was moved, and leaves alone the folder that 
   expect(bench.read("../copy/file")).toBe("old");
 });
 
-test("what changes while a command runs stays, unless it is chosen", async () => {
-  const bench = setUp({ lock: text(), saved: "old", from: "only copy", late: "old", idle: "old" });
+test("what a command changes goes back, though it names none of it, and around what the person writes later", async () => {
+  const bench = setUp({ lock: text(), from: "only copy", late: "old", idle: "old" });
   await bench.turn(async (agent) => {
     await agent.write("made", "ugly");
-    const script = "sed -i s/^1$/x/ lock; echo pretty > made; echo 1 > out; mv from to";
-    await agent.run(`sh -c '${script}'`, () => bench.write("saved", "mine"));
+    await agent.run("for f in from; do sh -c 'sed -i s/^1$/x/ lock; echo pretty > made; echo 1 > out'; mv $f to; done");
     const end = await agent.start("make");
     bench.write("late", "new");
     await end();
     bench.write("idle", "mine");
   });
   bench.write("lock", `${bench.read("lock")}mine\n`);
-
-  const doubtful = "skip unconfirmed-change or restore";
-  expect(await bench.takeBack("to", "idle")).toEqual({
-    lock: doubtful,
-    saved: doubtful,
-    from: doubtful,
-    late: doubtful,
-    out: "skip unconfirmed-change or delete",
-    made: "keep-current edited-after-turn or delete",
-    to: "keep-current preexisting-file or skip",
+  expect(await bench.takeBack()).toEqual({
+    lock: "restore clean-merge",
+    from: "restore restored-verbatim",
+    late: "restore restored-verbatim",
+    out: "delete restored-verbatim",
+    made: "delete restored-verbatim",
+    to: "delete restored-verbatim",
     idle: "skip unconfirmed-change",
   });
-  await bench.takeBack("lock", "made", "out", "from", "to", "late");
-  expect(readdirSync(bench.project).sort()).toEqual(["from", "idle", "late", "lock", "saved"]);
-  expect(["lock", "late", "saved", "idle"].map(bench.read)).toEqual([`${text()}mine\n`, "old", "mine", "mine"]);
+  expect(readdirSync(bench.project).sort()).toEqual(["from", "idle", "late", "lock"]);
+  expect(bench.read("lock")).toBe(`${text()}mine\n`);
+});
+
+test("what another session's command may have changed as well stays, unless all of it is chosen", async () => {
+  const bench = setUp({ a: "old", b: "old" });
+  const other = await bench.begin("other");
+  await bench.turn((agent) => agent.run("sh -c true", () => other.run("sh -c 'echo 1 > a; echo 1 > b; echo 1 > c'")));
+  const doubtful = "skip unconfirmed-change or restore";
+  expect(await bench.takeBack()).toEqual({ a: doubtful, b: doubtful, c: "skip unconfirmed-change or delete" });
+  await bench.takeBack("a");
+  expect(["a", "b", "c"].map(bench.read)).toEqual(["old", "old", undefined]);
+});
+
+test("a copy of the person's text stays when the original has gone, and goes when that is still there", async () => {
+  const bench = setUp({ "稿/一": "我写的一", "稿/二": "我写的二", 三: "三" });
+  await bench.turn(async (agent) => {
+    await agent.run('mkdir 备份; for f in 稿/*; do cp "$f" 备份/; done; cat 稿/一 > 三; echo 1 > made; cp made made2');
+    await agent.run("echo more >> 备份/一; rm made");
+  });
+  rmSync(join(bench.project, "稿/一"));
+  expect(await bench.takeBack()).toEqual({
+    "备份/一": "keep-current preexisting-file",
+    "备份/二": "delete restored-verbatim",
+    三: "keep-current preexisting-file",
+    made2: "delete restored-verbatim",
+  });
 });
 
 test("what a command that goes on writes is its work too while the next turn takes its first look", async () => {
@@ -410,42 +430,29 @@ test("what a command that goes on writes is its work too while the next turn tak
   bench.write("built", "new");
   await end();
   await (await next).end();
-  expect(await bench.takeBack()).toEqual({ built: "skip unconfirmed-change or restore" });
+  expect(await bench.takeBack()).toEqual({ built: "restore restored-verbatim" });
 });
 
-test("a document that nobody has open is likely to be the work of the command that ran", async () => {
+test("a document that is open in its program stays, unless the command has converted another one into it", async () => {
   const open = { "long name.docx": "old", "~$ng name.docx": "", "b.odt": "old", ".~lock.b.odt#": "" };
-  const bench = setUp({ ...open, "a.docx": "old", "shut.xlsx": "old", "~$shut.xlsx": "", "a.txt": "old" });
-  await bench.turn((agent) =>
-    agent.run("sh -c :", () => {
-      for (const path of ["long name.docx", "b.odt", "a.docx", "shut.xlsx", "a.txt", "new.docx"])
-        bench.write(path, "x");
-      rmSync(join(bench.project, "~$shut.xlsx"));
-    }),
-  );
-  const [record] = await bench.captures().attributionsOf("s");
-  expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "a.docx" }]);
-  // What the person has done to it since is why it stays.
-  bench.write("a.docx", "mine\0");
-  expect(await bench.takeBack()).toMatchObject({ "a.docx": "keep-current merge-unavailable" });
-});
-
-test("a document that a command has converted another one into is likely to be its work, even if that was open", async () => {
-  const bench = setUp({
-    "list.csv": "1",
-    "list.xlsx": "old",
-    "~$list.xlsx": "",
-    "other.xlsx": "old",
-    "~$other.xlsx": "",
-  });
+  const shut = { "shut.xlsx": "old", "~$shut.xlsx": "", "list.csv": "1", "list.xlsx": "old", "~$list.xlsx": "" };
+  const bench = setUp({ ...open, ...shut, "a.docx": "old" });
   // It stands for the converter, which not every machine has.
   await bench.turn((agent) =>
     agent.run("sh -c : list.csv", () => {
-      for (const path of ["list.xlsx", "other.xlsx"]) bench.write(path, "new");
+      for (const path of ["long name.docx", "b.odt", "a.docx", "shut.xlsx", "list.xlsx"]) bench.write(path, "x");
+      rmSync(join(bench.project, "~$shut.xlsx"));
     }),
   );
-  const [record] = await bench.captures().attributionsOf("s");
-  expect(record!.changes.filter(({ isLikely }) => isLikely)).toMatchObject([{ path: "list.xlsx" }]);
+  const doubtful = "skip unconfirmed-change or restore";
+  expect(await bench.takeBack()).toEqual({
+    "long name.docx": doubtful,
+    "b.odt": doubtful,
+    "shut.xlsx": doubtful,
+    "~$shut.xlsx": "skip unconfirmed-change",
+    "a.docx": "restore restored-verbatim",
+    "list.xlsx": "restore restored-verbatim",
+  });
 });
 
 const GIT = "git -c user.name=a -c user.email=a@b -c protocol.file.allow=always";
@@ -465,7 +472,6 @@ test.each([
   await bench.turn((agent) => agent.run("sh -c true", () => git("checkout -q -")));
   const [record] = await bench.captures().attributionsOf("s");
   expect(record!.changes).toMatchObject([{ path: join(folder, "a.docx").replaceAll(sep, "/"), doubtfulSeq: [1] }]);
-  expect(record!.changes[0]).not.toHaveProperty("isLikely");
 });
 
 test.each(["w", "v"])("what a session of workspace %s writes during a command is not this one's", async (id) => {
@@ -555,25 +561,19 @@ test("a rewind whose thread dies on its way says what has come back, and the nex
 });
 
 test("of a file to which several append, only the agent's own lines go", async () => {
-  const bench = setUp({ notes: "开始\n", log: "", table: "" });
+  const bench = setUp({ notes: "开始\n", log: "" });
   const append = (path: string, line: string) => bench.write(path, `${bench.read(path)}${line}\n`);
   const other = await bench.begin("other");
   await bench.turn(async (agent) => {
-    await agent.run("echo '甲 说' >> notes; echo 完 >> table", async () => {
-      append("table", "我填的");
-      await other.run("echo 乙说 >> notes");
-      append("notes", "我写的");
-    });
+    await agent.run("echo '甲 说' >> notes", () => other.run("echo 乙说 >> notes"));
     await agent.run("date >> log", () => other.run("date >> log"));
   });
   append("notes", "后来写的");
   expect(await bench.takeBack()).toEqual({
     notes: "restore clean-merge or restore",
     log: "restore clean-merge or restore",
-    table: "skip unconfirmed-change or restore",
   });
-  expect(bench.read("notes")).toBe("开始\n乙说\n我写的\n后来写的\n");
-  expect(bench.read("table")).toBe("完\n我填的\n");
+  expect(bench.read("notes")).toBe("开始\n乙说\n后来写的\n");
 });
 
 test.for([
@@ -599,11 +599,11 @@ test.for([
     await agent.run("git --version; echo more >> plan; sh -c 'echo new > table'", () => set(then!));
     await agent.write("made", "new");
   });
-  expect(await bench.takeBack("table")).toEqual({
+  expect(await bench.takeBack()).toEqual({
     early: "restore restored-verbatim",
     made: "delete restored-verbatim",
     plan: "restore restored-verbatim",
-    table: "restore restored-verbatim or skip",
+    table: "restore restored-verbatim",
   });
 });
 
@@ -663,11 +663,11 @@ test("what a call names is safe before it runs, however long the first capture t
     git.letGo();
   });
   expect(bench.told).toEqual([expect.stringContaining("可能无法回退到改动之前")]);
-  expect(await bench.takeBack("film3")).toEqual({
+  expect(await bench.takeBack()).toEqual({
     letter: "restore restored-verbatim",
     made: "delete restored-verbatim",
     "docs/a": "restore restored-verbatim",
-    film3: "restore restored-verbatim or skip",
+    film3: "restore restored-verbatim",
   });
   expect(["letter", "docs/a"].map(bench.read)).toEqual(["old", "a"]);
   expect(bench.read("film3")).toMatch(/\0old\n$/);
@@ -718,4 +718,19 @@ test("without git the agent works, and there is no way back", async () => {
   await bench.turn((agent) => agent.write("file", "new"));
   expect([await bench.takeBack(), bench.read("file")]).toEqual(["git 不可用", "new"]);
   expect(await bench.captures().changesOf("s")).toBeNull();
+});
+
+test("who goes on writing in a file that a command renames and changes keeps every word, under the old name", async () => {
+  const bench = setUp({ a: "一\n二\n", b: "一\n二\n", c: "一\n" });
+  await bench.turn(async (agent) => {
+    await agent.run("mv a new; sed -i s/二/贰/ b; git --version", () => {
+      bench.write("a", "一\n二\n我写的\n");
+      bench.write("b", `${bench.read("b")}我写的\n`);
+    });
+    for (const name of ["a", "b"]) bench.write(name, `${bench.read(name)}又写的\n`);
+    await agent.run("sed -i s/一/壹/ a b c");
+  });
+  await bench.takeBack();
+  const words = "一\n二\n我写的\n又写的\n";
+  expect(["a", "b", "c", "new"].map(bench.read)).toEqual([words, words, "一\n", undefined]);
 });

@@ -1,6 +1,6 @@
 /**
- * Whose change a change is. The host looks before and after each call that may write: what the call names is the
- * agent's, what changed while a command ran is doubtful, and the rest is the person's.
+ * Whose change a change is. The host looks before and after each call that may write: what has changed in between is the
+ * agent's, unless something speaks for another hand, and the rest is the person's.
  *
  * Each workspace has one shadow repository, with a queue and a thread. It gets contents and never the person's paths,
  * mends itself, and is thinned when idle. The model never waits for it. A call that names its file waits only until that
@@ -104,6 +104,7 @@ export function createCaptures(ports: CapturesPorts) {
     },
     attributionsOf: (sessionId) =>
       shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("attributionsOf", sessionId)),
+    readKept: (sessionId, sha) => shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("readKept", sha)),
     async changesOf(sessionId) {
       try {
         return await shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("changesOf", sessionId));
@@ -138,6 +139,9 @@ export function createCaptures(ports: CapturesPorts) {
     ...captures,
     ...createHistories(layout.shadowGitDir, (workspaceId) => shadowOf(workspaceId).letGo()),
     companion,
+
+    /** What the person does in Riziro itself while an agent's command runs is not taken for the command's. */
+    notePersonsWork: neighbours.tellOfPerson,
 
     /** Takes in what has changed while the host was away, so that the next turn finds little to do. */
     async reconcile(): Promise<void> {

@@ -11,6 +11,8 @@ export interface Captures {
   canBringBack(sessionId: string, files: readonly string[]): Promise<boolean>;
   /** Oldest first. */
   attributionsOf(sessionId: string): Promise<TurnAttribution[]>;
+  /** A version that a turn's record names. Undefined when it is no longer kept. */
+  readKept(sessionId: string, sha: string): Promise<Uint8Array | undefined>;
   /** What its agent has made of files, as they lie there now. Null without git. */
   changesOf(sessionId: string): Promise<AgentFileChange[] | null>;
   /** Once the fork exists. The work goes on in the background, and cannot fail. */
@@ -25,7 +27,7 @@ export interface TurnRestoreRequest {
   turnIds: readonly string[];
   /** Absolute paths to leave alone. */
   except?: readonly string[] | undefined;
-  /** Absolute paths of entries with a `choice`, whose doubtful changes go back too. When absent, the likely ones. */
+  /** Absolute paths of entries with a `choice`: the doubtful changes of their groups go back too. */
   including?: readonly string[] | undefined;
 }
 

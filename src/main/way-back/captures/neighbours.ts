@@ -1,6 +1,7 @@
 /**
  * What agents write in folders that several workspaces have: one project lies in another, or a folder is attached to both.
- * Each workspace looks with eyes of its own, and would take what another one's agent has done for that of its own.
+ * Each workspace looks with eyes of its own, and would take what another one's agent has done for that of its own. The same
+ * holds for what the person does in Riziro.
  */
 import { isWithin } from "@riziro/storage/files";
 import type { ShadowCaptureRoot, WritingCall } from "@riziro/storage/shadow-git";
@@ -9,16 +10,29 @@ export type Neighbours = ReturnType<typeof createNeighbours>;
 
 const MOST_CALLS = 1000;
 
-const overlap = ({ rootPath: one }: ShadowCaptureRoot, { rootPath: other }: ShadowCaptureRoot) =>
-  isWithin(one, other) || isWithin(other, one);
+/** What a terminal is told has mostly happened by then. */
+const COMMAND_MS = 2000;
+
+type Place = Pick<ShadowCaptureRoot, "rootPath">;
+const overlap = ({ rootPath: one }: Place, { rootPath: other }: Place) => isWithin(one, other) || isWithin(other, one);
 
 export function createNeighbours() {
-  const told: { workspaceId: string; roots: readonly ShadowCaptureRoot[]; call: WritingCall }[] = [];
+  const told: { workspaceId?: string; roots: readonly Place[]; call: WritingCall }[] = [];
+  function remember(one: (typeof told)[0]): void {
+    told.push(one);
+    if (told.length > MOST_CALLS) told.shift();
+  }
   return {
     /** The call gets its end later. */
-    tell(workspaceId: string, roots: readonly ShadowCaptureRoot[], call: WritingCall): void {
-      told.push({ workspaceId, roots, call });
-      if (told.length > MOST_CALLS) told.shift();
+    tell: (workspaceId: string, roots: readonly ShadowCaptureRoot[], call: WritingCall) =>
+      remember({ workspaceId, roots, call }),
+    /** The person has just written there, or begun a command that may write anywhere in that folder. */
+    tellOfPerson(path: string, isCommand = false): void {
+      const now = Date.now();
+      const what = isCommand
+        ? { startedAt: now, endedAt: now + COMMAND_MS, command: { line: "", paths: [], written: [] } }
+        : { startedAt: now - COMMAND_MS, endedAt: now, file: { absolutePath: path } };
+      remember({ roots: [{ rootPath: path }], call: { seq: 0, toolName: "person", source: "edit", ...what } });
     },
     /** Of the others, those that have not ended before this time. */
     callsSince: (time: number, workspaceId: string, roots: readonly ShadowCaptureRoot[]): WritingCall[] =>

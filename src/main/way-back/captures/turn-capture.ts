@@ -4,9 +4,9 @@
  * only for a look at that; a command waits for the whole.
  */
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { isWithin, realPathsOfFew, writtenPath } from "@riziro/storage/files";
-import { DISK_TICK_MS, filesInCode, readCommandEffects } from "@riziro/storage/shadow-git";
-import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
+import { isWithin, realPathsOfFew, statsOf, writtenPath } from "@riziro/storage/files";
+import { DISK_TICK_MS, readCommandWords } from "@riziro/storage/shadow-git";
+import type { CommandWords, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
 import type { TurnEvidence, WritingCall } from "@riziro/storage/shadow-git";
 import { promptTextOf } from "@riziro/shared/agent-messages";
@@ -22,13 +22,15 @@ const UNSAVED =
 /** "git add -A" also stages what the person has changed. */
 const STAGES = /\bgit\b[^;&|\n]*\s(add|stage)\b/;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
-const MOST_KEPT_AS_IT_RUNS = 2000;
+const MOST_KEPT_AS_IT_RUNS = 5000;
 
 /** A command whose turn has made way for another, which goes on watching it. */
 export interface RunningCommand {
   call: WritingCall;
   ended: Promise<void>;
 }
+
+type Stamps = readonly (string | undefined)[];
 
 /** `leftRunning` are the commands of this session, from turn to turn. */
 export function accompanyTurn(
@@ -54,6 +56,8 @@ export function accompanyTurn(
   /** By the id of the tool use, what was staged before it. */
   const stagedBefore = new Map<string, Promise<string[]>>();
   const stagings = new Set<Promise<void>>();
+  /** By the id of the tool use, of what its command names outside the roots. */
+  const stampsBefore = new Map<string, Stamps>();
   let roots: ShadowCaptureRoot[] = [];
   let own = folders;
   let before: ShadowCaptureResult | undefined;
@@ -150,8 +154,9 @@ export function accompanyTurn(
     return seen.file!;
   }
 
-  async function lookBeforeCommand({ paths }: CommandEffects): Promise<void> {
-    const named = before ? undefined : workspace.runAtOnce((shadow) => shadow.lookFirst(roots, paths));
+  /** Of a folder that holds more than is kept, the largest files are kept only when they are named. */
+  async function lookBeforeCommand({ paths }: CommandWords): Promise<void> {
+    const named = paths.length > 0 && workspace.runAtOnce((shadow) => shadow.lookFirst(roots, paths));
     const everywhere = baseline.then(() => workspace.run((shadow) => shadow.look(roots)));
     if (await unlessOvertaken(Promise.all([named, everywhere]))) return;
     witness.miss(OVERTAKEN);
@@ -160,15 +165,28 @@ export function accompanyTurn(
     turn.tellPerson(UNSAVED);
   }
 
+  const isOutside = (path: string) => !roots.some(({ rootPath }) => isWithin(rootPath, path));
+
+  /** A folder tells that something has left it. */
+  const stampsOf = (paths: readonly string[]) =>
+    Promise.all(
+      paths.filter(isOutside).map(async (path) => {
+        const stats = await statsOf(path);
+        return stats && `${stats.ino}:${stats.isDirectory() ? stats.mtimeMs : ""}`;
+      }),
+    );
+
   async function noteStaged(toolUseId: string): Promise<void> {
     const before = new Set(await stagedBefore.get(toolUseId));
     for (const path of await ports.stagedIn(own.cwd)) if (!before.has(path)) staged.add(path);
   }
 
   /** Resolves with the files that the call has changed. */
-  function close(call: WritingCall): Promise<string[]> {
+  function close(call: WritingCall, stamps: Stamps = []): Promise<string[]> {
     call.endedAt = Date.now();
     return (call.file ? workspace.runAtOnce : workspace.run)(async (shadow) => {
+      const now = stamps.length > 0 ? await stampsOf(call.command!.paths) : [];
+      call.hasTaken = stamps.some((stamp, index) => stamp !== now[index]);
       await shadow
         .look(roots, call.file?.absolutePath)
         .finally(() => (open.delete(call), closedAt.set(call, performance.now())));
@@ -179,6 +197,7 @@ export function accompanyTurn(
   }
 
   function watchInBackground(call: WritingCall, ended: Promise<void>): void {
+    call.isInBackground = true;
     const running = { call, ended };
     inBackground.add(running);
     void ended.then(() => {
@@ -196,13 +215,13 @@ export function accompanyTurn(
         stagedBefore.set(toolUseId, before);
         await before;
       }
-      const writing = writingOf(toolName, input, own.cwd);
+      const writing = await writingOf(toolName, input, own.cwd);
       if (!writing || before?.ok === false) return;
       const { source, command, path } = writing;
       try {
         const file = command ? void (await lookBeforeCommand(command)) : await lookBeforeWriting(path);
-        const codeFiles = command ? await filesInCode(String(input["command"]), command.paths) : [];
-        const call = { seq: calls.length + 1, toolName, source, file, command, codeFiles, startedAt: Date.now() };
+        if (command) stampsBefore.set(toolUseId, await stampsOf(command.paths));
+        const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
         calls.push(call);
         open.add(call);
         workspace.tellNeighbours(roots, call);
@@ -225,14 +244,15 @@ export function accompanyTurn(
       call.hasFailed = hasFailed;
       const goesOn = turn.endOfTask(toolUseId);
       if (goesOn) return void watchInBackground(call, goesOn);
-      const closed = close(call);
+      const closed = close(call, stampsBefore.get(toolUseId));
       // Its result does not wait for a first capture that it has overtaken.
       if (!call.file && !before) return undefined;
       return closed.then((paths) => {
         // The input of a file tool names its file already.
         if (call.file || paths.length === 0) return undefined;
         const changes = paths.slice(0, MOST_SHOWN).map((path) => ({ path: asAgentNames(path), source: call.source }));
-        return { riziroFileChanges: changes };
+        const more = paths.length - changes.length;
+        return { riziroFileChanges: changes, ...(more > 0 && { riziroMoreFileChanges: more }) };
       });
     },
 
@@ -265,13 +285,12 @@ export function accompanyTurn(
   };
 }
 
-function writingOf(toolName: string, input: ToolInput, cwd: string) {
+async function writingOf(toolName: string, input: ToolInput, cwd: string) {
   const { command: line, file_path: path = input["notebook_path"] } = input;
   if (writesFiles(toolName) && typeof path === "string") {
     const source = toolName === "Write" ? ("write" as const) : ("edit" as const);
     return { source, path: writtenPath(cwd, path) };
   }
   if (runtimeToolEffect(toolName) !== "runs commands" || typeof line !== "string") return undefined;
-  const command = readCommandEffects(line, cwd);
-  return command.isOpenEnded || command.targets.length > 0 ? { source: "bash" as const, command } : undefined;
+  return { source: "bash" as const, command: await readCommandWords(line, cwd) };
 }

@@ -11,7 +11,6 @@ import type { SessionPatch } from "../../workplace/sessions";
 import { checkFile, currentRevision, inspectFile, revisionText, swapFile, type FilePlace } from "./file-port";
 import type { RewindPorts } from "./ports";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
-import { RewindError } from "./rewind-error";
 import { jsonPiecesOf, type SessionView } from "./session-view";
 
 const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
@@ -96,27 +95,30 @@ export function withAfterRevisions({ metadata }: Recovery, done: readonly Rewind
   return actions;
 }
 
-/** The files that an undo has to write, and the first one that has changed since, which forbids it. */
+/** The files that an undo writes, and those that stay because somebody has changed them since. */
 export async function compareFiles({ metadata }: Recovery) {
-  const pending: RewindFileAction[] = [];
   const actions = metadata.fileActions ?? [];
   const revisions = await sideBySide(actions, FILES_AT_ONCE, (action) =>
     currentRevision(action).catch(() => "unreadable"),
   );
-  for (const [place, action] of actions.entries()) {
-    const now = revisions[place];
-    if (now === action.afterRevision) pending.push(action);
-    else if (now !== revisionText(action.before)) return { pending, changedFile: action.relativePath };
-  }
-  return { pending };
+  const pending = actions.filter(({ afterRevision }, place) => revisions[place] === afterRevision);
+  const changed = actions.filter(
+    (action, place) => !pending.includes(action) && revisions[place] !== revisionText(action.before),
+  );
+  return { pending, changedFiles: changed.map(({ relativePath }) => relativePath) };
 }
 
 /** Looks at everything and writes nothing. What it returns does the writing. */
-export async function preparePutBack({ sessions }: RewindPorts, store: RewindStore, recovery: Recovery) {
+export async function preparePutBack(
+  { sessions, repositories }: RewindPorts,
+  store: RewindStore,
+  recovery: Recovery,
+  { isFilesOnly }: { isFilesOnly: boolean },
+) {
   const { sessionId } = recovery;
-  const { messageVersion, transcript, recordFields } = recovery.metadata;
-  const { pending, changedFile } = await compareFiles(recovery);
-  if (changedFile) throw new RewindError("CONFLICT", `文件在恢复前已变化: ${changedFile}`);
+  const { transcript, recordFields, abandoned = [] } = recovery.metadata;
+  const messageVersion = isFilesOnly ? undefined : recovery.metadata.messageVersion;
+  const { pending } = await compareFiles(recovery);
   await sideBySide(pending, FILES_AT_ONCE, async ({ before }) => void (await store.readVersion(before)));
   const log = messageVersion && (await store.readVersion(messageVersion));
   const messages = log && (JSON.parse(log.toString()) as SDKMessage[]);
@@ -128,6 +130,8 @@ export async function preparePutBack({ sessions }: RewindPorts, store: RewindSto
       const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
       await swapFile(place, content && { content, mode }, afterRevision!);
     });
+    for (const operation of abandoned) await repositories.resumeOperation(operation);
+    if (isFilesOnly) return;
     const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
     change({ pendingRewindNotice: recordFields.pendingRewindNotice });
     if (!messages) return;

@@ -1,13 +1,14 @@
 /** Carries a plan out. Files go first: until the conversation is cut, the same rewind can be asked for again. */
 import { diskReason } from "@riziro/storage/files";
 import type { RewindStore } from "@riziro/storage/rewind";
-import type { RewindExecuteRequest, RewindPlan, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
+import type { RewindExecuteRequest, RewindPlan, RewindResult } from "@riziro/shared/messages";
 import { haveSameEffect } from "@riziro/shared/sessions";
+import type { AbandonedOperation } from "../../workplace/git";
 import { backUp, withAfterRevisions } from "./backup";
 import { leaveNotice, pathsOf } from "./notice";
 import type { RewindPorts } from "./ports";
 import { logEndOf } from "./recoveries";
-import { writeRecovery, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
+import { writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
 import { includedPathsOf, recordedTurns, turnFiles } from "./turn-files";
@@ -34,7 +35,7 @@ export async function executePlan(
       throw new Error(`无法保存回退前的状态，没有做任何改动：${diskReason(cause)}`, { cause });
     });
 
-  const { items, fileActions, isCut, error } = await apply(ports, recovery);
+  const { items, fileActions, abandoned, isCut, error } = await apply(ports, recovery);
   if (error !== undefined && !items?.some(({ action }) => action !== "keep")) {
     await afterwards("写入恢复记录", () => writeRecovery(store, recovery, "ready"));
     throw new Error(error);
@@ -56,7 +57,7 @@ export async function executePlan(
   await afterwards("写入恢复记录", async () => {
     const appliedRevision = (await readSession(ports, sessionId)).digest;
     const logEnd = await logEndOf(ports, sessionId);
-    await writeRecovery(store, recovery, status, { fileActions, appliedRevision, logEnd, result });
+    await writeRecovery(store, recovery, status, { fileActions, abandoned, appliedRevision, logEnd, result });
     result.undoable = fileActions !== undefined;
   });
   await afterwards("派生缓存重建", () => isCut && ports.retrospective.clampRetrospectiveWatermark(sessionId));
@@ -68,7 +69,8 @@ export async function executePlan(
 async function apply(ports: RewindPorts, recovery: Recovery) {
   const { plan } = recovery.metadata;
   const { sessionId, shadowTurns, conversation, files } = plan;
-  const done: { items?: RewindPlanItem[]; fileActions?: RewindFileAction[] | undefined } = {};
+  const done: Pick<RewindResult, "items"> &
+    Pick<Recovery["metadata"], "fileActions"> & { abandoned: AbandonedOperation[] } = { abandoned: [] };
   try {
     if (shadowTurns) {
       const going = files?.flatMap(({ action, path }) => (action === "keep" ? [] : path)) ?? [];
@@ -79,6 +81,11 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
       await afterwards("取消暂存", () => staged && ports.repositories.unstage(staged));
+      for (const operation of plan.openOperations ?? []) {
+        await afterwards("取消未完成的 Git 操作", async () =>
+          done.abandoned.push(await ports.repositories.abandonOperation(operation)),
+        );
+      }
     }
     done.fileActions = withAfterRevisions(recovery, done.items);
     // With its turns gone from the log, nobody could try that file again.

@@ -1,12 +1,13 @@
 /**
  * The way back: a session returns to an earlier point, with its conversation, its files or both. One plan
  * (`planRestore`) serves dialog and restore: it reverses the agent's steps, merges around later edits, and leaves
- * doubtful files unless the person ticks them.
+ * doubtful files unless the person ticks them. Whatever it replaces can be fetched for a month.
  *
  * A rewind previews again under the session's lock, saves what it will change, restores the files and only then cuts
  * the conversation, so one that was cut off can be repeated or undone. What else the conversation has made (charts, its
  * plan, children at work) follows the log there and back, through the `onRewind` of `sessions.addSessionData`.
  */
+import { join } from "node:path";
 import { createRewindStore } from "@riziro/storage/rewind";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type {
@@ -20,7 +21,7 @@ import { executePlan } from "./execution";
 import { planRewind } from "./planning";
 import type { RewindPorts } from "./ports";
 import { markInterrupted, sessionsWithRewinds, summarizeRecoveries, undoRewind } from "./recoveries";
-import type { RewindCaller } from "./recovery-records";
+import { readRecovery, type RewindCaller } from "./recovery-records";
 import * as sent from "./inputs";
 import { RewindError } from "./rewind-error";
 
@@ -102,6 +103,14 @@ export function createRewind(ports: RewindPorts) {
     async listRecoveries(sessionId: string, caller: RewindCaller) {
       const store = storeOf(sent.readSessionId(sessionId));
       return withRecords(sessionId, () => summarizeRecoveries(ports, store, caller));
+    },
+
+    /** Undefined when there was none, or it is no longer kept. */
+    async replacedFile(sessionId: string, recoveryId: string, path: string): Promise<Uint8Array | undefined> {
+      const store = storeOf(sessionId);
+      const recovery = await readRecovery(store, recoveryId);
+      const action = recovery?.metadata.fileActions?.find((each) => join(each.rootPath, each.relativePath) === path);
+      return action && store.readVersion(action.before);
     },
 
     /** At the start: a session whose rewind was cut off shows as unread, and says so when it is opened. */

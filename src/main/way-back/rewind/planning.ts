@@ -65,7 +65,7 @@ export async function planRewind(
       shadowTurns: cut.turnIds,
       splitsTurn: cut.splitsTurn,
       unrecordedTurns,
-      commits: await countCommits(ports, sessionId, cut.turnIds),
+      ...(await tracesInGit(ports, sessionId, cut.turnIds)),
       childrenWithFiles: await countWithFiles(ports, children),
     }),
   };
@@ -79,13 +79,17 @@ function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonl
     .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
 }
 
-async function countCommits(ports: RewindPorts, id: string, turnIds: string[]) {
+async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
   const { sessions, repositories } = ports;
   const turns = await recordedTurns(ports, id, turnIds);
   const attached = turns.flatMap(({ roots }) =>
     roots.flatMap((root) => (root.kind === "attached" ? root.rootPath : [])),
   );
-  return repositories.countCommits([sessions.foldersOf(id).cwd, ...new Set(attached)], turns).catch(() => 0);
+  const folders = [sessions.foldersOf(id).cwd, ...new Set(attached)];
+  return {
+    commits: await repositories.countCommits(folders, turns).catch(() => 0),
+    openOperations: await repositories.openOperations(folders, turns).catch(() => []),
+  };
 }
 
 async function countWithFiles({ captures }: RewindPorts, children: readonly StoredAgentSession[]): Promise<number> {

@@ -17,21 +17,24 @@ export async function logEndOf({ sessions }: RewindPorts, sessionId: string): Pr
   return `${total}:${messages[0]?.uuid ?? ""}`;
 }
 
-/** The last rewind that stands, as long as the session is where that one left it. */
-async function currentOf(ports: RewindPorts, recoveries: readonly Recovery[]): Promise<Recovery | undefined> {
-  const last = recoveries.find(({ metadata }) => !metadata.undone);
-  if (!last || ports.sessions.getSession(last.sessionId)?.workspaceId !== last.metadata.workspaceId) return undefined;
-  if (ports.sessions.foldersOf(last.sessionId).cwd !== last.metadata.cwd) return undefined;
-  return last.metadata.logEnd === (await logEndOf(ports, last.sessionId)) ? last : undefined;
+/** The last rewind that stands. Its files can come back also when the conversation has gone on. */
+async function newestOf(ports: RewindPorts, recoveries: readonly Recovery[]) {
+  const recovery = recoveries.find(({ metadata }) => !metadata.undone);
+  if (!recovery || ports.sessions.getSession(recovery.sessionId)?.workspaceId !== recovery.metadata.workspaceId)
+    return undefined;
+  if (ports.sessions.foldersOf(recovery.sessionId).cwd !== recovery.metadata.cwd) return undefined;
+  return { recovery, hasGoneOn: recovery.metadata.logEnd !== (await logEndOf(ports, recovery.sessionId)) };
 }
 
-function refusalOf(recovery: Recovery, current: Recovery | undefined, caller: RewindCaller): RewindError | undefined {
+type Newest = Awaited<ReturnType<typeof newestOf>>;
+
+function refusalOf(recovery: Recovery, newest: Newest, caller: RewindCaller): RewindError | undefined {
   const { callerKey, fileActions, appliedRevision } = recovery.metadata;
   if (callerKey !== caller) return new RewindError("RECOVERY_REQUIRED", "恢复记录不属于当前调用方");
   if (!fileActions) return new RewindError("CAPABILITY_UNAVAILABLE", "工作区文件回退暂不支持撤销");
   if (!appliedRevision) return new RewindError("RECOVERY_REQUIRED", "恢复记录不存在或状态不可撤销");
-  if (recovery !== current) return new RewindError("PLAN_STALE", "回退后会话已变化，不能安全覆盖恢复");
-  return undefined;
+  const isGone = recovery !== newest?.recovery || (newest.hasGoneOn && fileActions.length === 0);
+  return isGone ? new RewindError("PLAN_STALE", "回退后会话已变化，不能安全覆盖恢复") : undefined;
 }
 
 export async function summarizeRecoveries(
@@ -40,14 +43,16 @@ export async function summarizeRecoveries(
   caller: RewindCaller,
 ): Promise<RewindRecoverySummary[]> {
   const recoveries = await listRecoveries(store);
-  const current = await currentOf(ports, recoveries);
-  const files = current?.metadata.appliedRevision ? await compareFiles(current) : undefined;
+  const newest = await newestOf(ports, recoveries);
+  const files = newest?.recovery.metadata.appliedRevision ? await compareFiles(newest.recovery) : undefined;
   return recoveries.map((recovery) => {
     const { recoveryId, sessionId, createdAt, status, metadata } = recovery;
     const { plan, result, undone, undoBegun, appliedRevision } = metadata;
     const record = ports.sessions.getSession(sessionId);
-    const changedFile = recovery === current ? files?.changedFile : undefined;
-    const undoable = !refusalOf(recovery, current, caller) && !changedFile;
+    const isNewest = recovery === newest?.recovery;
+    const isFilesOnly = isNewest && newest.hasGoneOn;
+    const isPossible = !isNewest || !isFilesOnly || files?.pending.length !== 0;
+    const undoable = !refusalOf(recovery, newest, caller) && isPossible;
     const unfinished = undoBegun ? "undo-unfinished" : "unfinished";
     return {
       recoveryId,
@@ -57,8 +62,8 @@ export async function summarizeRecoveries(
       target: plan.target,
       summary: describeRewind(plan, result),
       state: undone ? "undone" : status === "committed" ? "committed" : unfinished,
-      isCurrent: recovery === current,
-      ...(changedFile && { changedFile }),
+      isCurrent: isNewest && !isFilesOnly,
+      ...(isNewest && files?.changedFiles.length && { changedFiles: files.changedFiles }),
       ...(undoable && record && { revision: revisionOf(appliedRevision!, record) }),
     };
   });
@@ -74,18 +79,22 @@ export async function undoRewind(
   const recoveries = await listRecoveries(store);
   const recovery = recoveries.find((each) => each.recoveryId === recoveryId);
   if (!recovery) throw new RewindError("RECOVERY_REQUIRED", "恢复记录不存在或不属于当前会话");
-  const { plan, undone, callerKey, appliedRevision } = recovery.metadata;
+  const { undone, callerKey, appliedRevision } = recovery.metadata;
   if (undone && callerKey === caller) return undone;
-  const refusal = refusalOf(recovery, await currentOf(ports, recoveries), caller);
+  const newest = await newestOf(ports, recoveries);
+  const refusal = refusalOf(recovery, newest, caller);
   if (refusal) throw refusal;
-  const session = await readSession(ports, sessionId);
-  checkRevision(session, expectedRevision);
-  if (session.digest !== appliedRevision) throw new RewindError("PLAN_STALE", "回退后会话已变化，不能安全覆盖恢复");
+  const isFilesOnly = newest!.hasGoneOn;
+  if (!isFilesOnly) {
+    const session = await readSession(ports, sessionId);
+    checkRevision(session, expectedRevision);
+    if (session.digest !== appliedRevision) throw new RewindError("PLAN_STALE", "回退后会话已变化，不能安全覆盖恢复");
+  }
 
   const fail = (cause: unknown) => {
     throw new RewindError("RECOVERY_REQUIRED", `恢复记录撤销失败：${diskReason(cause)}`, { cause });
   };
-  const putBack = await preparePutBack(ports, store, recovery).catch(fail);
+  const putBack = await preparePutBack(ports, store, recovery, { isFilesOnly }).catch(fail);
   const begun = await writeRecovery(store, recovery, "applying", { undoBegun: true }).catch(fail);
   try {
     await putBack();
@@ -93,9 +102,9 @@ export async function undoRewind(
     await writeRecovery(store, begun, "recovery-required").catch(logRecordFailure);
     fail(error);
   }
-  const result = await undoResultOf(ports, recovery);
+  const result = await undoResultOf(ports, recovery, isFilesOnly);
   await writeRecovery(store, begun, "committed", { undone: result }).catch(logRecordFailure);
-  if (plan.conversation) ports.historyRewritten(sessionId);
+  if (result.mode !== "files") ports.historyRewritten(sessionId);
   return result;
 }
 
@@ -130,10 +139,11 @@ async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery
   return writeRecovery(store, recovery, "committed", { logEnd });
 }
 
-async function undoResultOf(ports: RewindPorts, recovery: Recovery): Promise<RewindUndoResult> {
+async function undoResultOf(ports: RewindPorts, recovery: Recovery, isFilesOnly = false): Promise<RewindUndoResult> {
   const { sessionId, recoveryId, metadata } = recovery;
+  const mode = isFilesOnly ? "files" : metadata.plan.mode;
   const { revision } = await readSession(ports, sessionId);
-  return { status: "committed", sessionId, planId: metadata.planId, recoveryId, revision, mode: metadata.plan.mode };
+  return { status: "committed", sessionId, planId: metadata.planId, recoveryId, revision, mode };
 }
 
 const logRecordFailure = (error: unknown) => console.warn("[Agent 回退] 写入恢复记录失败:", error);

@@ -1,6 +1,7 @@
 /** What is written down before a rewind touches anything, so that it can be undone and is found after a crash. */
 import type { FileVersion, RewindRecoveryManifest, RewindStore } from "@riziro/storage/rewind";
 import type { RewindPlan, RewindResult, RewindUndoResult } from "@riziro/shared/messages";
+import type { AbandonedOperation } from "../../workplace/git";
 import type { SessionPatch } from "../../workplace/sessions";
 import type { FilePlace } from "./file-port";
 
@@ -22,6 +23,8 @@ interface RecoveryMetadata {
   cwd: string;
   /** Absent when one of the files could not be saved. */
   fileActions?: RewindFileAction[] | undefined;
+  /** What it has called off in git. */
+  abandoned?: AbandonedOperation[];
   /** The fields of the session's record that the rewind changes, as they were. */
   recordFields: SessionPatch;
   messageVersion?: FileVersion | undefined;

@@ -19,14 +19,16 @@ interface HandlerParts {
   watchers: Watchers;
   workspaceFiles: WorkspaceFileSearch;
   follow(access: unknown, ...folders: string[]): Promise<void>;
+  tellPersonWrites(path: string): void;
 }
 
 export function registerFileHandlers(messages: PageMessages, ports: FilesPorts, parts: HandlerParts): void {
-  const { reach, find, findMoved, configs, watchers, workspaceFiles, follow } = parts;
+  const { reach, find, findMoved, configs, watchers, workspaceFiles, follow, tellPersonWrites } = parts;
+  const changed = (path: string) => (watchers.report(path), tellPersonWrites(path));
   registerAttachedPaths(messages, ports, { reach, configs, changed: watchers.attachedChanged });
-  registerOperations(messages, ports, { reach, follow, changed: watchers.report });
+  registerOperations(messages, ports, { reach, follow, changed });
   registerOpening(messages, ports, reach, find);
-  registerTextFiles(messages, { reach, find, findMoved, follow });
+  registerTextFiles(messages, { reach, find, findMoved, follow, saved: tellPersonWrites });
   registerCandidateSearch(messages, reach);
   messages.handle("agent:search-workspace-files", (_, ...request) => workspaceFiles.search(...request));
 }

@@ -5,7 +5,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { attachable } from "./attached-paths";
-import type { Files } from "./interface";
+import type { Files, PersonListener } from "./interface";
 import { registerFileHandlers } from "./handlers";
 import { readFolder } from "./folder-upload";
 import type { FilesPorts } from "./ports";
@@ -24,6 +24,7 @@ export function createFiles(ports: FilesPorts) {
   const find = createPathFinder(ports.homeDir, reach);
   const findMoved = createMovedFileFinder(find, reach);
   const listeners: ((path: string) => void)[] = [];
+  const personListeners: PersonListener[] = [];
   const watchers = createWatchers(ports, configs, (path, isListed): void => {
     if (isListed) workspaceFiles.forget(path);
     for (const listener of listeners) listener(path);
@@ -55,6 +56,8 @@ export function createFiles(ports: FilesPorts) {
     follow,
     followRepository: watchers.followRepository,
     onChanged: (listener) => void listeners.push(listener),
+    onPersonWrites: (listener) => void personListeners.push(listener),
+    tellPersonWrites: (path, isCommand) => personListeners.forEach((listener) => listener(path, isCommand)),
     worktreeSourcesOf: (slug) => configs.read(reach.knownWorkspace(slug)),
   };
   return {
@@ -71,6 +74,15 @@ export function createFiles(ports: FilesPorts) {
     startWatchers: watchers.start,
     stopWatchers: watchers.stop,
     registerHandlers: (messages: PageMessages) =>
-      registerFileHandlers(messages, ports, { reach, find, findMoved, configs, watchers, workspaceFiles, follow }),
+      registerFileHandlers(messages, ports, {
+        reach,
+        find,
+        findMoved,
+        configs,
+        watchers,
+        workspaceFiles,
+        follow,
+        tellPersonWrites: face.tellPersonWrites,
+      }),
   };
 }

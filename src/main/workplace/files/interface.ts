@@ -25,6 +25,9 @@ export interface ReachCheck {
 }
 
 /** Which of the person's files a session, or a page on its behalf, may reach. */
+/** `path` is real. A command may write anywhere in its folder. */
+export type PersonListener = (path: string, isCommand?: boolean) => void;
+
 export interface Files {
   /** Those of the session, then those of its workspace. What a project names and nobody has approved is not among them. */
   attachedTo(sessionId: string): AttachedPaths;
@@ -60,6 +63,10 @@ export interface Files {
   followRepository(workTree: string): void;
   /** Hears at once of every change that is noticed, by its real path, for as long as the host lives. */
   onChanged(listener: (path: string) => void): void;
+
+  /** Hears when the person saves, renames, moves or removes something here, or runs a command in a terminal. */
+  onPersonWrites(listener: PersonListener): void;
+  tellPersonWrites: PersonListener;
 
   /** Where a workspace's repositories with worktrees are. */
   worktreeSourcesOf(workspaceSlug: string): { attachedDirectories: string[]; worktreeRepos: WorktreeRepo[] };

@@ -17,10 +17,11 @@ interface TextFileParts {
   /** Also finds a file that has been moved. */
   findMoved: PathFinder;
   follow(access: unknown, ...folders: string[]): Promise<void>;
+  saved(path: string): void;
 }
 
 export function registerTextFiles(messages: PageMessages, parts: TextFileParts): void {
-  const { reach, find, findMoved, follow } = parts;
+  const { reach, find, findMoved, follow, saved } = parts;
   async function inReach(message: string, found: string | undefined, access: unknown): Promise<string | undefined> {
     const real = found && (await reach.readablePath(found, access));
     if (!real) console.warn(`[IPC] ${message} 拒绝越界路径:`, found);
@@ -77,6 +78,7 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     if (bytes.length > MAX_TEXT_BYTES) throw new Error("这个文件会超过 20 MB，保存后就打不开了");
     // The page keeps its draft until this has ended, so that not even a crash in between loses a word.
     await (found ? overwriteFile(real, bytes) : atomicWriteFile(real, bytes, 0o644));
+    saved(real);
     return true;
   });
 }

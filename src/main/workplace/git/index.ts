@@ -8,6 +8,7 @@ import { registerGitHandlers } from "./handlers";
 import type { GitPorts } from "./ports";
 import { createRepositories } from "./repositories";
 
+export type { AbandonedOperation } from "./open-operations";
 export { createRepositoryWayBack, type RepositoryWayBack } from "./way-back";
 
 const LOWEST_PRIORITY = 99;

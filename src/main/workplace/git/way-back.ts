@@ -5,6 +5,7 @@
 import { lstat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import type { Git } from "@riziro/storage/git";
+import { createOpenOperations } from "./open-operations";
 import { createRepositories } from "./repositories";
 
 interface Period {
@@ -21,7 +22,8 @@ const NAMES_AT_ONCE = 200;
 const MOST_LOOKED_AT = 2000;
 
 export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>) {
-  const { ask, run, findGitRoot, findGitRoots } = createRepositories(findGit);
+  const repositories = createRepositories(findGit);
+  const { ask, run, findGitRoot, findGitRoots } = repositories;
 
   async function byRepository(paths: readonly string[]): Promise<Map<string, string[]>> {
     const roots = new Map<string, Promise<string | undefined>>();
@@ -36,6 +38,8 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
   }
 
   return {
+    ...createOpenOperations(repositories),
+
     /** In the repositories at these folders. */
     async countCommits(folders: readonly string[], periods: readonly Period[]): Promise<number> {
       const roots = new Set((await Promise.all(folders.map(findGitRoots))).flat());

@@ -4,6 +4,7 @@ import { FileTypeIcon } from "../../ui/file-type-icon";
 import { ContextMenu } from "../../ui/menu";
 import { Spinner } from "../../ui/spinner";
 import { Tooltip } from "../../ui/tooltip";
+import { EarlierVersionItems } from "./earlier-version-items";
 import { FileMenuItems } from "./file-menu-items";
 import { useNamedFile, type FileNaming, type NamedFile } from "./use-named-file";
 
@@ -76,11 +77,14 @@ export function FileLink({
 }
 
 function WithFileMenu({ naming, file, children }: { naming: FileNaming; file: NamedFile; children: ReactElement }) {
-  const { sessionId, path } = naming;
+  const { sessionId, path, changedAt } = naming;
   const { access, preview, withFile } = file;
   return (
     <ContextMenu trigger={children}>
       <FileMenuItems path={path} sessionId={sessionId} access={access} preview={preview} withFile={withFile} />
+      {changedAt !== undefined && (
+        <EarlierVersionItems sessionId={sessionId} path={path} before={{ at: changedAt }} label="改动前的版本" />
+      )}
     </ContextMenu>
   );
 }

@@ -16,6 +16,8 @@ export interface FileNaming {
   line?: number | undefined;
   /** It is named because it was edited, so its changes are what the person wants to see. */
   isEdited?: boolean | undefined;
+  /** Within the turn that has changed it: its menu offers how it was before. */
+  changedAt?: number | undefined;
   isReadOnly?: boolean | undefined;
   /** It is known not to be there, before anybody has clicked. */
   isGone?: boolean | undefined;

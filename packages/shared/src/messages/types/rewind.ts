@@ -64,12 +64,20 @@ export interface RewindPlan {
   unrecordedTurns?: number | undefined;
   /** So many commits were made in them, which stay. */
   commits?: number | undefined;
+  /** What those turns have begun in git and not ended. It is called off with them. */
+  openOperations?: OpenGitOperation[] | undefined;
   /** So many children still work on what those turns have ordered. They stop, and go on after an undo. */
   runningChildren?: number | undefined;
   /** So many children have changed files for the turns that go. That can be taken back in their own sessions. */
   childrenWithFiles?: number | undefined;
   /** How the prompts begin that lie behind the target. */
   prompts: string[];
+}
+
+export interface OpenGitOperation {
+  /** The repository's folder. */
+  root: string;
+  kind: "merge" | "rebase" | "cherry-pick" | "revert";
 }
 
 export interface RewindPlanItem {
@@ -86,10 +94,11 @@ export interface RewindPlanItem {
   reason: string;
   detail?: string | undefined;
   /**
-   * It changed while a command of the agent ran that does not name it, so the person decides whether that goes back.
-   * `otherwise` is what the other decision would make of it.
+   * It changed while a command of the agent ran, but something speaks for another hand: the person decides whether that
+   * goes back, for all files of a group together. `otherwise` is what the other decision would make of it.
    */
-  choice?: { isIncluded: boolean; otherwise: Pick<RewindPlanItem, "action" | "reason" | "detail"> } | undefined;
+  choice?:
+    { isIncluded: boolean; group: string; otherwise: Pick<RewindPlanItem, "action" | "reason" | "detail"> } | undefined;
 }
 
 export interface RewindCapability {
@@ -135,13 +144,21 @@ export interface RewindRecoverySummary {
   mode: RewindMode;
   target: RewindTarget;
   state: "committed" | "undone" | "unfinished" | "undo-unfinished";
-  /** The session is still where this rewind left it. */
+  /** The session is still where this rewind left it. Once it has gone on, an undo brings only files back. */
   isCurrent: boolean;
   undoable: boolean;
   /** What to expect of the session when undoing it. */
   revision?: SessionRevision;
-  /** It has changed since the rewind, and an undo would write over that. */
-  changedFile?: string;
+  /** They have changed since the rewind, and an undo leaves them as they are. */
+  changedFiles?: string[];
+}
+
+/** A version of a file that lies there no more. */
+export interface EarlierFileRequest {
+  sessionId: string;
+  path: string;
+  /** As it was before the first of these turns, before the turn that was going on at a time, or before a rewind. */
+  before: { turnIds: string[] } | { at: number } | { recoveryId: string };
 }
 
 export type RewindErrorCode =

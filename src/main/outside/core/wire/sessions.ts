@@ -36,6 +36,7 @@ export const sessionForms = {
   "agent:get-turn-suggestion": 1,
   "agent:clear-turn-suggestion": 1,
   "agent:get-file-changes": 1,
+  "agent:get-earlier-file": 1,
   "agent:rewind-prepare": 1,
   "agent:rewind-refine": 1,
   "agent:rewind-execute": 1,

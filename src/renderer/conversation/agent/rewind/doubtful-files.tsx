@@ -1,4 +1,4 @@
-/** Files that changed while a command ran: only the person knows whether that was the command's work or their own. */
+/** Files that changed while a command ran, though something speaks for another hand: only the person knows whose it was. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { Checkbox } from "../../../ui/checkbox";
 import { explain } from "./file-outcomes";
@@ -13,40 +13,34 @@ interface DoubtfulFilesProps {
   onInclude(itemIds: Set<string>): void;
 }
 
+/** What one command may have changed is chosen as a whole: half of it would be neither the old state nor the new one. */
 export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulFilesProps) {
-  const included = items.filter(({ choice }) => choice!.isIncluded).map(({ itemId }) => itemId);
-  const tick = (itemId: string, isTicked: boolean) =>
-    onInclude(new Set(isTicked ? [...included, itemId] : included.filter((other) => other !== itemId)));
-  return (
-    <div inert={isBusy} className="rounded-md border border-line px-3 py-2">
+  const include = (group: string, isTicked: boolean) => {
+    const going = items.filter(({ choice }) => (choice!.group === group ? isTicked : choice!.isIncluded));
+    onInclude(new Set(going.map(({ itemId }) => itemId)));
+  };
+  return [...Map.groupBy(items, ({ choice }) => choice!.group)].map(([group, files]) => (
+    <div key={group} inert={isBusy} className="rounded-md border border-line px-3 py-2">
       <Checkbox
         label={
           <span className="font-medium">
             {TITLE}
-            <span className="ml-2 font-normal text-muted-foreground tabular-nums">
-              已选 {included.length} / {items.length}
-            </span>
+            <span className="ml-2 font-normal text-muted-foreground tabular-nums">{files.length}</span>
           </span>
         }
-        description="可能是 Agent 的命令改的，也可能是你当时保存的。勾选的会一并回退。"
-        checked={included.length === items.length || (included.length > 0 && "mixed")}
-        onChange={(isTicked) => onInclude(new Set(isTicked ? items.map(({ itemId }) => itemId) : []))}
+        description="可能是你自己或别的会话改的，所以保持不变。勾选后一并回退。"
+        checked={files[0]!.choice!.isIncluded}
+        onChange={(isTicked) => include(group, isTicked)}
       />
       <FileRows
         title={TITLE}
         // A file that the person has saved must not lie under hundreds of generated ones.
-        items={items.toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
-        nameOf={(item) => (
-          <Checkbox
-            label={<FileName item={item} namesRoot={namesRoot} />}
-            checked={item.choice!.isIncluded}
-            onChange={(isTicked) => tick(item.itemId, isTicked)}
-          />
-        )}
+        items={files.toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
+        nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}
         remarkOf={remarkOf}
       />
     </div>
-  );
+  ));
 }
 
 const isNew = ({ action, choice }: RewindPlanItem) => action === "delete" || choice!.otherwise.action === "delete";

@@ -10,7 +10,7 @@ const groups = [
 ] as const;
 
 const keptBecause: Record<string, string> = {
-  "unconfirmed-change": "不能确定是 Agent 改的",
+  "unconfirmed-change": "不是 Agent 改的",
   "preexisting-file": "之前就存在，但没有旧内容的记录",
   "current-unreadable": "读不到现在的内容",
   "edited-after-turn": "Agent 新建之后又被修改过",

@@ -1,7 +1,12 @@
 /** A list of a rewind's files, of which only the first are shown until more are asked for. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
-import { useState, type ReactNode } from "react";
+import { History } from "lucide-react";
+import { createContext, use, useState, type ReactNode } from "react";
+import { EarlierVersionItems } from "../../../attachments";
 import { legiblePath } from "../../../lib/display-path";
+import { nameOf } from "../../../lib/paths";
+import { IconButton } from "../../../ui/icon-button";
+import { Menu } from "../../../ui/menu";
 
 const SHOWN_AT_FIRST = 4;
 const SHOWN_MORE = 200;
@@ -11,6 +16,25 @@ interface FileRowsProps {
   items: readonly RewindPlanItem[];
   nameOf(item: RewindPlanItem): ReactNode;
   remarkOf(item: RewindPlanItem): ReactNode;
+}
+
+/** Where the versions lie that a rewind leaves or replaces. */
+export const KeptVersions = createContext<{ sessionId: string; turnIds: string[]; recoveryId?: string } | null>(null);
+
+/** Also of a file that cannot go back, the earlier version can be had. */
+function VersionMenu({ path, rootId, action }: RewindPlanItem) {
+  const kept = use(KeptVersions);
+  if (!kept || !rootId) return null;
+  const { sessionId, turnIds, recoveryId } = kept;
+  const isReplaced = recoveryId !== undefined && action !== "keep";
+  return (
+    <Menu align="end" trigger={<IconButton size="small" label={`${nameOf(path)} 的其他版本`} icon={<History />} />}>
+      <EarlierVersionItems sessionId={sessionId} path={path} before={{ turnIds }} label="改动前的版本" />
+      {isReplaced && (
+        <EarlierVersionItems sessionId={sessionId} path={path} before={{ recoveryId }} label="回退前的版本" />
+      )}
+    </Menu>
+  );
 }
 
 export function FileRows({ title, items, nameOf, remarkOf }: FileRowsProps) {
@@ -23,7 +47,10 @@ export function FileRows({ title, items, nameOf, remarkOf }: FileRowsProps) {
         {shown.map((item) => (
           <li key={item.path} className="flex flex-wrap items-center justify-between gap-x-4 py-0.5">
             {nameOf(item)}
-            <span className="min-w-0 text-caption wrap-anywhere text-muted-foreground">{remarkOf(item)}</span>
+            <span className="flex min-w-0 items-center gap-1 text-caption wrap-anywhere text-muted-foreground">
+              {remarkOf(item)}
+              <VersionMenu {...item} />
+            </span>
           </li>
         ))}
       </ul>

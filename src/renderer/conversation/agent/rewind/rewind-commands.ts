@@ -139,10 +139,11 @@ async function showEnd(store: Store, sessionId: string): Promise<void> {
 export function undoRewind(store: Store, sessionId: string, record: RewindRecoverySummary): Promise<void> {
   return alone(store, sessionId, async () => {
     try {
-      await desktopAPI.undoRewind({ sessionId, recoveryId: record.recoveryId, expectedRevision: record.revision! });
-      if (record.mode !== "files") await showEnd(store, sessionId);
+      const { recoveryId, revision } = record;
+      const { mode } = await desktopAPI.undoRewind({ sessionId, recoveryId, expectedRevision: revision! });
+      if (mode !== "files") await showEnd(store, sessionId);
       focusHome();
-      toast.success("已撤销这次回退");
+      toast.success(record.isCurrent ? "已撤销这次回退" : "文件已经找回");
     } finally {
       void readRecords(store, sessionId);
     }

@@ -13,6 +13,7 @@ import { Notice } from "../../../ui/notice";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { DoubtfulFiles } from "./doubtful-files";
 import { FileOutcomes } from "./file-outcomes";
+import { KeptVersions } from "./file-rows";
 import { chooseMode, confirmRewind, includeFiles } from "./rewind-commands";
 import { rewindStateOf, shownFilesOf, type Rewinding } from "./rewind-state";
 
@@ -126,7 +127,11 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
             它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
           </Notice>
         )}
-        <FilesSection rewinding={rewinding} onInclude={(itemIds) => includeFiles(store, sessionId, itemIds)} />
+        <KeptVersions
+          value={{ sessionId, turnIds: plan.shadowTurns ?? [], ...(result && { recoveryId: result.recoveryId }) }}
+        >
+          <FilesSection rewinding={rewinding} onInclude={(itemIds) => includeFiles(store, sessionId, itemIds)} />
+        </KeptVersions>
         {order.draft !== undefined && !result && (
           <Section title="将保留编辑草稿">
             <p className="max-h-24 overflow-y-auto rounded-md bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
@@ -178,6 +183,18 @@ function ConversationSection({ plan: { conversation, prompts } }: Rewinding) {
   );
 }
 
+/** What will be as before, and what will not. */
+function stateAfter(items: readonly RewindPlanItem[], isDone: boolean): string {
+  const going = items.filter(isTouched).length;
+  const staying = items.length - going;
+  const will = isDone ? "已经" : "会";
+  if (staying === 0) return `Agent 改过的 ${going} 个文件${will}全部回到之前的样子。`;
+  if (going === 0) return `没有文件${isDone ? "回到" : "会回到"}之前的样子，下面的 ${staying} 个都保持现在的样子。`;
+  return `${going} 个文件${will}回到之前的样子，另外 ${staying} 个保持现在的样子。`;
+}
+
+const OPERATIONS = { merge: "合并", rebase: "变基", "cherry-pick": "拣选", revert: "还原" };
+
 function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclude(itemIds: Set<string>): void }) {
   const { plan, files, filesRefusal, result, work } = rewinding;
   const items = result ? result.items : shownFilesOf(rewinding);
@@ -206,6 +223,7 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
   const namesRoot = hasSeveralRoots(items);
   return (
     <Section title="文件">
+      {items.length > 0 && <p>{stateAfter(items, result !== undefined)}</p>}
       {decided.length > 0 && <FileOutcomes items={decided} isDone={result !== undefined} namesRoot={namesRoot} />}
       {doubtful.length > 0 && (
         <DoubtfulFiles items={doubtful} isBusy={work !== undefined} namesRoot={namesRoot} onInclude={onInclude} />
@@ -220,6 +238,11 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
           {items.length > 0 ? "没有列出的" : "Agent 在其中做过的"}改动{result ? "都还在" : "会留在原处"}。
         </Notice>
       )}
+      {plan.openOperations?.map(({ root, kind }) => (
+        <Notice key={root} title={`没有完成的 Git ${OPERATIONS[kind]}${result ? "已经" : "会"}一并取消`}>
+          它是在这些轮次里开始的。Git {result ? "已经" : "会"}回到{OPERATIONS[kind]}之前，撤销回退时再接着来。
+        </Notice>
+      ))}
       {Boolean(plan.commits) && (
         <Notice title={`${plan.commits} 个 Git 提交${result ? "还在" : "会保留"}`}>
           它们是在这些轮次里提交的。文件回退以后，会在 Git 里显示为新的改动。

@@ -51,13 +51,21 @@ export function RewindRecords({ sessionId }: { sessionId: string }) {
 function remarkOn(record: RewindRecoverySummary): string | undefined {
   const { state, undoable } = record;
   if (state !== "committed") return { undone: "已撤销", unfinished: "未完成", "undo-unfinished": "撤销未完成" }[state];
-  return undoable ? undefined : whyFinal(record);
+  return undoable ? leftAsTheyAre(record) : whyFinal(record);
 }
 
 /** Why a rewind cannot be undone any more. */
-export function whyFinal({ isCurrent, changedFile }: RewindRecoverySummary): string {
-  if (changedFile) return `不能再撤销：“${nameOf(changedFile)}”之后又改过，撤销会丢掉那些改动`;
-  return isCurrent ? "这次回退不能撤销" : "不能再撤销：会话之后有了变化";
+export const whyFinal = ({ isCurrent, changedFiles }: RewindRecoverySummary): string =>
+  isCurrent && !changedFiles ? "这次回退不能撤销" : "不能再撤销：会话和文件之后都有了变化";
+
+/** What an undo would not bring back. */
+export function leftAsTheyAre({ isCurrent, changedFiles = [] }: RewindRecoverySummary): string | undefined {
+  const [first, ...others] = changedFiles;
+  const words = [
+    !isCurrent && "对话已经继续，只能找回文件",
+    first && `“${nameOf(first)}”${others.length > 0 ? `等 ${changedFiles.length} 个文件` : ""}之后又改过，会保持不变`,
+  ];
+  return words.filter(Boolean).join("；") || undefined;
 }
 
 export function UndoButton({ sessionId, record }: RecordProps) {
@@ -65,9 +73,9 @@ export function UndoButton({ sessionId, record }: RecordProps) {
   const isBusy = useAtomValue(agentStateOf(sessionId).isBusy);
   const undo = useAction("撤销失败", () => undoRewind(store, sessionId, record));
   return (
-    <Tooltip text="撤销这次回退">
+    <Tooltip text={record.isCurrent ? "撤销这次回退" : "文件回到这次回退之前，对话不变"}>
       <Button size="small" disabled={isBusy} isBusy={undo.isBusy} onClick={() => undo.run()}>
-        {record.state === "undo-unfinished" ? "继续撤销" : "撤销"}
+        {record.state === "undo-unfinished" ? "继续撤销" : record.isCurrent ? "撤销" : "找回文件"}
       </Button>
     </Tooltip>
   );

@@ -10,7 +10,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { Notice } from "../../../ui/notice";
 import { keepClear } from "../../../ui/kept-clear";
 import { readRecords, startRewind } from "./rewind-commands";
-import { UndoButton, whyFinal } from "./rewind-records";
+import { leftAsTheyAre, UndoButton, whyFinal } from "./rewind-records";
 import { rewindStateOf } from "./rewind-state";
 
 const RewindDialog = lazy(() => import("./rewind-dialog"));
@@ -63,7 +63,7 @@ function LastRewind({ sessionId, record, onDismiss }: LineProps) {
       <Undo2 aria-hidden className="size-4 shrink-0 text-muted-foreground" />
       <p className="min-w-0 flex-1 wrap-anywhere">
         已回退<span className="text-muted-foreground">：{record.summary}</span>
-        {!record.undoable && <span className="block">{whyFinal(record)}</span>}
+        <span className="block">{record.undoable ? leftAsTheyAre(record) : whyFinal(record)}</span>
       </p>
       {record.undoable && <UndoButton sessionId={sessionId} record={record} />}
       <IconButton size="small" label="不再显示" icon={<X />} onClick={onDismiss} />

@@ -21,3 +21,10 @@ export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: re
     !/^([a-z]:)?[\\/]/i.test(path) && paths.some((other) => other.endsWith(`/${path}`));
   return paths.filter((path) => !isRepeated(path));
 }
+
+/** So many more have changed than the calls list. */
+export const countUnlisted = (turnMessages: readonly SDKMessage[]): number =>
+  [...toolOutcomesIn(turnMessages).values()].reduce(
+    (sum, { block }) => sum + (Number(block?.["riziroMoreFileChanges"]) || 0),
+    0,
+  );

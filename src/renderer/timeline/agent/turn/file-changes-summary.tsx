@@ -10,7 +10,7 @@ import { useFilesVersion } from "../../../state/files/files-version";
 import { Button } from "../../../ui/button";
 import { FilePathChip } from "../../files/file-path-chip";
 import { useOpened } from "../../message/use-opened";
-import { collectChangedPaths } from "../model/changed-files";
+import { collectChangedPaths, countUnlisted } from "../model/changed-files";
 import type { TurnItem } from "../model/timeline-items";
 import type { TurnStep } from "../model/turn-steps";
 
@@ -38,6 +38,7 @@ function useGonePaths(paths: readonly string[]): readonly string[] {
 /** The files that a finished turn has changed. */
 export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: readonly TurnStep[] }) {
   const paths = useMemo(() => collectChangedPaths(steps, turn.turnMessages), [steps, turn]);
+  const more = useMemo(() => countUnlisted(turn.turnMessages), [turn]);
   const names = useMemo(() => namesApart(paths), [paths]);
   const gone = useGonePaths(paths);
   const { isOpen, toggle } = useOpened(`${turn.key}:files`);
@@ -49,12 +50,20 @@ export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: rea
       className="my-1.5 flex flex-wrap items-center gap-1.5 border-t border-dashed border-border pt-2.5 text-muted-foreground"
     >
       {(isOpen ? paths : paths.slice(0, shownAtFirst)).map((path) => (
-        <FilePathChip key={path} path={path} name={names.get(path)} isGone={gone.includes(path)} isEdited />
+        <FilePathChip
+          key={path}
+          path={path}
+          name={names.get(path)}
+          isGone={gone.includes(path)}
+          changedAt={turn.assistantMessages[0]?._createdAt}
+          isEdited
+        />
       ))}
+      {isOpen && more > 0 && <span className="text-caption">另有 {more} 个没有列出</span>}
       {gone.length > 0 && <span className="text-caption">其中 {gone.length} 个已不在原处</span>}
       {paths.length > shownAtFirst && (
         <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={({ currentTarget }) => toggle(currentTarget)}>
-          {isOpen ? "收起" : `全部 ${paths.length} 个文件`}
+          {isOpen ? "收起" : `全部 ${paths.length + more} 个文件`}
         </Button>
       )}
     </div>

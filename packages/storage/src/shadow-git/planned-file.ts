@@ -1,0 +1,47 @@
+/** What taking turns back makes of one file. */
+import type { Stats } from "node:fs";
+import type { ExplainedOutcome as Outcome, ShadowRestoreEntry, StoredVersion, TurnFileChange } from "./records";
+
+/** By their absolute paths. `since` is when the earliest of their turns began. */
+export type ChangedFiles = Map<string, { rootPath: string | undefined; since: number; changes: TurnFileChange[] }>;
+
+export interface PlannedFile {
+  entry: ShadowRestoreEntry;
+  /** For a file that is to be written or removed. */
+  work?: {
+    rootPath: string;
+    /** The file that the plan was made for. */
+    found: Stats | undefined;
+    foundSha: string | undefined;
+    wanted: StoredVersion | null;
+    /** It goes back only a part of the way. */
+    isPartial: boolean;
+    obstacle: Obstacle | undefined;
+    /** When the earliest of its turns began. */
+    since: number;
+    /** The folder that came with the file, inside its root. */
+    newFolder: string | undefined;
+  };
+}
+
+/** What has to be removed before a file can come back. */
+export interface Obstacle {
+  files: string[];
+  /** Why it cannot while they stay. */
+  detail: string;
+}
+
+export const MOVED_HERE = "由其他文件移动而来，原位置无法恢复";
+
+export const skip = (reason: (Outcome & { action: "skip" })["reason"], detail?: string): Outcome => ({
+  action: "skip",
+  reason,
+  ...(detail && { detail }),
+});
+export const keep = (reason: (Outcome & { action: "keep-current" })["reason"], detail?: string): Outcome => ({
+  action: "keep-current",
+  reason,
+  ...(detail && { detail }),
+});
+
+export const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
