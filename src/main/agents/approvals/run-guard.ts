@@ -14,6 +14,7 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import {
   knownPermissionMode,
+  runtimeToolEffect,
   stricterPermissionMode,
   writesFiles,
   type PermissionMode,
@@ -49,13 +50,18 @@ type CallContext = Parameters<CanUseTool>[2];
 
 const isDeepStrictEqualTo = (one: AgentGrant) => (other: AgentGrant) => isDeepStrictEqual(one, other);
 
-/** What tools have answered, and commands in the background have written. The person's own words are for use. */
-function resultsIn(message: SDKMessage): string[] {
+/**
+ * What tools have answered, and commands in the background have written. The person's own words are for use, and what
+ * everybody can read on the web is no secret.
+ */
+function resultsIn(message: SDKMessage, publicCalls: ReadonlySet<string>): string[] {
   if (message.type !== "user") return [];
   const { content } = message.message;
-  const results = Array.isArray(content) ? content.filter(({ type }) => type === "tool_result") : [];
+  const results = (Array.isArray(content) ? content : []).flatMap((block) =>
+    block.type === "tool_result" && !publicCalls.has(block.tool_use_id) ? textsIn(block.content) : [],
+  );
   const outputs = textsIn(content).flatMap((text) => text.match(/<task_output>[^]*?<\/task_output>/g) ?? []);
-  return [...results.flatMap((result) => textsIn("content" in result && result.content)), ...outputs];
+  return [...results, ...outputs];
 }
 
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
@@ -84,6 +90,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   const emit = (event: ApprovalEvent) => ports.emit(sessionId, event);
   const waiting = createWaitingCalls(run.ledger, emit);
   const factsOfRequests = new Map<string, CallFacts>();
+  const publicCalls = new Set<string>();
   const refusedNotices = new Set<ToolNotice>();
   /** By the request that asks it. Calls side by side wait for one answer. */
   const openNotices = new Map<string, { notice: ToolNotice; answer: Promise<PermissionDecision> }>();
@@ -250,6 +257,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     ["AskUserQuestion", "ExitPlanMode"].includes(toolName) || ports.notices.some((each) => each.isOpenFor(toolName));
 
   const canUseTool: CanUseTool = async (toolName, input, context) => {
+    if (runtimeToolEffect(toolName) === "asks the web") publicCalls.add(context.toolUseId);
     if (isForPerson(toolName)) await context.beforeAsking?.();
     const call = { toolName, input };
     const isOthers = context.subagentId !== undefined && isForMainAgent(toolName);
@@ -307,7 +315,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     canUseTool,
     setMode,
     hearResults(message) {
-      if (!run.secrets.areKnown() && resultsIn(message).some(holdsKey)) noteSecretsRead();
+      if (!run.secrets.areKnown() && resultsIn(message, publicCalls).some(holdsKey)) noteSecretsRead();
     },
     permissionMode: modeNow,
     isNotice: (requestId) => openNotices.has(requestId),

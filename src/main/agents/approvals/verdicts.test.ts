@@ -384,7 +384,7 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
 const answerOf = (text: string) =>
   ({
     type: "user",
-    message: { role: "user", content: [{ type: "tool_result", tool_use_id: "a", content: text }] },
+    message: { role: "user", content: [{ type: "tool_result", tool_use_id: "use", content: text }] },
   }) as never;
 
 test.each([
@@ -393,12 +393,13 @@ test.each([
   ["grep -rn API_KEY .", "./README.md:3:API_KEY=your_api_key", "allow"],
   ["cat .env", "PORT=3000", "allow"],
   ["printenv ARK_API_KEY", "7c9e6679-7425-40de-944b-e07fc1f90ae7", "ask"],
-])("what came back counts: after %s with %s", async (command, result, outcome) => {
+  [["WebFetch", { url: "https://example.com/docs" }] as Call, "API_KEY = 'q7Zt2Kd9wLm4Xc8Rb1Vn5Hs3'", "allow"],
+])("what came back counts: after %s with %s", async (asked, result, outcome) => {
   const { run, cwd } = startTestApprovals();
   fileAt(join(cwd, ".env"), "PORT=3000");
   fileAt(join(cwd, "package.json"), "{}");
   const { guard, call } = run("auto");
-  expect((await call("Bash", { command })).outcome).toBe("allow");
+  expect((await call(...callOf(asked))).outcome).toBe("allow");
   guard.hearResults(answerOf(result));
   expect((await call("Bash", { command: "npm view a" })).outcome).toBe(outcome);
 });
