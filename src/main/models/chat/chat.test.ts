@@ -28,10 +28,10 @@ test("a person creates, names, pins, archives, finds and deletes conversations",
   expect(await titles()).toEqual(["新对话", "周报 草稿"]);
 
   await page.call("chat:toggle-archive", older.id);
-  await page.call("chat:update-title", older.id, "周报");
   expect(await titles()).toEqual(["新对话"]);
-  expect(await titles(true)).toEqual(["新对话", "周报"]);
-  expect(await page.call("chat:toggle-archive", older.id)).toMatchObject({ archived: false, updatedAt: 1000 });
+  expect(await titles(true)).toEqual(["新对话", "周报 草稿"]);
+  expect(await page.call("chat:update-title", older.id, "周报")).toMatchObject({ archived: false, updatedAt: 1000 });
+  expect(await titles()).toEqual(["新对话", "周报"]);
 
   conversations.appendBranchTail(older.id, { role: "user", content: "上周完成了哪些事？" });
   expect(await page.call("chat:search-messages", " 哪些事 ")).toMatchObject([{ conversationId: older.id }]);
