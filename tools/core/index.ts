@@ -235,7 +235,10 @@ interface ExternalTurn extends Omit<AgentSendRequest, "userMessage" | "sessionId
 const operationIdIn = ([given]: readonly unknown[]): string | undefined =>
   (given as { operationId?: string } | null | undefined)?.operationId;
 
-function refusalOf({ message, code }: Error & { code?: string }) {
+function refusalOf(error: Error & { code?: string }) {
+  const { message, code } = error;
+  // Nothing that goes on here: a desktop does not keep to the protocol.
+  if (error instanceof WireError) console.error("[Core] refused:", message);
   return code === REFUSES_CHAT
     ? { error: { version: 1, disposition: "rejected", code, message } }
     : { error: message, ...(code && { code }) };

@@ -34,7 +34,6 @@ export function wireCore(areas: Areas): void {
         if (settings.get().notificationsEnabled === false) return false;
         void shell.tellPerson({
           ...notice,
-          isOnScreen: true,
           open: (window) =>
             core.targets.selection(window.id).targetId === targetId && window.send("planning:show", place),
         });

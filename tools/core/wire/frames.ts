@@ -47,7 +47,7 @@ const knownRunEvents = new Set(
   `runtime_started runtime_claimed runtime_idle run_completed run_resumed title_updated session_persistence
   context_window retry permission_request permission_resolved ask_user_request ask_user_resolved exit_plan_mode_request
   exit_plan_mode_resolved enter_plan_mode plan_mode_changed permission_mode_changed visualization_updated
-  image_generation_updated turn_suggestion delegation_blocked delegation_session_updated goal_state
+  image_generation_updated turn_suggestion goal_proposal delegation_blocked delegation_session_updated goal_state
   runtime_processes_changed`.split(/\s+/),
 );
 

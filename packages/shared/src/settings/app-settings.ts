@@ -155,6 +155,8 @@ export interface SavedTabState {
   /** In the order of the tab bar. */
   tabs: readonly { id: string; type: string; sessionId: string; title: string }[];
   activeTabId: string | null;
+  /** Where new sessions begin. */
+  workspaceId?: string | null;
   /** Conversations that stand side by side. */
   groups?: readonly { leftTabId: string; rightTabId: string; focusedTabId: string }[];
 }

@@ -109,3 +109,28 @@ test("a session whose turn has answered is not called busy", () => {
   expect(stateAfter(waits("r"))).toMatchObject({ isWaiting: true, isStopping: false });
   expect(stateAfter(ended("r"))).toMatchObject({ isWaiting: false, isStopping: true });
 });
+
+test("a Core says whether it has taken a message on, and knows a phone's wish for a shorter session as a command", async () => {
+  const sent: { route: string; body?: { compactRequest?: true } }[] = [];
+  let answer: unknown = { accepted: true, sessionId: "s" };
+  const client = {
+    capabilities: [],
+    async ask(call: (typeof sent)[number]) {
+      if (call.route !== "sendMessage") return { id: "s", agentRuntime: "pi" };
+      sent.push(call);
+      return answer;
+    },
+  };
+  const selection = () => ({ owner: "local-core", coreId: "here", client });
+  const targets = { selection, snapshot: () => ({ targets: [] }) } as unknown as CoreTargets;
+  const { core, giveUpUnknown } = createAskedCore({ targets, isRunning: () => false });
+  const send = (userMessage: string) =>
+    core.runTurn({ sessionId: "s", userMessage }, { trigger: { id: "asked" } } as TaskContext, {});
+  const taken = send("/compact ");
+  await vi.waitFor(() => expect(sent).toMatchObject([{ body: { compactRequest: true } }]));
+  await vi.waitFor(() => (giveUpUnknown(), taken));
+  for (const refusal of [{ accepted: false }, { accepted: true, sessionId: "t" }]) {
+    answer = refusal;
+    await expect(send("在吗")).rejects.toThrow("Core 未受理此 IM 消息");
+  }
+});

@@ -47,7 +47,8 @@ import { createCoresElsewhere, type CoresElsewhere } from "./elsewhere";
 import { keeperOfLogin } from "./channel-logins";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createAutomationMaintenance } from "./automation-maintenance";
-import { borrowAttachment, createBorrowing } from "./files/borrowed-file";
+import { borrowAttachment, createBorrowing, type CoreReadings } from "./files/borrowed-file";
+import { createRecentReadings } from "./files/recent-readings";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createHints } from "./hints";
@@ -135,6 +136,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const coreHasData = () => !ownership.isOurs;
   const surroundings = createLate<CoreSurroundings>("core, surroundings");
   const stagedFiles = createStagedFiles(stagedFilesDir());
+  const readings: CoreReadings = createRecentReadings();
   const lentTools: LentTools[] = [];
   const runsOf = perTarget((targetId): CoreRuns => createCoreRuns((isActive) => openStream(targetId, isActive)));
   function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
@@ -183,6 +185,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     discover: (core) => surroundings.get().discover(core),
     otherWindows: () => surroundings.get().otherWindows(),
     hear(targetId, core, event) {
+      if (event.kind === "workspace_event") readings.forget();
       hints(targetId, event, () =>
         tellOfCore(() => {
           const windows = targets.windowsOf(targetId);
@@ -270,6 +273,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       const reply = options?.followsReply && repliesOf(targets.selection(window.id).targetId).inProgress(id);
       return reply ? { ...page, reply } : page;
     },
+    "file:write-text": ({ window }, ...args) =>
+      askingFor(targets, window.id)("file:write-text", ...args).finally(readings.forget),
     "chat:send-message": askedHere("chat:send-message"),
     "chat:submit-request": askedHere("chat:submit-request"),
   };
@@ -324,7 +329,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         stagedFiles,
         answers: desktopAnswers,
         listeners: answerListeners,
-        borrowing: createBorrowing(targets, stagedFiles),
+        borrowing: createBorrowing(targets, stagedFiles, readings),
       }),
     follow: (listener) => void listeners.push(listener),
     connect: surroundings.connect,

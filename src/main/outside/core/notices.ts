@@ -7,6 +7,8 @@ interface CoreNotice {
   title: string;
   body: string;
   place: PlanningPlace;
+  /** Whoever looks at a window sees it there. */
+  isOnScreen?: boolean;
 }
 
 const endOfRun: Readonly<Record<string, string>> = {
@@ -27,7 +29,9 @@ export function createCoreNotices({ tellPerson: tell, noticeOfReminders }: CoreN
   const told = new Set<string>();
   return (targetId: string, event: NumberedEvent): void => {
     if (event.kind === "planning_event" && event.payload.type === "reminders_due") {
-      for (const reminder of event.payload.reminders) tell(targetId, noticeOfReminders([reminder]));
+      for (const reminder of event.payload.reminders) {
+        tell(targetId, { ...noticeOfReminders([reminder]), isOnScreen: true });
+      }
       return;
     }
     // Of what has ended while nobody was connected, the person learns when they look.

@@ -7,6 +7,7 @@ import { agentTrayOf } from "../../conversation/agent";
 import { sendFirstMessage } from "../../conversation/chat";
 import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
+import { toast } from "../../lib/toast";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, createSession } from "../../state";
 import { openSession, type Store } from "../../state";
@@ -55,16 +56,23 @@ function workWith(store: Store, targetId: string, goOn = () => {}): void {
   leaveTarget(store, async () => (await aloud("没能切换", desktopAPI.selectCoreTarget(targetId))) && goOn());
 }
 
-async function startQuickTask(store: Store, { mode, text, files }: QuickTask): Promise<void> {
+async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
+  const { mode, text, files } = task;
   const given = files.map(({ data, filename, mediaType }) => fileOfBase64(data, filename, mediaType));
-  if (mode === "agent") {
-    const sessionId = await createAgentSession(store);
-    // They lie in the draft until the message takes them along.
-    if (sessionId && given.length > 0) agentTrayOf(sessionId).add(given);
-    if (sessionId) sendWhenShown(store, { sessionId, message: text });
-    return;
-  }
-  const conversationId = await createSession(store, "chat");
-  if (conversationId && given.length > 0) draftTrayOf(conversationId).add(given);
-  if (conversationId) await sendFirstMessage(store, conversationId, text);
+  const hasFiles = (id: string) => draftTrayOf(id).entries().length > 0;
+  const sessionId = await (mode === "agent"
+    ? createAgentSession(store)
+    : createSession(store, "chat", { isTaken: hasFiles }));
+  if (!sessionId) return offerAgain(store, task);
+  // They lie in the draft until the message takes them along.
+  if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);
+  if (mode === "agent") sendWhenShown(store, { sessionId, message: text });
+  else await sendFirstMessage(store, sessionId, text);
+}
+
+/** The window in which it was written is empty by now. */
+function offerAgain(store: Store, task: QuickTask): void {
+  const description = [task.text, ...task.files.map(({ filename }) => filename)].filter(Boolean).join("\n");
+  const action = { label: "再试一次", onClick: () => void startQuickTask(store, task) };
+  toast.warning("快速任务还没有开始", { description, action, duration: Infinity });
 }

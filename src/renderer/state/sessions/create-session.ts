@@ -10,6 +10,7 @@ import { isOnRemoteCoreAtom } from "../core-target/choose-folder";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
 import type { SessionType } from "../tabs/tab-record";
+import { isBegunHere, noteBegunHere } from "./begun-here";
 import { openSession } from "./open-session";
 import { chatDraftsAtom, conversationsAtom } from "./session-atoms";
 
@@ -22,13 +23,14 @@ interface NewAgentSession {
   modelId?: string | null | undefined;
 }
 
+interface NewSession extends NewAgentSession {
+  /** An empty conversation that is no place for this: the person has put something of their own there. */
+  isTaken?(conversationId: string): boolean;
+}
+
 /** A place to write in: the workspace's one draft, or a conversation in which nothing was said yet. */
-export function createSession(
-  store: Store,
-  type: SessionType,
-  options: NewAgentSession = {},
-): Promise<string | undefined> {
-  return type === "chat" ? createChat(store) : createAgentSession(store, options, true);
+export function createSession(store: Store, type: SessionType, options: NewSession = {}): Promise<string | undefined> {
+  return type === "chat" ? createChat(store, options.isTaken) : createAgentSession(store, options, true);
 }
 
 export async function createAgentSession(
@@ -69,31 +71,57 @@ export async function askForAgentSession(
   const workspaceId = options.workspaceId ?? store.get(currentWorkspaceIdAtom) ?? undefined;
   const channelId = options.channelId ?? usual?.channelId;
   const modelId = options.modelId ?? usual?.modelId;
-  return isDraft && workspaceId
-    ? desktopAPI.ensureProjectDraftAgentSession(workspaceId, channelId, modelId)
-    : desktopAPI.createAgentSession(undefined, channelId, workspaceId, modelId);
+  const create = () => desktopAPI.createAgentSession(undefined, channelId, workspaceId, modelId);
+  if (!isDraft || !workspaceId) return create();
+  const ensure = () => desktopAPI.ensureProjectDraftAgentSession(workspaceId, channelId, modelId);
+  return store.get(isOnRemoteCoreAtom) ? ownDraft(store, workspaceId, { ensure, create }) : ensure();
+}
+
+/** A Core has one draft for each workspace. Where a colleague is about to write in it, there is another one for us. */
+async function ownDraft(
+  store: Store,
+  workspaceId: string,
+  { ensure, create }: Record<"ensure" | "create", () => Promise<AgentSessionRecord>>,
+): Promise<AgentSessionRecord> {
+  const known = await desktopAPI.listAgentSessions();
+  const isEmpty = ({ draft, createdAt, updatedAt }: AgentSessionRecord) => draft || createdAt === updatedAt;
+  const own = known.find((each) => each.workspaceId === workspaceId && isEmpty(each) && isBegunHere(each.id));
+  if (own) return own;
+  const hasDraft = known.some((each) => each.draft && each.workspaceId === workspaceId);
+  const session = await (hasDraft ? create() : ensure());
+  noteBegunHere(session.id);
+  return session;
 }
 
 /** A conversation in which nothing was said or begun, so that they do not pile up. */
-async function findEmptyChat(store: Store): Promise<ConversationMeta | undefined> {
+async function findEmptyChat(store: Store, isTaken: (id: string) => boolean): Promise<ConversationMeta | undefined> {
   const conversations = await desktopAPI.listConversations();
+  const mayBeOthers = store.get(isOnRemoteCoreAtom);
   return conversations.find(
     ({ id, title, activeBranch, activePath, pinned, archived, isWelcome }) =>
       title === DEFAULT_CONVERSATION_TITLE &&
+      (!mayBeOthers || isBegunHere(id)) &&
+      !isTaken(id) &&
       !(activeBranch || activePath?.length || pinned || archived || isWelcome || store.get(chatDraftsAtom).has(id)),
   );
 }
 
-async function createChat(store: Store, mayUseEmpty = true): Promise<string | undefined> {
+async function createChat(
+  store: Store,
+  isTaken: (id: string) => boolean = () => false,
+  mayUseEmpty = true,
+): Promise<string | undefined> {
   const isCurrent = markCore(store);
   try {
-    const conversation = (mayUseEmpty && (await findEmptyChat(store))) || (await desktopAPI.createConversation());
+    const conversation =
+      (mayUseEmpty && (await findEmptyChat(store, isTaken))) || (await desktopAPI.createConversation());
     if (!isCurrent()) return undefined;
     const { id, title } = conversation;
+    if (store.get(isOnRemoteCoreAtom)) noteBegunHere(id);
     store.set(conversationsAtom, (list) => [conversation, ...list.filter((each) => each.id !== id)]);
     const route = await openSession(store, { type: "chat", sessionId: id, title }, !mayUseEmpty);
     // Another window is about to write in it.
-    if (route === "other" && mayUseEmpty) return await createChat(store, false);
+    if (route === "other" && mayUseEmpty) return await createChat(store, isTaken, false);
     return route === "local" ? id : undefined;
   } catch (error) {
     console.error("[创建会话] 创建 Chat 对话失败:", error);

@@ -1,6 +1,7 @@
 import type { ConversationMeta, DesktopApi } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { chosenWorkspaceIdAtom } from "../agents/workspaces";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
@@ -94,6 +95,26 @@ test("a window beside the main one has tabs of its own and leaves the saved ones
   openHere(store, { type: "chat", sessionId: "c", title: "c" });
   window.dispatchEvent(new Event("riziro:closing"));
   expect(savedTitles()).toEqual(["b", "a"]);
+});
+
+test.each([true, false])("each Core has its tabs and its workspace, main window: %s", async (isPrimary) => {
+  const far = { id: "r", name: "far", kind: "remote", coreId: "far", status: "connected" } as const;
+  host.isPrimary = isPrimary;
+  const store = await startWindow();
+  openHere(store, { type: "chat", sessionId: "c", title: "c" });
+  store.set(chosenWorkspaceIdAtom, "w2");
+  const before = titles(store);
+  async function turnTo(currentId: string, generation: number): Promise<void> {
+    store.set(coreTargetStateAtom, { currentId, generation, targets: [local, far] });
+    await vi.waitFor(() => expect(store.get(sessionRestoreStatusAtom)).toBe("ready"));
+  }
+  // An earlier version has saved it without its Core.
+  host.conversations = [conversation("core-chat:far:f", "f")];
+  await turnTo("r", 1);
+  expect([titles(store), store.get(chosenWorkspaceIdAtom)]).toEqual([isPrimary ? "草稿纸 f" : "草稿纸", null]);
+  host.conversations = ["a", "b", "c"].map((id) => conversation(id));
+  await turnTo("local", 2);
+  expect([titles(store), store.get(chosenWorkspaceIdAtom)]).toEqual([before, "w2"]);
 });
 
 test("tabs follow what other windows do with their conversations", async () => {

@@ -1,13 +1,14 @@
 import type { ConversationChange, ConversationMeta, WindowBootstrap } from "@riziro/shared/messages";
-import type { AppSettings } from "@riziro/shared/settings";
+import type { AppSettings, SavedTabState } from "@riziro/shared/settings";
 import { toast } from "../../lib/toast";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
-import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
+import { chosenWorkspaceIdAtom } from "../agents/workspaces";
+import { coreKey, currentTarget, isCoreReady, isSameCore } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { restoreTabs } from "../tabs/restore-tabs";
-import { saveTabs } from "../tabs/save-tabs";
+import { captureTabs, saveTabs } from "../tabs/save-tabs";
 import { toldBrowserStatesAtom } from "../browser/browser-states";
 import { filePreviewStatesAtom, lastPreviewsAtom } from "../previews/preview-state";
 import { tellOfEarlierDrafts } from "../previews/text-drafts";
@@ -34,6 +35,8 @@ const failureNotice = "session-lists";
  */
 export function restoreSessions(store: Store): () => void {
   let served = store.get(coreTargetStateAtom);
+  /** How this window stood with each Core when it turned to another. Only the main one's tabs are kept over restarts. */
+  const left = new Map<string, SavedTabState>();
   let endSaving: (() => void) | undefined;
   let endReading = read();
 
@@ -84,10 +87,13 @@ export function restoreSessions(store: Store): () => void {
   ) {
     const core = coreKey(served);
     const opened = { tabs: store.get(tabsAtom), activeTabId: store.get(activeTabIdAtom) };
-    const saved = bootstrap.isPrimary ? savedTabs(settings, core) : null;
-    const { tabs, activeTabId, groups } = restoreTabs(saved, opened, conversations);
+    const saved = bootstrap.isPrimary ? savedTabs(settings, core) : left.get(core);
+    const target = currentTarget(served);
+    const coreId = target?.kind === "remote" ? target.coreId : undefined;
+    const { tabs, activeTabId, groups, workspaceId } = restoreTabs(saved, opened, conversations, coreId);
     store.set(tabsAtom, tabs);
     store.set(splitGroupsAtom, groups);
+    if (workspaceId) store.set(chosenWorkspaceIdAtom, workspaceId);
     const reloaded = restoreOpenWork(store, core);
     const wantedId = opened.activeTabId ?? (reloaded ?? { activeTabId }).activeTabId;
     // The host may have led this window to another page meanwhile.
@@ -106,6 +112,7 @@ export function restoreSessions(store: Store): () => void {
     if (isSameCore(served, next) && isCoreReady(served) === isCoreReady(next)) return;
     endReading();
     if (coreKey(served) !== coreKey(next)) {
+      if (endSaving) left.set(coreKey(served), captureTabs(store));
       endSaving?.();
       endSaving = undefined;
       forget(store);
@@ -148,6 +155,7 @@ function forget(store: Store): void {
   store.set(tabsAtom, []);
   store.set(tabMruAtom, []);
   store.set(splitGroupsAtom, []);
+  store.set(chosenWorkspaceIdAtom, null);
   store.set(filePreviewStatesAtom, new Map());
   store.set(lastPreviewsAtom, new Map());
   store.set(toldBrowserStatesAtom, new Map());

@@ -3,38 +3,52 @@ import { findSplitGroup, makeSplitGroup, type SplitGroup } from "./split-groups"
 import { isSessionTab, type TabRecord, type TabState } from "./tab-record";
 
 type Tabs = Pick<TabState, "tabs" | "activeTabId">;
-type RestoredTabs = Tabs & { groups: readonly SplitGroup[] };
+type RestoredTabs = Tabs & { groups: readonly SplitGroup[]; workspaceId: string | null };
 type Titled = { readonly id: string; readonly title: string };
 
 /**
  * The tabs with which a window begins: the saved ones whose conversation still exists, then those that were opened
  * while the lists were on their way. What is saved may come from another version, so every field is checked. Agent
- * tabs do not wait for their list: they are closed when it turns out to lack their session.
+ * tabs do not wait for their list: they are closed when it turns out to lack their session. `coreId` is that of a Core on
+ * another machine: earlier versions have saved its conversations without it.
  */
-export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonly Titled[]): RestoredTabs {
-  const { tabs: savedTabs, activeTabId, groups: savedGroups } = Object(saved) as Record<string, unknown>;
+export function restoreTabs(
+  saved: unknown,
+  opened: Tabs,
+  conversations: readonly Titled[],
+  coreId?: string,
+): RestoredTabs {
+  const { tabs: savedTabs, activeTabId, workspaceId, groups, group } = Object(saved) as Record<string, unknown>;
   const titles = new Map(conversations.map(({ id, title }) => [id, title]));
   const tabs = new Map<string, TabRecord>();
   for (const entry of Array.isArray(savedTabs) ? (savedTabs as unknown[]) : []) {
-    const { type, sessionId, title: savedTitle } = Object(entry) as Record<string, unknown>;
-    if ((type !== "chat" && type !== "agent") || typeof sessionId !== "string") continue;
+    const { type, sessionId: savedId, title: savedTitle } = Object(entry) as Record<string, unknown>;
+    if ((type !== "chat" && type !== "agent") || typeof savedId !== "string") continue;
+    const sessionId = type === "chat" ? presentId(savedId) : savedId;
     const title = type === "chat" ? titles.get(sessionId) : savedTitle;
     if (typeof title === "string") tabs.set(sessionId, { id: sessionId, type, sessionId, title });
   }
   for (const tab of opened.tabs) if (isSessionTab(tab) && !tabs.has(tab.id)) tabs.set(tab.id, tab);
 
   const all = withScratch([...tabs.values()]);
-  const wanted = opened.activeTabId ?? activeTabId;
+  const wanted = opened.activeTabId ?? (typeof activeTabId === "string" ? presentId(activeTabId) : activeTabId);
+  const savedGroups = Array.isArray(groups) && groups.length > 0 ? groups : group ? [group] : [];
   return {
     tabs: all,
     activeTabId: all.find(({ id }) => id === wanted)?.id ?? null,
     groups: pairsIn(savedGroups, tabs),
+    workspaceId: typeof workspaceId === "string" ? workspaceId : null,
   };
+
+  function presentId(id: string): string {
+    const named = `core-chat:${encodeURIComponent(coreId ?? "")}:${id}`;
+    return coreId !== undefined && !titles.has(id) && titles.has(named) ? named : id;
+  }
 }
 
-function pairsIn(saved: unknown, tabs: ReadonlyMap<string, TabRecord>): SplitGroup[] {
+function pairsIn(saved: readonly unknown[], tabs: ReadonlyMap<string, TabRecord>): SplitGroup[] {
   const groups: SplitGroup[] = [];
-  for (const entry of Array.isArray(saved) ? (saved as unknown[]) : []) {
+  for (const entry of saved) {
     const { leftTabId, rightTabId, focusedTabId } = Object(entry) as Record<string, unknown>;
     const [left, right] = [leftTabId, rightTabId].map((id) => tabs.get(id as string)?.id);
     if (!left || !right || findSplitGroup(groups, left) || findSplitGroup(groups, right)) continue;

@@ -1,6 +1,7 @@
 import type { AppSettings, SavedTabState } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { createLatestValueQueue } from "../../lib/latest-value-queue";
+import { chosenWorkspaceIdAtom } from "../agents/workspaces";
 import type { Store } from "../core-target/core-target-atoms";
 import { isMainWindowAtom } from "../window/window-atoms";
 import { activeTabIdAtom, tabsAtom } from "./tab-atoms";
@@ -8,6 +9,14 @@ import { splitGroupsAtom } from "./work-surfaces";
 
 /** The first change is saved at once, so that a power cut hardly takes it; those that follow this closely are one save. */
 const gatheringMs = 200;
+
+/** How the window stands with the Core that it works with. */
+export const captureTabs = (store: Store): SavedTabState => ({
+  tabs: store.get(tabsAtom),
+  activeTabId: store.get(activeTabIdAtom),
+  workspaceId: store.get(chosenWorkspaceIdAtom),
+  groups: store.get(splitGroupsAtom),
+});
 
 /**
  * Saves the tabs of the main window beside those that it has with other Cores, whenever they change. The returned
@@ -24,11 +33,7 @@ export function saveTabs(store: Store, core: string, stored: AppSettings["coreTa
     states = (await desktopAPI.getSettings()).coreTabStates ?? {};
     await desktopAPI.updateSettings(withTabs(tabs));
   });
-  const currentTabs = () => ({
-    tabs: store.get(tabsAtom),
-    activeTabId: store.get(activeTabIdAtom),
-    groups: store.get(splitGroupsAtom),
-  });
+  const currentTabs = () => captureTabs(store);
 
   function save(): void {
     clearTimeout(timer);
@@ -52,6 +57,7 @@ export function saveTabs(store: Store, core: string, stored: AppSettings["coreTa
     store.sub(tabsAtom, changed),
     store.sub(activeTabIdAtom, changed),
     store.sub(splitGroupsAtom, changed),
+    store.sub(chosenWorkspaceIdAtom, changed),
   ];
   window.addEventListener("riziro:closing", closing);
   return () => {

@@ -10,6 +10,7 @@ import { askingFor, type PageAsking } from "../ask-core";
 import { withOwnNames, type NamedCore } from "../names";
 import type { CoreTargets } from "../selection";
 import { placesOf } from "../wire/previews";
+import type { RecentReadings } from "./recent-readings";
 import { isFileName, type StagedFiles } from "./staged-files";
 
 type Asking = Pick<PageAsking, "name" | "args" | "windowId">;
@@ -37,10 +38,16 @@ const SHOWING_PAGES: readonly RequestName[] = [
   "shell:system-open-file",
 ];
 
-export const createBorrowing = (targets: CoreTargets, staged: StagedFiles): Borrowing => ({
+interface CoreFile {
+  path: string;
+  content: Buffer;
+}
+export type CoreReadings = RecentReadings<CoreFile | null>;
+
+export const createBorrowing = (targets: CoreTargets, staged: StagedFiles, readings: CoreReadings): Borrowing => ({
   "copied-attachment": async (core, asking, handle) => handle(await borrowAttachment(targets, staged, core, asking)),
   async "copied-file"(core, asking, handle) {
-    const borrowed = await borrowFile(targets, staged, core, asking);
+    const borrowed = await borrowFile({ targets, staged, readings }, core, asking);
     if (!borrowed) return withoutFile(targets, asking);
     const answer = await handle(borrowed.args);
     if (!isRecord(answer)) return answer;
@@ -63,19 +70,25 @@ async function withoutFile(targets: CoreTargets, { name, args, windowId }: Askin
   return directories[0] ? { kind: "directory", path: directories[0] } : { kind: "missing" };
 }
 
+interface BorrowingParts {
+  targets: CoreTargets;
+  staged: StagedFiles;
+  readings: CoreReadings;
+}
+
 async function borrowFile(
-  targets: CoreTargets,
-  staged: StagedFiles,
+  { targets, staged, readings }: BorrowingParts,
   core: NamedCore,
   { name, args, windowId }: Asking,
 ): Promise<BorrowedFile | undefined> {
   const [first] = args;
   const access = args.findLast(isRecord) ?? {};
-  const read = async (path: unknown) => {
-    const ask = askingFor(targets, windowId);
-    const answer = await ask("file:read-binary-base64", path as string, accessOf(access));
-    return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
-  };
+  const place = accessOf(access);
+  const read = (path: unknown) =>
+    readings.read(JSON.stringify([core.coreId, place, path]), async () => {
+      const answer = await askingFor(targets, windowId)("file:read-binary-base64", path as string, place);
+      return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
+    });
 
   const asked = isRecord(first) ? first.filePath : first;
   // Its name tells which application opens it.

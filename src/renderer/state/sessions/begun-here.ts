@@ -1,0 +1,23 @@
+/**
+ * Which sessions and conversations of Cores this desktop has begun. Colleagues work on the same Core, and an empty one belongs to
+ * whoever began it: two people who write in the same one would read each other's first words, and so would the model.
+ */
+const STORAGE_KEY = "riziro-begun-on-cores";
+/** Those before are hardly still empty. */
+const MOST = 200;
+
+function begun(): string[] {
+  try {
+    return JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]") as string[];
+  } catch {
+    return [];
+  }
+}
+
+/** All windows of this desktop have them in the same place. */
+export const isBegunHere = (id: string): boolean => begun().includes(id);
+
+export function noteBegunHere(id: string): void {
+  const others = begun().filter((each) => each !== id);
+  localStorage.setItem(STORAGE_KEY, JSON.stringify([...others, id].slice(-MOST)));
+}
