@@ -69,13 +69,16 @@ const takes = new Map(
   ),
 );
 
+/** What an operation takes, in words. */
+export const takenBy = (place: string, operation: string) => takes.get(`${place} ${operation}`);
+
 /** Every operation of a place. */
 export const operationsOf = (place: Place): string[] =>
   [...takes.keys()].flatMap((key) => (key.startsWith(`${place} `) ? key.slice(place.length + 1) : []));
 
 export function readOperation(place: string, body: unknown): OperationCall {
   const { operation, args = [], ...rest } = body as OperationCall;
-  const words = takes.get(`${place} ${operation}`);
+  const words = takenBy(place, operation);
   if (!words) throw new WireError(`unsupported operation: ${place} ${operation}`);
   if (args.length > words.length)
     throw new WireError(`${operation} takes ${words.length} arguments, not ${args.length}`);

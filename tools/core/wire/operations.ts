@@ -302,13 +302,15 @@ export const operations = {
     agent:detach-workspace-file input
     agent:get-workspace-directories workspaceSlug
     agent:get-workspace-attached-files workspaceSlug
-    agent:resolve-message-payload id input
-    agent:delete-workspace id
     agent:get-pending-requests sessionId?
     native_snapshot sessionId
     fork sessionId forking
     graph_append sessionId graphEntry
     kill_session_process sessionId process`,
+  history: `
+    agent:resolve-message-payload id input`,
+  workspace: `
+    agent:delete-workspace id`,
 } as const;
 
 export type Place = keyof typeof operations;
