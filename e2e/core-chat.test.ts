@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { reply, sessionInFront } from "./frame/agent";
+import { reply, sessionInFront, showAgents } from "./frame/agent";
 import { act, ask, composerOf, messagesOf, replyHasEnded, send, shown } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -36,4 +36,22 @@ test("a chat on a Core has its branches as at home, and a reply under way is fol
   await replyHasEnded(beside);
   await act(beside, "问一", "下一个版本");
   await expect.poll(() => shown(beside)).toEqual(["问改", "答改"]);
+});
+
+test("colleagues who begin something new on one Core do not meet in it", async ({ startAgent, startRiziro }) => {
+  const { page, core } = await startAgent({ onCore: true });
+  const other = await startRiziro({ environment: core!.environment });
+  const colleague = await other.mainWindow();
+  await core!.select(colleague);
+  await showAgents(colleague);
+  const inFront = () => Promise.all([page, colleague].map(sessionInFront));
+  const [own, hers] = await inFront();
+  expect(hers).toMatch(/^core:/);
+  expect(hers).not.toBe(own);
+
+  for (const each of [page, colleague]) {
+    await each.getByRole("button", { name: "Chat", exact: true }).click();
+    await each.locator("[data-tab-id^='core-chat:'][data-active]").waitFor();
+  }
+  expect(new Set(await inFront()).size).toBe(2);
 });
