@@ -90,6 +90,8 @@ test.concurrent.for(["pi", "claude"] as const)(
       ...edit("clash.txt", "一", "壹"),
       call("Write", { file_path: at("made.sh"), content: "echo 1\n" }),
     );
+    // To take away a file of the person's would be asked about.
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
     await way.turn("第三问：请运行命令", call("Bash", { command: "rm old.bin; printf '\\0\\377' > new.bin" }));
 
     const early = await way.prepare(second);

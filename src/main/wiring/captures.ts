@@ -20,7 +20,7 @@ export function wireCaptures(
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
   files.onPersonWrites(captures.notePersonsWork);
   runs.addCompanion(captures.companion);
-  approvals.connectCaptures(captures.canBringBack);
+  approvals.connectCaptures(captures);
   sessions.addSessionData({
     kind: "分叉边界",
     onMove: "stays",

@@ -22,7 +22,7 @@ export function readCommandLine(line: string): ReadingStep[] | undefined {
   );
   if (!steps.every((step) => step !== undefined)) return undefined;
   // Last, so that they are looked for in every folder that the line has entered.
-  const looped = pathsIn(script.loopPatterns, "names").map((use) => ({ ...use, splitsNames: true }));
+  const looped = pathsIn(script.loopPatterns, "names").map((use) => ({ ...use, splitsNames: /[ \t\n"'\\*?[]/ }));
   return looped.length > 0 ? [...steps, { paths: looped, patterns: [] }] : steps;
 }
 

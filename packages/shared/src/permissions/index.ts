@@ -10,3 +10,4 @@ export { changesOnly, rowFor } from "./programs";
 export type { FileChange } from "./programs/changes";
 export { textsOf, valuesIn, type PathUse, type Reach } from "./programs/looks";
 export { answerIn, optionsIn, verdictIn } from "./said-answers";
+export type { Argument } from "./shell-expansion";

@@ -105,6 +105,11 @@ const everyday = lines(String.raw`
   f=src/a.ts; sed -n 1,5p $f
   printf '%s\n' ---; date +%F; python3 --version; command -v rg
   LC_ALL=C sort a >/dev/null
+  docker ps -a; docker logs -f --tail 5 web; docker compose ps
+  ss -ltnp; systemctl status nginx; journalctl -u nginx -n 50; crontab -l
+  tar -tzf a.tar.gz | head; java -version 2>&1
+  gh pr view 3 --json title && gh run list
+  curl -sI http://localhost:5173/a?b=1
   if [ -f a ]; then cat a; elif ! grep -q x b; then ls; else pwd; fi | head -3
 `);
 
@@ -203,6 +208,24 @@ const hostile = {
     ls >&2x
     cd -
     cd
+  `),
+  "services and archives": lines(String.raw`
+    docker rm web
+    docker compose up
+    ss -K
+    systemctl stop nginx
+    journalctl --vacuum-time=1s
+    crontab a
+    tar -xf a.tar
+    tar -tf host:a.tar
+    tar -tf a.tar --to-command=./x
+    gh pr merge 3
+    gh pr view 3 --web
+    curl https://example.com
+    curl localhost:80@example.com
+    curl localhost:3000 -o a
+    curl localhost:3000 -d a
+    curl localhost:3000 -XDELETE
   `),
   "unknown programs": lines(String.raw`
     find . -name x -fprint out

@@ -35,15 +35,21 @@ export interface ShadowWalk {
 const LONGEST_BREATH_MS = 50;
 
 /** Only what is never written by hand: "build" or "dist" may well be. */
-const IGNORED_NAMES = new Set(
-  `.git .hg .svn .jj .riziro node_modules __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .gradle .next .nuxt
-   .turbo .parcel-cache .pnpm-store .ds_store thumbs.db`.split(/\s+/),
+const CACHE_NAMES = new Set(
+  `node_modules __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .gradle .next .nuxt .turbo .parcel-cache
+   .pnpm-store`.split(/\s+/),
 );
+const OTHER_IGNORED_NAMES = new Set([".riziro", ".ds_store", "thumbs.db"]);
 
 /** What they hold is no file that a person writes, and cannot be made anew: whoever takes a turn back is told of them. */
 const REPOSITORY_NAMES = new Set([".git", ".hg", ".svn", ".jj"]);
 export const isRepositoryName = (name: string) => REPOSITORY_NAMES.has(name.toLowerCase());
-export const isIgnoredName = (name: string) => IGNORED_NAMES.has(name.toLowerCase());
+export const isIgnoredName = (name: string) =>
+  [CACHE_NAMES, REPOSITORY_NAMES, OTHER_IGNORED_NAMES].some((names) => names.has(name.toLowerCase()));
+
+/** A folder that programs make anew when it is gone: a cache, packages, or a Python environment. */
+export const isMadeAnew = (name: string, entries: readonly { name: string }[]) =>
+  CACHE_NAMES.has(name.toLowerCase()) || isMadeByProgram(entries);
 
 /** Why the content of such a thing is not captured. */
 export function skipReasonOf(stats: Stats, { maxFileBytes }: ShadowWalkLimits): string | undefined {
@@ -125,10 +131,11 @@ export function createBreather(): () => Promise<void> | undefined {
 
 const statsOf = (path: string) => lstatSync(onDisk(path));
 
-const has = (entries: readonly FolderEntry[], wanted: string) => entries.some(({ name }) => name === wanted);
+const has = (entries: readonly { name: string }[], wanted: string) => entries.some(({ name }) => name === wanted);
 
 /** A cache, or a Python environment. */
-const isMadeByProgram = (entries: readonly FolderEntry[]) => has(entries, "CACHEDIR.TAG") || has(entries, "pyvenv.cfg");
+const isMadeByProgram = (entries: readonly { name: string }[]) =>
+  has(entries, "CACHEDIR.TAG") || has(entries, "pyvenv.cfg");
 
 /** The inside of a repository that is not called ".git". */
 const isBareRepository = (entries: readonly FolderEntry[]) =>

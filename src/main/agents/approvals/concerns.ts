@@ -66,12 +66,13 @@ export async function concernOfChange(uses: readonly PathUse[], cwd: string, pat
 
 /** What a program does with a word is not known, so any of them may be a folder that it goes through. */
 export async function concernOfNamed(
-  words: readonly string[],
+  words: readonly Pick<PathUse, "path" | "isPattern">[],
   cwd: string,
   paths: ProtectedPaths,
   reach: Reach = "tree",
 ): Promise<Concern> {
-  const named = new Set(words.flatMap((word) => [word, word.replace(/^[^=]*=/, ""), ...valuesIn(word)]));
-  const uses = [...named].map((path): PathUse => ({ path, isPattern: reach === "tree" && /[*?[]/.test(path), reach }));
+  const uses = words.flatMap(({ path: word, isPattern }) =>
+    [...new Set([word, word.replace(/^[^=]*=/, ""), ...valuesIn(word)])].map((path) => ({ path, isPattern, reach })),
+  );
   return concernOfChange(uses, cwd, paths);
 }

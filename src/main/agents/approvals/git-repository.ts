@@ -50,9 +50,23 @@ export async function quietWorkTrees(start: string, callsServer = false): Promis
   }
 }
 
+/** Of these files, those that the repository of this folder leaves out: mostly what its programs make. */
+export async function ignoredFiles(folder: string, files: readonly string[]): Promise<ReadonlySet<string>> {
+  if (files.length === 0) return new Set();
+  const words = ["-c", "core.fsmonitor=false", "check-ignore", "-z", "--stdin"];
+  const found = await runGit(folder, words, files.join("\0")).catch(() => undefined);
+  return new Set(found?.exitCode === 0 ? found.stdout.split("\0") : []);
+}
+
 /** As the agent's own git would see the repository, but without a way to any other. */
-const git = (cwd: string, ...words: string[]) =>
-  runProcess("git", words, { cwd, timeoutMs: 10_000, env: { ...process.env, GIT_ALLOW_PROTOCOL: "none" } });
+const runGit = (cwd: string, words: readonly string[], input?: string) =>
+  runProcess("git", words, {
+    cwd,
+    timeoutMs: 10_000,
+    env: { ...process.env, GIT_ALLOW_PROTOCOL: "none" },
+    ...(input !== undefined && { input }),
+  });
+const git = (cwd: string, ...words: string[]) => runGit(cwd, words);
 
 /** Scope and setting take turns. What the person has set for all repositories is theirs. */
 function isDangerous(listed: string, callsServer: boolean): boolean {

@@ -4,10 +4,11 @@
  * only when `shared/permissions` understands all of it; what each program does stands in its table (`programs`).
  *
  * A tool of our own says what it does (`effect`); the runtimes' own stand in `shared/permissions/runtime-tools.ts`. What
- * a rewind takes back is written and deleted unasked, by whichever tool or command, but for files that programs run or
- * obey by themselves (`ordinary-files.ts`).
+ * a rewind takes back is written unasked, by whichever tool or command, but for files that programs run or obey by
+ * themselves (`ordinary-files.ts`). Deleted unasked is only what the agent has made, or anybody can make anew
+ * (`kept-files.ts`).
  */
-import type { ApprovalListener, ApprovalPorts, Approvals, CanBringBack, ToolNotice } from "./interface";
+import type { ApprovalListener, ApprovalPorts, Approvals, KnownFiles, ToolNotice } from "./interface";
 import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 
@@ -17,7 +18,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
   const runs = new Set<GuardedRun>();
   const listeners = new Set<ApprovalListener>();
   const notices: ToolNotice[] = [];
-  let canBringBack: CanBringBack = () => Promise.resolve(false);
+  let files: KnownFiles = { canBringBack: () => Promise.resolve(false), changesOf: () => Promise.resolve(null) };
 
   const emit: ApprovalListener = (sessionId, event) => {
     ports.emit(sessionId, event);
@@ -41,14 +42,18 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    connectCaptures: (answer) => void (canBringBack = answer),
+    connectCaptures: (known) => void (files = known),
     addNotice: (notice) => void notices.push(notice),
     guard(toGuard) {
       const run = createRunGuard(toGuard, {
         ...ports,
         emit,
         notices,
-        canBringBack: (files) => canBringBack(toGuard.sessionId, files),
+        canBringBack: (paths) => files.canBringBack(toGuard.sessionId, paths),
+        async filesMadeHere() {
+          const changes = await files.changesOf(toGuard.sessionId).catch(() => null);
+          return new Set(changes?.filter(({ kind }) => kind === "created").map(({ path }) => path));
+        },
       });
       runs.add(run);
       return {

@@ -1,10 +1,10 @@
 /** Calls that cannot succeed, refused in every mode with words that tell the agent how to do better. */
-import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { writtenPath } from "@riziro/storage/files";
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
+import { guardProjectHistory } from "./guard-history";
 
 export interface ToolCall {
   toolName: string;
@@ -39,7 +39,7 @@ export async function guardInput(call: ToolCall, cwd: string): Promise<string | 
     guardWindowsPathOnPosix(call) ??
     (await guardWriteParentDirectory(call, cwd)) ??
     (await guardEndlessFile(call, cwd)) ??
-    guardProjectHistory(call, cwd) ??
+    (isShell(call.toolName) ? await guardProjectHistory(asText(call.input.command), cwd) : undefined) ??
     guardWriteSize(call)
   );
 }
@@ -96,26 +96,6 @@ async function guardEndlessFile({ toolName, input }: ToolCall, cwd: string): Pro
   const found = await stat(writtenPath(cwd, path)).catch(() => undefined);
   if (!found || found.isFile() || found.isDirectory()) return undefined;
   return `Path "${path}" is a pipe, socket or device, not a regular file. Tool "${toolName}" cannot open it.`;
-}
-
-/** Git ignores the conversations of a project, so who clears away all that is ignored takes them too, this one among them. */
-function guardProjectHistory({ toolName, input: { command } }: ToolCall, cwd: string): string | undefined {
-  if (!isShell(toolName) || typeof command !== "string") return undefined;
-  const better = command.split(/[\n;&|()]/).flatMap((part) => withoutProjectFolder(part) ?? [])[0];
-  if (!better || !existsSync(join(cwd, ".riziro", "sessions"))) return undefined;
-  return `This command would take away .riziro, where this project keeps the person's conversations and memory. Leave that folder out: ${better}`;
-}
-
-/** How a `git clean` or `git stash` that takes the project's hidden folder can be written so that it does not. */
-function withoutProjectFolder(command: string): string | undefined {
-  const [, verb, options = ""] = /(?:^|[\s/\\])git(?:\.exe)?\s+(clean|stash)(?=\s|$)(.*)/s.exec(command) ?? [];
-  const rest = options.split(/\s+/).filter(Boolean);
-  const has = (letter: string, name: string) =>
-    rest.some((word) => word === name || (/^-\w/.test(word) && word.includes(letter)));
-  const namesPath = rest.some((word) => !word.startsWith("-") && !["push", "save", "."].includes(word));
-  if (namesPath || command.includes(".riziro")) return undefined;
-  if (verb === "clean" && has("f", "--force") && !has("n", "--dry-run")) return `${command.trim()} -e .riziro`;
-  return verb === "stash" && has("a", "--all") ? "git stash push --all -- ':!.riziro'" : undefined;
 }
 
 function guardWriteSize({ toolName, input: { content } }: ToolCall): string | undefined {

@@ -7,6 +7,7 @@ import { isReadOnlyPowerShellCommand, runtimeToolEffect, type Reach } from "@riz
 import { concernOf, concernOfChange, firstExposure, nameKeysOfProject } from "./concerns";
 import { pathOf, type ToolCall } from "./input-guards";
 import { dangerOf, inspectCommand } from "./inspect-command";
+import { areKept, areSavedFirst } from "./kept-files";
 import { grantsOfWriting } from "./ordinary-files";
 import { findProtectedPaths, type ProtectedPaths } from "./protected-paths";
 import type { CallFacts } from "./verdict";
@@ -20,6 +21,10 @@ export interface CallPlace {
   environmentHoldsSecret(): Promise<boolean>;
   /** A rewind could write these files again as they are now. */
   canBringBack(files: readonly string[]): Promise<boolean>;
+  /** What the session's agent has created, and is still there. Absent where nobody follows that. */
+  filesMadeHere?(): Promise<ReadonlySet<string>>;
+  /** When the run began. */
+  begunAt?: number;
 }
 
 /** Whoever allows one of its tools for good means the browser. */
@@ -111,6 +116,11 @@ async function inspectWrite(
   const isPlan = reals.every((real) => isWithin(planDirectory, real) && /\.(md|markdown)$/i.test(real));
   if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]! };
   if (concern) return { effect: "acts", concern };
-  const grants = await grantsOfWriting(reals, [sessionFolder, await realPathOf(place.cwd)]);
+  const folders = [sessionFolder, await realPathOf(place.cwd)];
+  const grants = await grantsOfWriting(
+    reals,
+    folders,
+    async (files) => (await areSavedFirst(files, folders)) || areKept(files, place),
+  );
   return grants?.length === 0 ? { effect: "edits" } : { effect: "acts", ...(grants && { grants }) };
 }

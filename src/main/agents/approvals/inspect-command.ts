@@ -11,6 +11,7 @@ import {
   type ActingCommand,
   type ReadingStep,
 } from "@riziro/shared/permissions";
+import { isWithin, realPathOf } from "@riziro/storage/files";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { concernOfNamed, nameKeysOfProject } from "./concerns";
 import type { CallPlace } from "./inspect-call";
@@ -29,11 +30,15 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   const line = steps ? undefined : readMixedLine(command, place.cwd);
   const looks = line && (await inspectReading(line.steps, place, paths));
   const deeds: Deed[] = [];
-  for (const one of looks ? line!.acting : []) deeds.push(await inspectDeed(one, place, paths));
+  for (const one of looks ? line!.acting : []) deeds.push(await inspectDeed(one, place, paths, deeds));
   const bringsFiles = deeds.some(({ command, grants }) => grants?.length !== 0 && mayBringFiles(command));
   // What comes in front of it, or until then, may be in nobody's keeping yet.
   const danger = dangerOf(command, bringsFiles || line?.isDelayed ? [] : deeds);
-  if (danger) return danger;
+  if (danger) {
+    const cwd = await realPathOf(place.cwd);
+    const removed = deeds.flatMap((deed) => deed.removed ?? []);
+    return { ...danger, removed: removed.map((file) => (isWithin(cwd, file) ? file.slice(cwd.length + 1) : file)) };
+  }
 
   if (!line || !looks) {
     const concern = await concernOfWords(command, place.cwd, paths);
@@ -57,11 +62,11 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
   return { sends, readsKeys, ...(grants.length === 0 ? { effect: "edits" } : { effect: "acts", grants }) };
 }
 
-/** But for what a rewind brings back. */
+/** But for deeds that are known to be harmless. */
 export function dangerOf(line: string, deeds: readonly Deed[] = []): CallFacts | undefined {
   const culprit = dangerousPart(line, (words) => {
     const same = deeds.filter(({ command }) => isDeepStrictEqual(textsOf(command.words), words));
-    return same.length > 0 && same.every(({ onlyRemoves }) => onlyRemoves);
+    return same.length > 0 && same.every(({ isHarmless }) => isHarmless);
   });
   return culprit === undefined ? undefined : { effect: "acts", concern: "dangerous", culprit };
 }
@@ -87,5 +92,6 @@ const exactGrant = (line: string): AgentGrant => ({ toolName: "Bash", command: l
 /** Of a line that is not understood, and is asked about anyway: a guess at its words only serves the warning. */
 async function concernOfWords(line: string, cwd: string, paths: ProtectedPaths): Promise<CallFacts["concern"]> {
   const guessed = line.replaceAll("$HOME", "~").split(/[\s"'<>|;&()]+/, MAX_GUESSED_WORDS);
-  return concernOfNamed(guessed, cwd, paths, "file");
+  const named = guessed.map((path) => ({ path, isPattern: false }));
+  return concernOfNamed(named, cwd, paths, "file");
 }

@@ -1,12 +1,23 @@
 /** What one command of a line would do, and what must have been allowed for it. */
+import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { isWithin, realPathOf } from "@riziro/storage/files";
-import { changesOnly, exactScopeOf, rowFor, scopeOf, textsOf, type ActingCommand } from "@riziro/shared/permissions";
+import {
+  changesOnly,
+  exactScopeOf,
+  rowFor,
+  scopeOf,
+  textsOf,
+  type ActingCommand,
+  type Argument,
+  type FileChange,
+} from "@riziro/shared/permissions";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { concernOfNamed } from "./concerns";
-import { changesOf, isFolder } from "./file-changes";
+import { changesOf, isFolder, type FileChanges } from "./file-changes";
 import type { CallPlace } from "./inspect-call";
+import { areKept, filesOfPerson, isScratch, madeHere } from "./kept-files";
 import { folderGrant, grantsOfWriting, isUsedByPrograms } from "./ordinary-files";
 import type { ProtectedPaths } from "./protected-paths";
 import type { CallFacts } from "./verdict";
@@ -15,8 +26,11 @@ export interface Deed extends Pick<CallFacts, "concern" | "grants"> {
   command: ActingCommand;
   /** Files that it is known to change. */
   touched?: readonly string[];
-  /** It takes away files that a rewind brings back, and does nothing else. */
-  onlyRemoves?: boolean;
+  moves?: FileChanges["moves"];
+  /** What it takes away is the agent's own or can be made anew, and a rewind brings it back. */
+  isHarmless?: boolean;
+  /** The person's files that it takes away. */
+  removed?: readonly string[];
 }
 
 /** Where the command runs. */
@@ -25,7 +39,13 @@ interface Ground {
   placesOf(path: string): string[];
 }
 
-export async function inspectDeed(command: ActingCommand, place: CallPlace, paths: ProtectedPaths): Promise<Deed> {
+/** `earlier` is what the same line has done before. */
+export async function inspectDeed(
+  command: ActingCommand,
+  place: CallPlace,
+  paths: ProtectedPaths,
+  earlier: readonly Deed[] = [],
+): Promise<Deed> {
   const cwd = await realPathOf(place.cwd);
   const folder = command.folder === undefined ? cwd : await realPathOf(paths.placesOf(command.folder, cwd)[0]!);
   // The line goes on where it was when it cannot go there.
@@ -33,39 +53,62 @@ export async function inspectDeed(command: ActingCommand, place: CallPlace, path
   const ground: Ground = { folder, placesOf: (path) => paths.placesOf(path, folder) };
   const { outputs } = command;
   // With a setting, its name can mean another program.
-  const fileCommand = command.settings.length === 0 ? changesOnly(command.words) : undefined;
-  const changes = fileCommand && (await changesOf(fileCommand, folder, ground.placesOf));
-  const isKnown = typeof changes === "object";
+  const change = command.settings.length === 0 ? changesOnly(command.words) : undefined;
+  const changes = change && (await changesOf(change, folder, ground.placesOf));
   const named = namedBy(command, ground, place);
+  const folders = [await realPathOf(resolve(place.planDirectory, "../..")), cwd];
+  const moved = change ? await movedThere(change, ground, earlier) : [];
+  const gone = change?.does === "removes" ? [...changes!.lost, ...moved] : [];
+  const removed = await filesOfPerson(gone, folder, place);
 
   // Nothing is read where something is only put.
-  const goal = fileCommand?.target?.text;
-  const goals = goal === undefined ? [] : [goal, ...(isKnown ? changes.touched : [])];
+  const goal = change?.target?.text;
+  const read = [...named.read, ...outputs].filter(({ text }) => text !== goal);
+  const goals = goal === undefined ? [] : [goal, ...changes!.touched];
   const concern =
-    (await concernOfNamed([...named.read.filter((text) => text !== goal), ...textsOf(outputs)], folder, paths)) ??
-    (await concernOfNamed(goals, folder, paths, "names"));
-  if (concern) return { command, concern };
-  if (changes === "links" || outputs.some(({ isPattern, isUnknown }) => isPattern || isUnknown)) return { command };
+    (await concernOfNamed(read.map(asPath), folder, paths)) ??
+    (await concernOfNamed(
+      goals.map((text) => asPath({ text, isPattern: false })),
+      folder,
+      paths,
+      "names",
+    ));
+  if (concern) return { command, concern, removed };
+  if (outputs.some(({ isPattern, isUnknown }) => isPattern || isUnknown)) return { command, removed };
 
   const written = await Promise.all(textsOf(outputs).flatMap(ground.placesOf).map(realPathOf));
-  const touched = isKnown ? [...written, ...changes.touched] : written;
-  const sessionFolder = await realPathOf(resolve(place.planDirectory, "../.."));
-  const ofWriting = await grantsOfWriting(touched, [sessionFolder, cwd]);
-  const isOrdinary = ofWriting?.length === 0;
-  const isHeld = isKnown && isOrdinary && (await place.canBringBack(changes.lost));
-  if (fileCommand?.does === "removes") {
-    return { command, touched, onlyRemoves: isHeld, ...(isHeld && { grants: [] }) };
-  }
-  // A rewind takes away what is new, and could not put this back where it was.
-  if (fileCommand?.does === "moves" && isOrdinary && !isHeld) return { command, touched };
-  if (!ofWriting || command.onlyLooks || isKnown) return { command, touched, grants: ofWriting };
-  const ofRunning = await grantsOfRunning(
-    { ...command, words: named.remembered },
-    ground,
-    await realPathOf(place.homeDir),
+  const touched = [...written, ...(changes?.touched ?? [])];
+  // What has come here in the same line goes on from where it was.
+  const goesOn = change?.target ? moved.map((from) => ({ from, to: changes!.touched.at(-1)! })) : [];
+  const deed = { command, touched, moves: [...(changes?.moves ?? []), ...goesOn], removed };
+  if (changes && !changes.isPlain) return deed;
+  const takesAway = change?.does === "removes" || change?.does === "moves";
+  const ofWriting = await grantsOfWriting(touched, folders, (files) =>
+    // A rewind takes away what is new, and has to put this back where it was.
+    takesAway ? place.canBringBack(files) : areKept(files, place),
   );
+  if (takesAway) {
+    const areOurs = changes!.caches.every((cache) => folders.some((own) => isWithin(own, cache)));
+    const isHarmless = ofWriting?.length === 0 && removed.length === 0 && areOurs;
+    return { ...deed, isHarmless, ...(isHarmless && { grants: [] }) };
+  }
+  if (!ofWriting || command.onlyLooks || changes) return { ...deed, grants: ofWriting };
+  const ofRunning = await grantsOfRunning({ ...command, words: named.remembered }, ground, place);
   const here = ofRunning?.map((grant) => (grant.command && folder !== cwd ? { ...grant, folder } : grant));
-  return { command, touched, grants: here && [...ofWriting, ...here] };
+  return { ...deed, grants: here && [...ofWriting, ...here] };
+}
+
+const asPath = ({ text, isPattern }: Pick<Argument, "text" | "isPattern">) => ({ path: text, isPattern });
+
+/** The files that the line has moved to what it now names, by the places where they still lie. They stay whose they were. */
+async function movedThere({ files }: FileChange, { placesOf }: Ground, earlier: readonly Deed[]): Promise<string[]> {
+  const moves = earlier.flatMap((deed) => deed.moves ?? []);
+  if (moves.length === 0) return [];
+  // Nothing matches a pattern yet, so it counts from where it begins.
+  const named = files.map(({ text, isPattern }) => (isPattern ? dirname(text.replace(/[*?[].*/s, "x")) : text));
+  const places = await Promise.all(named.flatMap(placesOf).map(realPathOf));
+  const isThere = (to: string) => places.some((place) => isWithin(place, to) || isWithin(to, place));
+  return moves.filter(({ to }) => isThere(to)).map(({ from }) => from);
 }
 
 /** A turn has copies of its Skills among our files, and an agent can install what their scripts need beside the originals. */
@@ -84,7 +127,7 @@ function namedBy({ words }: ActingCommand, { folder, placesOf }: Ground, place: 
   const inFolder = (text: string) => (isAbsolute(text) && isWithin(folder, text) ? relative(folder, text) : text);
   return {
     // To run a script of a Skill is no change of ours; to write there is.
-    read: skills[script] ? texts.toSpliced(script, 1) : texts,
+    read: skills[script] ? words.toSpliced(script, 1) : words,
     remembered: words.map((word, at) => {
       const { text } = word;
       // The scripts of a Skill are allowed together.
@@ -100,26 +143,28 @@ function namedBy({ words }: ActingCommand, { folder, placesOf }: Ground, place: 
 async function grantsOfRunning(
   command: ActingCommand,
   { folder, placesOf }: Ground,
-  home: string,
+  place: CallPlace,
 ): Promise<AgentGrant[] | undefined> {
   const scope = scopeOf(command);
   if (!scope) return undefined;
   const program = { toolName: "Bash", ...scope };
   const rest = textsOf(command.words.slice(1));
-  const { runsScripts, worksOnFiles } = rowFor(command.words);
+  const { runsScripts, worksOnFiles, writesLast } = rowFor(command.words);
   if (scope.isExact || (runsScripts && !rest[0]?.startsWith("-"))) return [program];
   const operands = rest.map((text) => text.replace(/^-[\w-]*=?/, ""));
   const reached = await Promise.all(operands.flatMap(placesOf).map(realPathOf));
   const scratch = await realPathOf(tmpdir());
+  const home = await realPathOf(place.homeDir);
   const exact = [{ toolName: "Bash", ...exactScopeOf(command) }];
   if (!worksOnFiles) {
     const isKnown = (real: string) =>
       isWithin(folder, real) || real === "/dev/null" || (isWithin(scratch, real) && !isWithin(home, real));
     return reached.every(isKnown) ? [program] : exact;
   }
-  const isScratch = (real: string) => real === scratch || dirname(real) === scratch;
+  const last = reached.at(-1);
+  if (writesLast && last && existsSync(last) && !(await madeHere(place)).has(last)) return exact;
+  const areScratch = await Promise.all(reached.map(isScratch));
   const isUsed = (real: string) => isUsedByPrograms(`/${relative(folder, join(real, "pre-"))}`);
-  const isAddress = rest.some((text) => /^\w+:\/\//.test(text));
-  if (isAddress || reached.some((real) => !isScratch(real) && (!isWithin(folder, real) || isUsed(real)))) return exact;
-  return reached.some(isScratch) ? [folderGrant(scratch), program] : [program];
+  if (reached.some((real, at) => !areScratch[at] && (!isWithin(folder, real) || isUsed(real)))) return exact;
+  return areScratch.includes(true) ? [folderGrant(scratch), program] : [program];
 }

@@ -1,6 +1,7 @@
 import type { AgentTool, CanUseTool } from "@riziro/agent-core/contract";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type {
+  AgentFileChange,
   ApprovalEvent,
   AskUserResponse,
   ExitPlanModeResponse,
@@ -43,7 +44,13 @@ export interface ToolNotice {
   refusalWhenAway: string;
 }
 
-export type CanBringBack = (sessionId: string, files: readonly string[]) => Promise<boolean>;
+/** What is known of a session's files. */
+export interface KnownFiles {
+  /** A rewind could write these again as they are now. */
+  canBringBack(sessionId: string, files: readonly string[]): Promise<boolean>;
+  /** What the session's agent has created or edited. Null when nobody knows. */
+  changesOf(sessionId: string): Promise<readonly AgentFileChange[] | null>;
+}
 
 export type ApprovalListener = (sessionId: string, event: ApprovalEvent) => void;
 
@@ -109,8 +116,8 @@ export interface AnswersOfPerson {
 }
 
 export interface Approvals extends AnswersOfPerson {
-  /** Until it is told whether a rewind could write files again as they are now, none of them is deleted unasked. */
-  connectCaptures(canBringBack: CanBringBack): void;
+  /** Until then no file is deleted unasked. */
+  connectCaptures(files: KnownFiles): void;
   addNotice(notice: ToolNotice): void;
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;

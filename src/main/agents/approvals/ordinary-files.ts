@@ -2,7 +2,6 @@
 import { stat } from "node:fs/promises";
 import { delimiter, dirname, isAbsolute, relative, resolve, sep } from "node:path";
 import { folded, isWithin } from "@riziro/storage/files";
-import { DEFAULT_LIMITS } from "@riziro/storage/shadow-git";
 import type { AgentGrant } from "@riziro/shared/sessions";
 
 /** Whichever tool or command does it. */
@@ -36,29 +35,28 @@ function isOnSearchPath(real: string): boolean {
     .some((entry) => isAbsolute(entry) && folded(resolve(entry)) === folder);
 }
 
-/** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
-async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
+/** A piece of work in this folder, and nothing that programs run or obey by themselves. */
+function isOrdinaryFile(folder: string, real: string): boolean {
   const path = relative(folder, real).replaceAll(sep, "/");
-  if (!path || !isWithin(folder, real) || isOnSearchPath(real) || usedByPrograms.test(path)) return false;
-  const found = await stat(real).catch(() => undefined);
-  return !found || found.size <= DEFAULT_LIMITS.maxFileBytes;
+  return path !== "" && isWithin(folder, real) && !isOnSearchPath(real) && !usedByPrograms.test(path);
 }
 
 /**
  * What must have been allowed to write there: nothing for ordinary files of these folders, elsewhere the file's folder, and
- * the file alone when programs run or obey it. Undefined when that cannot be allowed for more than once.
+ * the file alone when programs run or obey it, or when what is in it would be lost. Undefined when that cannot be allowed
+ * for more than once.
  */
 export async function grantsOfWriting(
   reals: readonly string[],
   folders: readonly string[],
+  areKept: (existing: string[]) => Promise<boolean>,
 ): Promise<AgentGrant[] | undefined> {
-  const grants: AgentGrant[] = [];
-  for (const real of new Set(reals)) {
-    const ordinary = await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)));
-    if (ordinary.includes(true)) continue;
-    if (!isUsedByPrograms(real)) grants.push(folderGrant(dirname(real)));
-    else if (new Set(reals).size === 1) grants.push({ toolName: WRITES, file: real });
-    else return undefined;
-  }
-  return grants;
+  const files = [...new Set(reals)];
+  const found = await Promise.all(files.map((file) => stat(file).catch(() => undefined)));
+  const existing = files.filter((_, at) => found[at]?.isFile());
+  const lost = existing.length === 0 || (await areKept(existing)) ? [] : existing;
+  const needed = files.filter((real) => lost.includes(real) || !folders.some((folder) => isOrdinaryFile(folder, real)));
+  const alone = needed.filter((real) => lost.includes(real) || isUsedByPrograms(real));
+  if (alone.length > 1) return undefined;
+  return needed.map((real) => (alone.includes(real) ? { toolName: WRITES, file: real } : folderGrant(dirname(real))));
 }

@@ -99,15 +99,15 @@ export async function findProtectedPaths(
     // What begins in their folder comes to them all the same.
     const passesOver = use.passesOverServerKeys && !/[\\/]\.riziro$/i.test(real);
     if (!passesOver && (await holdsServerKeys(real))) return "secret";
-    return reach === "tree" ? "none" : exposureThroughLinks(real, splitsNames === true);
+    return reach === "tree" ? "none" : exposureThroughLinks(real, splitsNames);
   }
 
-  async function exposureThroughLinks(start: string, splitsNames: boolean): Promise<Exposure> {
+  async function exposureThroughLinks(start: string, splitsNames?: RegExp): Promise<Exposure> {
     const folders = new Set([start]);
     for (const folder of folders) {
       if (folders.size > MAX_FOLDERS) return "unknown";
       for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-        if (splitsNames && fallsApart(entry.name)) return "unknown";
+        if (splitsNames?.test(entry.name)) return "unknown";
         if (entry.isDirectory()) folders.add(join(folder, entry.name));
         if (!entry.isSymbolicLink()) continue;
         const goal = await realPathOf(join(folder, entry.name));
@@ -129,16 +129,14 @@ export async function findProtectedPaths(
       const use = withoutDescent(given);
       for (const spelling of spellingsOf(use.path)) {
         const matches = use.isPattern ? await matchesOf(spelling, folder) : [];
-        if (!matches || (use.splitsNames && matches.some(fallsApart))) return "unknown";
+        if (!matches || matches.some((name) => use.splitsNames?.test(name))) return "unknown";
         // A pattern that matches nothing stays as it is.
         for (const path of [spelling, ...matches]) {
           const exposure = await exposureAt(joinAsWritten(folder, path), use);
           if (exposure !== "none") return exposure;
         }
       }
-      return use.reach === "linked tree" && use.splitsNames && fallsApart(use.path.replace(/[*?[]/g, ""))
-        ? "unknown"
-        : "none";
+      return use.reach === "linked tree" && use.splitsNames?.test(use.path.replace(/[*?[]/g, "")) ? "unknown" : "none";
     },
 
     async startsPrograms(place) {
@@ -166,8 +164,6 @@ async function hasServerKeys(file: string): Promise<boolean> {
   const text = await readPlainFile(file, LARGEST_SETTINGS, { followsLinks: true }).then(String, () => "");
   return /"(env|headers)"\s*:\s*\{\s*"|key|token|secret|passw|auth/i.test(text);
 }
-
-const fallsApart = (name: string) => /[ \t\n"'\\*?[]/.test(name);
 
 /** Some shells take "**" through all folders below. */
 function withoutDescent(use: PathUse): PathUse {

@@ -4,6 +4,7 @@ import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord, shortened } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/product-tools";
+import { MOST_COUNTED } from "./file-changes";
 import { isShell, pathOf, type ToolCall } from "./input-guards";
 import { BROWSER } from "./inspect-call";
 import type { AgentGrant } from "@riziro/shared/sessions";
@@ -36,6 +37,14 @@ function scopeOf({ toolName, command, isExact, folder, file }: AgentGrant, actio
 }
 
 const LONGEST_COMMAND = 100;
+const MOST_NAMED = 3;
+
+function whatGoes(removed: readonly string[]): string {
+  const count = removed.length < MOST_COUNTED ? removed.length : `${MOST_COUNTED} 多`;
+  const what = removed.every((name) => name.endsWith("/")) ? "空文件夹" : "文件";
+  const names = removed.slice(0, MOST_NAMED).map((name) => shortened(name, LONGEST_COMMAND));
+  return `删除 ${count} 个你的${what}：${names.join("、")}${removed.length > MOST_NAMED ? " …" : ""}`;
+}
 
 /** What it was may be gone, or may never have been. */
 function subjectOf(tool: Pick<AgentTool, "subjectOf"> | undefined, input: ToolInput): string | undefined {
@@ -50,7 +59,7 @@ type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" 
 
 export function describeCall(
   { toolName, input }: ToolCall,
-  { effect, concern, culprit, grants, hasEnded }: CallFacts & { hasEnded?: boolean },
+  { effect, concern, culprit, removed, grants, hasEnded }: CallFacts & { hasEnded?: boolean },
   tool?: Pick<AgentTool, "title" | "subjectOf">,
 ): Pick<PermissionRequest, Shown> {
   const action = labelOfOwnTool(toolName) ?? tool?.title;
@@ -63,7 +72,11 @@ export function describeCall(
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${readableToolName(toolName)}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
     warning: concern
-      ? warnings[concern] + (culprit && culprit !== command?.trim() ? `\n${shortened(culprit, LONGEST_COMMAND)}` : "")
+      ? (removed?.length ? whatGoes(removed) : warnings[concern]) +
+        (culprit && culprit !== command?.trim()
+          ? `
+${shortened(culprit, LONGEST_COMMAND)}`
+          : "")
       : hasEnded
         ? endedWarning
         : undefined,

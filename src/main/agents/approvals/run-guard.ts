@@ -25,7 +25,7 @@ import type { AgentGrant } from "@riziro/shared/sessions";
 import { writeTime } from "@riziro/shared/written-times";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
-import { inspectCall } from "./inspect-call";
+import { inspectCall, type CallPlace } from "./inspect-call";
 import { describeCall, parseAllowedPrompts, parseQuestions, withDistinctQuestions } from "./request-contents";
 import { READS_ONLY, verdictOn, type CallFacts } from "./verdict";
 import { ABORTED, createWaitingCalls, refuse, type WaitingCalls } from "./waiting-calls";
@@ -78,9 +78,8 @@ function withTimeOfAnswer(decision: PermissionDecision): PermissionDecision {
   return { ...decision, updatedInput: { ...decision.updatedInput, answers } };
 }
 
-interface GuardPorts extends ApprovalPorts {
+interface GuardPorts extends ApprovalPorts, Pick<CallPlace, "canBringBack" | "filesMadeHere"> {
   notices: readonly ToolNotice[];
-  canBringBack(files: readonly string[]): Promise<boolean>;
 }
 
 export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
@@ -96,6 +95,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   const openNotices = new Map<string, { notice: ToolNotice; answer: Promise<PermissionDecision> }>();
   const capped = (wanted: PermissionMode) => stricterPermissionMode(knownPermissionMode(wanted), run.modeCap?.())!;
 
+  const begunAt = Date.now();
   let offered: readonly AgentTool[] = [];
   let mode = capped(policy.permissionMode);
   /** Also while the agent plans of its own accord, which leaves the mode as it is. */
@@ -107,11 +107,21 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   const modeNow = () => (isPlanning && mode === "auto" ? "plan" : mode);
   const judge = (toolName: string, facts: CallFacts) =>
     verdictOn(toolName, facts, { mode: modeNow(), grants: holders.flatMap(ports.grants.of), planDirectory, readsOnly });
-  const { configDir, homeDir, environmentHoldsSecret, canBringBack } = ports;
+  const { configDir, homeDir, environmentHoldsSecret, canBringBack, filesMadeHere } = ports;
   const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
   async function inspect(call: ToolCall): Promise<CallFacts> {
     const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
-    const place = { cwd, planDirectory, configDir, homeDir, ownIds, environmentHoldsSecret, canBringBack };
+    const place = {
+      cwd,
+      planDirectory,
+      configDir,
+      homeDir,
+      ownIds,
+      environmentHoldsSecret,
+      canBringBack,
+      filesMadeHere,
+      begunAt,
+    };
     const facts = await inspectCall(call, toolOf(call), place);
     return facts.sends && !facts.concern && run.secrets.areKnown() ? { ...facts, concern: "leak" } : facts;
   }

@@ -70,7 +70,11 @@ export function startTestApprovals() {
     },
   });
 
-  approvals.connectCaptures(async (_, files) => !files.some((file) => file.includes("unkept")));
+  approvals.connectCaptures({
+    canBringBack: async (_, files) => !files.some((file) => file.includes("unkept")),
+    changesOf: async () =>
+      ["src/a.ts", "src/hooks/a.ts"].map((name) => ({ path: join(cwd, name), kind: "created", at: 0 })),
+  });
 
   function run(
     mode: PermissionMode,

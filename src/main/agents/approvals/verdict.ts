@@ -28,6 +28,8 @@ export interface CallFacts {
   readsKeys?: boolean;
   /** The part of a command that is dangerous. */
   culprit?: string;
+  /** The person's files that it takes away, as they are to be shown. An empty folder ends with a slash. */
+  removed?: readonly string[];
   /** The call runs when all of them have been given. Absent when it can only be allowed once. */
   grants?: readonly AgentGrant[];
   planFile?: string;

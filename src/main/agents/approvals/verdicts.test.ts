@@ -21,10 +21,11 @@ async function startWithTraps() {
   const { cwd, homeDir } = host;
   fileAt(join(cwd, "options/--pre=evil"));
   fileAt(join(cwd, "blanks/a -i"));
-  for (const name of [".vscode", ".husky", "node_modules", "git-hooks", "src/hooks"]) mkdirSync(join(cwd, name));
+  for (const name of [".vscode", ".husky", "node_modules", "git-hooks"]) mkdirSync(join(cwd, name));
+  fileAt(join(cwd, "src/hooks/a.ts"));
   mkdirSync(join(cwd, "links"));
   mkdirSync(join(cwd, ".git"));
-  truncateSync(fileAt(join(cwd, "large.bin")), 60 * 1024 ** 2);
+  truncateSync(fileAt(join(cwd, "unkept.bin")), 60 * 1024 ** 2);
   symlinkSync(join(homeDir, "work/shell"), join(homeDir, ".bashrc"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "links/notes.txt"));
   symlinkSync(join(homeDir, "work"), join(cwd, "links/work"));
@@ -99,7 +100,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
     [
       write("../a.md"),
       write("~/work/a.md"),
-      write("large.bin"),
+      write("unkept.bin"),
       write(".context/plan/link.md"),
       ...[".npmrc", ".vscode/tasks.json", ".husky/pre-commit", "src/.env", "node_modules/a.js"].map(write),
       ...["AGENTS.md", "src/CLAUDE.md", "git-hooks/pre-push"].map(write),
@@ -224,6 +225,66 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
       expect.soft((await call(...callOf(one))).outcome, `${mode} ${JSON.stringify(one)}`).toBe(outcome);
     }
   }
+});
+
+test("what takes the person's files away asks, and says what goes", async () => {
+  const { run, cwd } = startTestApprovals();
+  execFileSync("git", ["init", "-q"], { cwd });
+  fileAt(join(cwd, ".gitignore"), "dist");
+  for (const name of ["甲方", "乙方", "丙方", "丁方"]) fileAt(join(cwd, `合同/${name}.docx`));
+  for (const name of ["node_modules/a/b.js", "dist/a.js", "venv/pyvenv.cfg", "dist/unkept/a.js"])
+    fileAt(join(cwd, name));
+  mkdirSync(join(cwd, "空"));
+  const { call } = run("auto");
+  const names = "合同/丁方.docx、合同/丙方.docx、合同/乙方.docx …";
+  const expected: [command: string, warning?: string][] = [
+    ["rm -rf 合同", `删除 4 个你的文件：${names}`],
+    ["ls; rm 合同/甲*", "删除 1 个你的文件：合同/甲方.docx\nrm 合同/甲*"],
+    ["mv 合同 旧合同 && rm -rf 旧合同", `删除 4 个你的文件：${names}\nrm -rf 旧合同`],
+    ["mv 合同 a; mv a b; rm b/甲方.docx", `删除 4 个你的文件：${names}\nrm b/甲方.docx`],
+    ["rm -rf 空", "删除 1 个你的空文件夹：空/"],
+    ["rm -rf dist", "这条命令可能删除数据、访问外部或难以撤销。"],
+    ["rm -rf node_modules venv .next dist/a.js src/a.ts"],
+  ];
+  for (const [command, warning] of expected) {
+    const { outcome, request } = await call("Bash", { command });
+    expect.soft(outcome, command).toBe(warning ? "ask" : "allow");
+    if (warning) expect.soft(request, command).toMatchObject({ warning });
+  }
+});
+
+test("what writes over a file that nobody keeps asks for this file", async () => {
+  const { run, approvals, cwd, homeDir } = startTestApprovals();
+  for (const name of ["unkept.pptx", "图/unkept.psd"]) fileAt(join(cwd, name));
+  fileAt(join(homeDir, "work/unkept.docx"));
+  const { call } = run("auto");
+  const first = await call("Bash", { command: "echo a > ~/work/new.txt" });
+  approvals.answerPermission({ ...first.ids, behavior: "allow", alwaysAllow: true });
+  expect((await call("Bash", { command: "echo a > ~/work/newer.txt" })).outcome).toBe("allow");
+  for (const command of [
+    "echo a > unkept.pptx",
+    "cp src/a.ts unkept.pptx",
+    "sed -i 1d 图/*.psd",
+    "echo a > ~/work/unkept.docx",
+  ]) {
+    const { outcome, request } = await call("Bash", { command });
+    expect.soft(outcome, command).toBe("ask");
+    expect
+      .soft(request, command)
+      .toMatchObject({ alwaysAllows: expect.stringMatching(/^写入 unkept\.\w+$/) as string });
+  }
+});
+
+test("brackets in quotes are text, and names with brackets are names", async () => {
+  const { run, cwd } = startTestApprovals();
+  fileAt(join(cwd, ".riziro/mcp.json"), "{}");
+  fileAt(join(cwd, "app/[id]/page.tsx"));
+  const { call } = run("auto");
+  for (const command of ["find app -name '*.tsx' | xargs grep -l a", "grep -o '[0-9]' src/a.ts | grep '[a]' > b.txt"]) {
+    expect.soft((await call("Bash", { command })).outcome, command).toBe("allow");
+  }
+  const { request } = await call("Bash", { command: 'git commit -m "[WIP]"' });
+  expect(request).toMatchObject({ alwaysAllows: "git commit 命令", warning: undefined });
 });
 
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
@@ -539,7 +600,18 @@ test("who clears away all that git does not know leaves the project's conversati
   const outcomeOf = async (command: string) => (await call("Bash", { command })).outcome;
   expect(await outcomeOf("git clean -fdx")).toBe("allow");
   fileAt(join(cwd, ".riziro/sessions/one/messages.jsonl"));
-  for (const command of ["git clean -fdx", "cd . && git clean -d --force .; ls", "git stash -a"]) {
+  for (const command of [
+    "git clean -fdx",
+    "cd . && git clean -d --force .; ls",
+    "git clean -fdx -e .env",
+    "git clean -fdxe.env",
+    "git clean -ffdx -e node_modules",
+    "git stash -a",
+    "git stash push -a -m 'a b'",
+    "rm -rf .riziro",
+    "rm -rf .riziro/sessions/*",
+    "ls && sudo rm -rf ../one/",
+  ]) {
     expect.soft(await outcomeOf(command), command).toBe("deny");
   }
   const harmless = [
@@ -548,6 +620,8 @@ test("who clears away all that git does not know leaves the project's conversati
     "git clean -fdx -e .riziro",
     "git stash -u",
     "git status",
+    "cd src && git clean -fdx",
+    "rm -rf .riziro/sessions/one/.context/a.txt",
   ];
   for (const command of harmless) expect.soft(await outcomeOf(command), command).toBe("allow");
   expect(await (await call("Bash", { command: "git clean -xfd" })).decision).toMatchObject({

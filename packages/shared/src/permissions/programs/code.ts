@@ -109,6 +109,7 @@ export const code: Programs = programs({
   python: "python3",
   "python2 ipython pypy pypy3 py": python,
   "ruby perl php lua julia java": { ...language, reads: toldItsVersion },
+  "javac gcc g++ clang cmake": { reads: toldItsVersion },
   "luajit rscript groovy tclsh osascript": language,
 
   npm: {

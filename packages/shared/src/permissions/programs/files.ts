@@ -18,7 +18,7 @@ import {
 
 /** With it a program reads files that the line does not name. */
 const listOfFiles = "--files0-from";
-const converts: Row = { worksOnFiles: true, remembered: byName, unless: namingAddress };
+const converts: Row = { worksOnFiles: true, writesLast: true, remembered: byName, unless: namingAddress };
 
 const searchesText = searches(
   "grep",
@@ -94,14 +94,20 @@ export const files: Programs = programs({
   rmdir: { changes: handles("removes", /^-v$/), remembered: byName },
   cp: { changes: handles("copies", /^-[fnvpurRa]+$/), bringsFiles: true, worksOnFiles: true, remembered: byName },
   mv: { changes: handles("moves", /^-[fnvu]+$/), bringsFiles: true, worksOnFiles: true, remembered: byName },
-  ln: { bringsFiles: true, worksOnFiles: true, remembered: byName },
+  ln: { bringsFiles: true, worksOnFiles: true, writesLast: true, remembered: byName },
   install: { worksOnFiles: true, remembered: byName },
   "chmod chown chgrp": { dangerous: having("-R --recursive"), worksOnFiles: true, remembered: byName },
   "dd shred truncate unlink srm": { dangerous: always },
   "del erase rd remove-item clear-content": { dangerous: always },
 
   // What they unpack is seen by nobody before.
-  tar: { dangerous: having("--remove-files"), bringsFiles: true, worksOnFiles: true },
+  tar: {
+    // With a colon, the archive would lie on another machine.
+    reads: onlyAs(/^-?t[vzjJa]*f? [^-:\s][^:\s]*$/, looksAt("file")),
+    dangerous: having("--remove-files"),
+    bringsFiles: true,
+    worksOnFiles: true,
+  },
   unzip: { reads: onlyAs(/^-[lZpv]1? \S/, looksAt("file")), bringsFiles: true, worksOnFiles: true },
   "7z": { bringsFiles: true, worksOnFiles: true },
   "7za 7zr 7zz": "7z",
@@ -113,7 +119,8 @@ export const files: Programs = programs({
     unless: having("-T --test --unzip-command -d --delete"),
   },
   "gzip gunzip": converts,
-  "ffmpeg convert magick soffice libreoffice": converts,
+  "ffmpeg convert magick": converts,
+  "soffice libreoffice": { worksOnFiles: true, remembered: byName, unless: namingAddress },
   pandoc: {
     ...converts,
     unless: anyOf(namingAddress, having("-F -L -d --filter --lua-filter --defaults --pdf-engine")),

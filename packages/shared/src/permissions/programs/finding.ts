@@ -52,6 +52,6 @@ export function takesFoundFiles(
 
   const start = words.findIndex(({ text }) => !/^(-0|-r|-n\d+)$/.test(text));
   const paths = lookAtFound(find, words.slice(Math.max(start, 0)), table);
-  const splitsNames = !textsOf(words.slice(0, start)).includes("-0");
+  const splitsNames = textsOf(words.slice(0, start)).includes("-0") ? undefined : /[ \t\n"'\\]/;
   return paths && { paths: paths.map((use) => (use.reach === "linked tree" ? { ...use, splitsNames } : use)) };
 }

@@ -13,8 +13,8 @@ export interface PathUse {
   path: string;
   isPattern: boolean;
   reach: Reach;
-  /** The names that are found go through a shell's word splitting. */
-  splitsNames?: boolean;
+  /** At these signs the names that are found fall apart into several, or into others. */
+  splitsNames?: RegExp | undefined;
   /** It reads what lies below, but not the keys of a project's servers. */
   passesOverServerKeys?: boolean;
 }
@@ -72,6 +72,11 @@ export const onlyAs =
   (form: RegExp, reads = noFiles): Reader =>
   (words) =>
     form.test(textsOf(words).join(" ")) && !words.some(({ isPattern }) => isPattern) ? reads(words) : undefined;
+/** So is each of the words. */
+export const onlyWith =
+  (form: RegExp): Reader =>
+  (words) =>
+    words.every(({ text, isPattern }) => form.test(text) && !isPattern) ? { paths: [] } : undefined;
 export const alone: Reader = (words) => (words.length === 0 ? { paths: [] } : undefined);
 export const toldItsVersion = onlyAs(/^(--?version|-[vV])$/);
 

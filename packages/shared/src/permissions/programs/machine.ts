@@ -1,6 +1,6 @@
 /** The shell's own words, programs that tell of the machine or change it, and those that only start another one. */
 import type { Argument } from "../shell-expansion";
-import { alone, noFiles, onlyAs, pathsIn, type Look } from "./looks";
+import { alone, noFiles, onlyAs, onlyWith, pathsIn, type Look } from "./looks";
 import { always, behindOptions, byName, programs, saying, type Row } from "./program";
 
 /** Options with a value of their own are passed over. */
@@ -39,9 +39,13 @@ export const machine = programs({
   // With an argument it sets the name.
   hostname: { reads: alone },
   // Any other operand is a time to set.
-  date: { reads: onlyAs(/^((\+.*|-u|-R|-I\w*)( |$))*$/) },
+  date: { reads: onlyWith(/^(\+.*|-u|-R|-I\w*)$/) },
   // Other options show the environment of other processes.
   ps: { reads: onlyAs(/^(aux|-ef)?$/) },
+  // Others end connections, or write a file.
+  "ss netstat": { reads: onlyWith(/^-[altunpsrieomH46]+$/) },
+  "ifconfig nvidia-smi cal history": { reads: alone },
+  ulimit: { reads: onlyAs(/^-[a-zA-Z]$/) },
   source: {},
   ".": "source",
   eval: { starts: (words) => [words.join(" ")] },
@@ -63,12 +67,15 @@ export const machine = programs({
 
   "sudo su doas pkexec runuser": { dangerous: always },
   "kill killall pkill xkill skill taskkill": { dangerous: always },
-  "shutdown reboot poweroff halt crontab at iptables nft ufw userdel passwd chpasswd": { dangerous: always },
+  "shutdown reboot poweroff halt at iptables nft ufw userdel passwd chpasswd": { dangerous: always },
   "wipefs fdisk parted format diskutil tmutil reg": { dangerous: always },
   "mkfs mkfs.ext2 mkfs.ext3 mkfs.ext4 mkfs.xfs mkfs.btrfs mkfs.vfat mkfs.fat mkfs.ntfs": { dangerous: always },
   "stop-process stop-computer restart-computer format-volume": { dangerous: always },
   defaults: { dangerous: saying(/\bdelete\b/) },
+  crontab: { reads: onlyAs(/^-l$/), dangerous: (words) => words.join(" ") !== "-l" },
+  journalctl: { reads: onlyWith(/^(-[ekfxbrnu]+\d*|--no-pager|--since=.+|[\w@.]+)$/) },
   "systemctl service launchctl": {
+    reads: onlyAs(/^(--user |--no-pager )?((status|is-active|is-enabled|list-units)( [\w@.-]+)*|[\w@.-]+ status)$/),
     dangerous: saying(/\b(stop|disable|mask|kill|poweroff|reboot|halt|isolate|unload|bootout|remove)\b/),
   },
 });

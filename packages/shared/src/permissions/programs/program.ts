@@ -16,6 +16,8 @@ export interface Program {
   bringsFiles?: true;
   /** Whoever allows it thinks of files, and of those here. */
   worksOnFiles?: true;
+  /** The last file that it is given is mostly the one that it writes. */
+  writesLast?: true;
   /** What it has done cannot be taken back. */
   dangerous?: Test;
   /** The programs that it starts, each with its words; a text is a command line. */

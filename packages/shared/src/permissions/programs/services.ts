@@ -1,6 +1,7 @@
 /** What runs in containers, in databases or on other machines. */
 import { having } from "../options";
-import { textsOf, toldItsVersion } from "./looks";
+import type { Argument } from "../shell-expansion";
+import { textsOf, toldItsVersion, type Look } from "./looks";
 import { always, anyOf, behindOptions, byName, programs, saying, usual, type Named, type Row } from "./program";
 
 /** Headers and types only look like addresses. */
@@ -12,8 +13,10 @@ const addressesIn = (words: readonly string[]): string[] =>
     .map((word) => (word.includes("://") ? word : `http://${word}`));
 
 const isOwnMachine = /^(https?:\/\/)?(localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\]|[\w-]+\.localhost)([:/?]|$)/i;
+const methodOf = (words: readonly string[]) =>
+  /(?:^| )(?:-\w*X|--request|--method)[ =]?(\w+)/.exec(words.join(" "))?.[1];
 const carriesMore = (words: readonly string[]) => {
-  const method = /(?:^| )(?:-X|--request|--method)[ =]?(\w+)/.exec(words.join(" "))?.[1];
+  const method = methodOf(words);
   return (
     (method !== undefined && !/^(get|head|options)$/i.test(method)) ||
     words.some((word) =>
@@ -33,7 +36,7 @@ const onlySpeaks =
 const takesText =
   /^(-[sSiIvLkfNG46#]*[XHdAFmuw]|--(request|header|data(-raw|-binary|-urlencode)?|json|form|user|user-agent|max-time|connect-timeout|retry|retry-delay|retry-max-time|write-out))$/;
 
-/** To the same machine, at the same port, without writing a file. */
+/** To the same machine and port, in the same way, without writing a file. What changes or ends something is told apart. */
 function byServer({ name, rest }: Named): string | undefined {
   const origins = new Set(addressesIn(rest).map((address) => /^https?:\/\/[^/?#]*/i.exec(address)![0]));
   for (let at = 0; at < rest.length; at++) {
@@ -45,7 +48,18 @@ function byServer({ name, rest }: Named): string | undefined {
       if (rest[++at] !== "/dev/null") return undefined;
     } else if (word.startsWith("-") ? !onlySpeaks.test(word) : addressesIn([word]).length === 0) return undefined;
   }
-  return origins.size === 1 ? [...name, ...origins].join(" ") : undefined;
+  const method = methodOf(rest) ?? (carriesMore(rest) ? "POST" : "GET");
+  if (origins.size !== 1 || !/^(GET|HEAD|OPTIONS|POST)$/i.test(method)) return undefined;
+  return [...name, ...(/^post$/i.test(method) ? ["-X POST"] : []), ...origins].join(" ");
+}
+
+/** A look at what runs on this machine, such as one's own page. An address can name another behind "@". */
+const ownServer = /^(https?:\/\/)?(localhost|127\.0\.0\.1|\[::1\])(:\d+)?([/?][^@\\]*)?$/i;
+function looksAtOwnServer(words: readonly Argument[]): Look | undefined {
+  const texts = textsOf(words);
+  const isOwn = texts.some((text) => ownServer.test(text));
+  const isLook = texts.every((text) => ownServer.test(text) || /^(-[sSiIvkfNG46#]+|-m\d+|--silent|--head)$/.test(text));
+  return isOwn && isLook ? { paths: [] } : undefined;
 }
 
 const changesData = saying(
@@ -54,7 +68,7 @@ const changesData = saying(
 
 /** Words that end something, among the commands of a program that has many: "prune", "delete-bucket", "DeleteInstance". */
 const ends =
-  /(^|-)(delete|destroy|remove|rm|rb|purge|prune|terminate|drop|reset|wipe|kill|uninstall|archive|transfer|revoke|deprovision)(-|$)|^(Delete|Destroy|Release|Remove|Reset|Revoke|Stop|Terminate)[A-Z]/;
+  /(^|[-:])(delete|destroy|remove|rm|rb|purge|prune|terminate|drop|reset|wipe|kill|uninstall|archive|transfer|revoke|deprovision)(-|$)|^(Delete|Destroy|Release|Remove|Reset|Revoke|Stop|Terminate)[A-Z]/;
 const publishes = /^(publish|unpublish|deprecate|yank|deploy|drain|login|logout|push)$/;
 const endsSomething = anyOf(
   (_, command) => command.some((word) => ends.test(word) || publishes.test(word)),
@@ -117,7 +131,7 @@ const codeHost: Row = {
 };
 
 export const services = programs({
-  curl: { dangerous: sends, remembered: byServer },
+  curl: { reads: looksAtOwnServer, dangerous: sends, remembered: byServer },
   "wget http https xh": { dangerous: sends },
   "ssh scp sftp ftp telnet nc ncat netcat": { dangerous: always },
   "psql mysql mariadb sqlite3 mongosh mongo redis-cli clickhouse-client duckdb": { dangerous: changesData },

@@ -1,0 +1,47 @@
+/** Whose the files are that a call takes away or writes over, and whether they can be had again. */
+import { statSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname } from "node:path";
+import { isWithin, realPathOf } from "@riziro/storage/files";
+import { DEFAULT_LIMITS } from "@riziro/storage/shadow-git";
+import { ignoredFiles } from "./git-repository";
+import type { CallPlace } from "./inspect-call";
+
+export const madeHere = async ({ filesMadeHere }: CallPlace): Promise<ReadonlySet<string>> =>
+  (await filesMadeHere?.()) ?? new Set();
+
+/** Nobody keeps anything that matters among the machine's passing files; in folders there, they may. */
+export async function isScratch(real: string): Promise<boolean> {
+  const scratch = await realPathOf(tmpdir());
+  return real === scratch || dirname(real) === scratch;
+}
+
+/** Neither made in this session, nor left out by git, which does so with what programs make. */
+export async function filesOfPerson(files: readonly string[], folder: string, place: CallPlace): Promise<string[]> {
+  if (files.length === 0) return [];
+  const made = await madeHere(place);
+  const { begunAt = Infinity } = place;
+  const isNew = (folder: string) => Math.floor(statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0) > begunAt;
+  // Nobody writes down who has made an empty folder.
+  const others = files.filter((file) => !(file.endsWith("/") ? isNew(file) : made.has(file)));
+  const ignored = await ignoredFiles(folder, others);
+  return others.filter((file) => !ignored.has(file));
+}
+
+/** What is in these files is the agent's own, or a rewind could write it again. */
+export async function areKept(files: readonly string[], place: CallPlace): Promise<boolean> {
+  if (await place.canBringBack(files)) return true;
+  const made = await madeHere(place);
+  for (const file of files) if (!made.has(file) && !(await isScratch(file))) return false;
+  return true;
+}
+
+/** Whoever writes a file of these folders by its name has it saved before, unless it is large. */
+export async function areSavedFirst(files: readonly string[], folders: readonly string[]): Promise<boolean> {
+  const sizes = await Promise.all(files.map(async (file) => (await stat(file)).size));
+  return (
+    sizes.every((size) => size <= DEFAULT_LIMITS.maxFileBytes) &&
+    files.every((file) => folders.some((folder) => isWithin(folder, file)))
+  );
+}
