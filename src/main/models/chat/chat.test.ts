@@ -27,6 +27,9 @@ test("a person creates, names, pins, archives, finds and deletes conversations",
   expect(await page.call("chat:toggle-pin", older.id)).toMatchObject({ pinned: true, updatedAt: 1000 });
   expect(await titles()).toEqual(["新对话", "周报 草稿"]);
 
+  for (const archived of [true, false]) {
+    expect(await page.call("chat:toggle-archive", older.id)).toMatchObject({ archived, updatedAt: 1000 });
+  }
   await page.call("chat:toggle-archive", older.id);
   expect(await titles()).toEqual(["新对话"]);
   expect(await titles(true)).toEqual(["新对话", "周报 草稿"]);
@@ -43,7 +46,7 @@ test("a person creates, names, pins, archives, finds and deletes conversations",
   expect(await titles(true)).toEqual(["新对话"]);
   expect(existsSync(attachments)).toBe(false);
   expect(existsSync(layout.attachmentsDir)).toBe(true);
-  expect(listChanged).toHaveBeenCalledTimes(8);
+  expect(listChanged).toHaveBeenCalledTimes(9);
 });
 
 test("a conversation is read along its active branch, the newest page first", async () => {
