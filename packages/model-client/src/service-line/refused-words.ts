@@ -59,26 +59,25 @@ export async function askInKnownWords(
   }
 }
 
+/** No function in here may speak of the body: changes are kept, and would keep the whole conversation with them. */
 function changeFor(refusal: string, body: Body, request: HttpRequest): Change | undefined {
-  const isChange = (change: Change) => change(body) !== body;
+  const isAnthropics = speaksMessages(request);
   if (isThinkingSignatureError(refusal)) {
     for (const thought of thoughtsIn(body)) refusedThoughts.add(signatureOf(thought));
-    return isChange(withoutRefusedThoughts) ? withoutRefusedThoughts : undefined;
+    return firstThatChanges(body, [withoutRefusedThoughts]);
   }
-  if (SAME_ROLE.test(refusal) && isChange(withoutNeighbours)) return withoutNeighbours;
-  if (speaksMessages(request) && UNKNOWN_ROLE.test(refusal) && isChange(withoutInstructions))
-    return withoutInstructions;
   if (isMissingThoughts(refusal)) {
-    const givesThoughts = [false, true].map(
-      (everywhere): Change =>
-        (before) =>
-          withEmptyThoughts(before, request, everywhere),
-    );
     const { signsThoughts } = habitsOfModel(String(body["model"]));
-    return [...(signsThoughts ? [] : givesThoughts), withoutThinking].find(isChange);
+    return firstThatChanges(body, [...(signsThoughts ? [] : givingThoughts(isAnthropics)), withoutThinking]);
   }
-  if (refusal.includes(THOUGHTS) && isChange(withoutField)) return withoutField;
-  const names = Object.keys(body).filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
+  const mended = firstThatChanges(body, [
+    ...(SAME_ROLE.test(refusal) ? [withoutNeighbours] : []),
+    ...(isAnthropics && UNKNOWN_ROLE.test(refusal) ? [withoutInstructions] : []),
+    ...(refusal.includes(THOUGHTS) ? [withoutField] : []),
+  ]);
+  if (mended) return mended;
+  const fields = Object.keys(body);
+  const names = fields.filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
   const word = names.find((name) => DISPENSABLE.test(name));
   if (word) {
     const refused = JSON.stringify(body[word]);
@@ -87,7 +86,7 @@ function changeFor(refusal: string, body: Body, request: HttpRequest): Change | 
   }
   // Without them a long conversation costs many times as much, so one that has too many of them keeps them.
   if (/\bcache_control\b/.test(refusal) && UNKNOWN.test(refusal)) return withoutCacheMarks;
-  const limit = LIMITS.find((name) => name in body);
+  const limit = LIMITS.find((name) => fields.includes(name));
   if (!limit || !(names.includes(limit) || /in the completion|output tokens/.test(refusal))) return undefined;
   const other = limit === "max_tokens" ? "max_completion_tokens" : "max_tokens";
   if (names.includes(limit) && UNKNOWN.test(refusal) && limit !== "max_output_tokens") {
@@ -98,8 +97,19 @@ function changeFor(refusal: string, body: Body, request: HttpRequest): Change | 
   const most = Math.max(...allowed.filter((number) => number >= SHORTEST_LIMIT && number < wished));
   if (most > 0) return (before) => (Number(before[limit]) > most ? { ...before, [limit]: most } : before);
   // Only Anthropic's protocol demands one.
-  return speaksMessages(request) ? undefined : (before) => without(before, limit);
+  return isAnthropics ? undefined : (before) => without(before, limit);
 }
+
+const firstThatChanges = (body: Body, changes: readonly Change[]): Change | undefined =>
+  changes.find((change) => change(body) !== body);
+
+/** With the calls, and where that is not enough everywhere. */
+const givingThoughts = (isAnthropics: boolean): Change[] =>
+  [false, true].map(
+    (everywhere): Change =>
+      (body) =>
+        withEmptyThoughts(body, isAnthropics, everywhere),
+  );
 
 const without = (body: Body, name: string): Body =>
   Object.fromEntries(Object.entries(body).filter(([other]) => other !== name));

@@ -5,6 +5,7 @@
 import type { HttpRequest } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
 import { habitsOfModel, type ModelHabits } from "@riziro/shared/providers";
+import { openAiResponses } from "../protocols/openai-responses";
 import { plainCallId } from "./call-ids";
 import { parseObject } from "./failure-in";
 import { modelIn, sentText, sentWords, speaksMessages } from "./sent-text";
@@ -12,8 +13,9 @@ import { modelIn, sentText, sentWords, speaksMessages } from "./sent-text";
 type Body = Readonly<Record<string, unknown>>;
 
 /** Where the protocols name a call: in their messages, and some in the parts of those. */
-const IDS = ["id", "tool_use_id", "tool_call_id", "call_id"];
-const WRITTEN_IDS = new RegExp(`"(?:${IDS.join("|")})" ?: ?"([^"]*)"`, "g");
+const IDS = /"(?:id|tool_use_id|tool_call_id)" ?: ?"([^"]*)"/g;
+/** There each entry has an id of its own too. */
+const IDS_OF_RESPONSES = /"call_id" ?: ?"([^"]*)"/g;
 
 export function asItsModelTakes(request: HttpRequest): HttpRequest {
   const words = sentWords(request);
@@ -21,11 +23,12 @@ export function asItsModelTakes(request: HttpRequest): HttpRequest {
   if (!words.includes('"tool_') && !words.includes('"function_call')) return request;
   const habits = habitsOfModel(modelIn(request));
   const text = sentText(request);
-  const hasOddIds = [...text.matchAll(WRITTEN_IDS)].some(([, id]) => !habits.callIds.test(id!));
+  const ids = openAiResponses.ownPath.test(request.url) ? IDS_OF_RESPONSES : IDS;
+  const hasOddIds = [...text.matchAll(ids)].some(([, id]) => !habits.callIds.test(id!));
   const body = hasOddIds || habits.wantsThoughts ? (parseObject(text) as Body | undefined) : undefined;
   if (!body) return request;
   const named = hasOddIds ? withCallIds(body, habits) : body;
-  const told = habits.wantsThoughts ? withEmptyThoughts(named, request) : named;
+  const told = habits.wantsThoughts ? withEmptyThoughts(named, speaksMessages(request)) : named;
   return told === body ? request : { ...request, body: JSON.stringify(told) };
 }
 
@@ -52,10 +55,9 @@ const EMPTY_THOUGHT = { type: "thinking", thinking: "", signature: "" };
 export const isThought = ({ type }: Body): boolean => /^(?:redacted_)?thinking$/.test(String(type));
 
 /** While it does not think, a model wants none. `everywhere`: also where nothing was called. */
-export function withEmptyThoughts(body: Body, { url, headers }: HttpRequest, everywhere = false): Body {
+export function withEmptyThoughts(body: Body, isAnthropics: boolean, everywhere = false): Body {
   const { thinking } = body;
   if (isRecord(thinking) && thinking["type"] === "disabled") return body;
-  const isAnthropics = speaksMessages({ url, headers });
   return inMessages(body, (message) => {
     const { role, content, tool_calls: calls } = message;
     if (role !== "assistant") return message;
