@@ -98,7 +98,8 @@ test("a window beside the main one has tabs of its own and leaves the saved ones
 });
 
 test.each([true, false])("each Core has its tabs and its workspace, main window: %s", async (isPrimary) => {
-  const far = { id: "r", name: "far", kind: "remote", coreId: "far", status: "connected" } as const;
+  const address = { baseUrl: "", endpoints: [], selectedEndpointId: "" };
+  const far = { id: "r", name: "far", kind: "remote", coreId: "far", status: "connected", ...address } as const;
   host.isPrimary = isPrimary;
   const store = await startWindow();
   openHere(store, { type: "chat", sessionId: "c", title: "c" });
