@@ -51,6 +51,7 @@ test.each([
   ["git commit --amend", "=git commit --amend"],
   ["git fetch origin +a:b", "=git fetch origin +a:b"],
   ["git rm -r a", "=git rm -r a"],
+  ["magick a.png b.png; magick mogrify -flip a.png", "magick + =magick mogrify -flip a.png"],
   ["manage.py shell -c 1; python manage.py shell -c 1", "=manage.py shell -c 1 + =python3 manage.py shell -c 1"],
   ["bundle exec rails runner 1", "=bundle exec rails runner 1"],
   ["7za x a; torsocks curl a.com; ./unheard a", "=7z x a + =torsocks curl a.com + =./unheard a"],

@@ -119,7 +119,9 @@ export const files: Programs = programs({
     unless: having("-T --test --unzip-command -d --delete"),
   },
   "gzip gunzip": converts,
-  "ffmpeg convert magick": converts,
+  "ffmpeg convert": converts,
+  // Its other half writes over all pictures that it is given.
+  magick: { ...converts, unless: anyOf(namingAddress, saying(/^mogrify\b/)) },
   "soffice libreoffice": { worksOnFiles: true, remembered: byName, unless: namingAddress },
   pandoc: {
     ...converts,
