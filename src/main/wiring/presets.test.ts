@@ -94,8 +94,8 @@ test.each([
   ["auto", "user", "code", "auto", "user"],
   ["plan", "user", "careful", "plan", "user"],
   ["auto", "user", "careful", "plan", "preset"],
-  ["plan", "preset", "code", "auto", "preset"],
-  ["auto", "preset", "code", "auto", "preset"],
+  ["plan", "preset", "code", "bypassPermissions", "preset"],
+  ["auto", "preset", "code", "bypassPermissions", "preset"],
   ["bypassPermissions", "preset", "code", "bypassPermissions", "preset"],
 ] as const)("%s from the %s, then the preset %s: %s from the %s", async (old, oldSource, presetId, mode, source) => {
   const { page, sessions, at, newSession, policyOf } = await start();
