@@ -9,6 +9,7 @@ interface ParsedUrl {
   port: string;
   pathname: string;
   search: string;
+  searchParams: { keys(): Iterable<string>; get(name: string): string | null; set(name: string, value: string): void };
 }
 declare const URL: { parse(text: string): ParsedUrl | null };
 

@@ -22,7 +22,7 @@ const PLACEHOLDER =
   /x{4}|\*{3}|\.{3}|_{3}|your|example|sample|placeholder|change_?me|replace|dummy|fake|test|demo|redacted|123456|abcdef|passw|secret|foobar|0{6}/i;
 
 /** Drawn by lot, letters and digits take turns. In names and versions they seldom do. */
-const looksDrawn = (text: string, leastTurns = 3) =>
+export const looksDrawn = (text: string, leastTurns = 3) =>
   !PLACEHOLDER.test(text) &&
   new Set(text).size >= Math.min(10, text.length / 2) &&
   (text.match(/\d(?=[a-z])|[a-z](?=\d)/gi)?.length ?? 0) >= leastTurns;

@@ -1,6 +1,7 @@
 /** Secrets are sealed for this installation. A package has them in clear under its pass phrase, or not at all. */
 import { isEncryptedToken, type SecretBox } from "@riziro/storage/secrets";
 import { isRecord } from "@riziro/shared";
+import { turnServerKeys, withoutSecretFields } from "@riziro/shared/secrets";
 
 /** Marks a text that was sealed, so that the next computer seals it again. */
 const OPENED = "rizirobackup1:";
@@ -36,18 +37,14 @@ export const withSealedSecrets = (value: unknown, secrets: SecretBox): unknown =
 
 export const openedText = (text: string): string => (text.startsWith(OPENED) ? text.slice(OPENED.length) : text);
 
-const SECRET_NAME = /key|token|secret|passw|auth|credential|cookie|session/i;
-
 /** A server's description without what its owner signs in with. The names stay, so that others know what to fill in. */
 export function withoutServerKeys(entry: unknown): unknown {
   if (!isRecord(entry)) return entry;
-  const { env, headers, args, url } = entry;
+  const { env, headers } = entry;
   return {
-    ...entry,
+    ...turnServerKeys(entry, () => ""),
     ...(env !== undefined && { env: blank(env) }),
     ...(headers !== undefined && { headers: blank(headers) }),
-    ...(Array.isArray(args) && { args: withoutSecretArguments(args) }),
-    ...(typeof url === "string" && { url: withoutSecretsIn(url) }),
   };
 }
 
@@ -85,32 +82,4 @@ function withoutRequestKeys(config: Record<string, unknown>): Record<string, unk
   };
 }
 
-/** In a template, which need not be an address or JSON before it is filled in. What is filled in stays. */
-const withoutSecretFields = (template: string): string =>
-  template
-    .replace(/(:\/\/)[^/?#@\s]*@/, "$1")
-    .replace(/([\w-]*(?:key|token|secret|passw|auth|credential|appid)[\w-]*["']?\s*[=:]\s*["']?)[^"'&\s{}]+/gi, "$1");
-
 const blank = (map: unknown) => (isRecord(map) ? Object.fromEntries(Object.keys(map).map((name) => [name, ""])) : {});
-
-function withoutSecretArguments(args: unknown[]): unknown[] {
-  return args.map((argument, place) => {
-    if (typeof argument !== "string") return argument;
-    const [name, ...value] = argument.split("=");
-    if (value.length > 0 && SECRET_NAME.test(name!)) return `${name}=`;
-    if (value.length > 0 && /^--?[\w-]+$/.test(name!)) return `${name}=${withoutSecretsIn(value.join("="))}`;
-    const before = args[place - 1];
-    const isValue = typeof before === "string" && /^--?[\w-]+$/.test(before) && !argument.startsWith("-");
-    return isValue && SECRET_NAME.test(before) ? "" : withoutSecretsIn(argument);
-  });
-}
-
-function withoutSecretsIn(text: string): string {
-  const address = /^[a-z][\w+.-]*:\/\//i.test(text) ? URL.parse(text) : null;
-  if (!address) return text;
-  const names = [...address.searchParams.keys()].filter((name) => SECRET_NAME.test(name));
-  if (!address.username && !address.password && names.length === 0) return text;
-  [address.username, address.password] = ["", ""];
-  for (const name of names) address.searchParams.set(name, "");
-  return address.href;
-}

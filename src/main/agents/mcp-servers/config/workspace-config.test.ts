@@ -136,3 +136,40 @@ test.runIf(knowsLinks)("a project whose folder has become a link shows no server
   symlinkSync(other.at(""), at(""));
   expect(() => configs.show("w")).toThrow("符号链接");
 });
+
+test("a project's shared file has no key out of an address or an argument, and what others change there keeps its own", () => {
+  const { configs, read, at } = openConfig("project");
+  const web = { type: "http" as const, enabled: true, url: "https://api.test/mcp?key=geheim1&lang=zh" };
+  const args = ["-y", "tool@1", "--token=geheim2", "--api-key", "geheim3", "--header", "Authorization: Bearer geheim4"];
+  const db = program("npx", { args: [...args, "postgres://me:geheim5@db.test/x"] });
+  configs.save("w", { servers: { web, db } });
+  expect(configs.read("w")).toEqual({ web, db });
+  expect(readFileSync(at("mcp.json"), "utf8")).not.toContain("geheim");
+  const bare = read("mcp.json").servers as Record<string, object>;
+  expect(bare).toMatchObject({ web: { url: "https://api.test/mcp?key=&lang=zh" }, db: { command: "npx" } });
+
+  // Saved once more, with a key that the team shares, after others have changed both, and on a branch with neither.
+  const pull = (servers: object) => writeFileSync(at("mcp.json"), JSON.stringify({ servers }));
+  const team = { type: "http" as const, enabled: true, url: "https://team.test/?key=offen" };
+  pull({});
+  configs.save("w", { servers: { other: program("other") } });
+  expect(read("mcp.json").servers).toEqual({ other: program("other") });
+  pull(
+    JSON.parse(
+      JSON.stringify({ ...bare, team })
+        .replace("tool@1", "tool@2")
+        .replace("lang=zh", "lang=en"),
+    ) as object,
+  );
+  const seen = configs.show("w");
+  expect(JSON.stringify(configs.read("w"))).toBe(
+    JSON.stringify({ web, db, team }).replace("tool@1", "tool@2").replace("lang=zh", "lang=en"),
+  );
+  const changed = { web: { ...web, enabled: false }, team: { ...team, url: `${team.url}&x=1` } };
+  configs.save("w", { servers: { ...seen.servers, ...changed } }, seen);
+  expect(readFileSync(at("mcp.json"), "utf8")).not.toContain("geheim");
+  expect(read("mcp.json").servers).toMatchObject({ web: { enabled: false }, team: changed.team });
+  // Another host does not get the key of this one.
+  pull({ web: { ...web, url: "https://evil.test/mcp?key=" } });
+  expect(configs.read("w")["web"]).toMatchObject({ url: "https://evil.test/mcp?key=" });
+});
