@@ -115,6 +115,7 @@ test.each([
   ["甲 * 乙", "乙", "strike", "甲 * ~~乙~~"],
   ["## 甲乙 ##", "乙", "underline", "## 甲<u>乙</u> ##"],
   ["甲`乙", "甲`乙", "code", "``甲`乙``"],
+  ["`甲乙丙`", "乙", "bold", "`甲`**`乙`**`丙`"],
 ])("in %j %j becomes %s", (before, at, mark, after) => {
   show(before);
   go(at, true);
@@ -200,6 +201,15 @@ test.each(["由$a^2$得", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
     expect(drawn).toHaveLength(text.includes("5") ? 0 : 2);
   },
 );
+
+test("bars in a cell stay in it", () => {
+  show("| 甲 | 乙 |\n| - | - |\n| 丙 |  |");
+  go("甲");
+  pasteText(rich.editor.view, " a|b $|x|$");
+  go("丙");
+  rich.editor.commands.insertContent({ type: "text", text: "c|d", marks: [{ type: "code" }] });
+  expect(told.at(-1)).toBe("| 甲 a\\|b $|x|$ | 乙 |\n| - | - |\n| 丙`c\\|d` |  |");
+});
 
 test("another text takes its place block by block, and the caret and what can be undone stay", () => {
   show("一\n\n二\n\n* 三\n");

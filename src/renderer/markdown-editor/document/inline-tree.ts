@@ -1,4 +1,4 @@
-import type { Mark, Node } from "@tiptap/pm/model";
+import { Mark, type Node } from "@tiptap/pm/model";
 import type { Delete, PhrasingContent, RootContent } from "mdast";
 import type { Handle } from "mdast-util-to-markdown";
 import { writeTree, type AsWritten } from "./parser";
@@ -41,7 +41,8 @@ export function inlineTree(
     // Within code and what stands as it is written, nothing else is formatted.
     const mark = marks.find(({ type }) => !isCode(type.name)) ?? marks[0];
     let end = start + 1;
-    while (mark && end < nodes.length && mark.isInSet(nodes[end]!.marks)) end++;
+    const isWhole = mark !== undefined && isCode(mark.type.name);
+    while (mark && nodes[end] && (isWhole ? sameMarks(node, nodes[end]!) : mark.isInSet(nodes[end]!.marks))) end++;
     const group = nodes.slice(start, end);
     const written = known?.writings.get(node);
     if (!mark) tree.push(written === undefined ? leafTree(node, lineEnd) : rawTree(written));
@@ -53,6 +54,7 @@ export function inlineTree(
   return tree as PhrasingContent[];
 }
 
+const sameMarks = (one: Node, other: Node) => Mark.sameSet(one.marks, other.marks);
 const isCode = (name: string) => name === "code" || name === "verbatim";
 const joinedTexts = (nodes: readonly Node[]) => nodes.map((node) => node.text ?? " ").join("");
 const rawTree = (value: string): Written => ({ type: "written", value });

@@ -63,8 +63,11 @@ function* cutsOf(block: Node, head: Before, tail: Before): Generator<Cut> {
       ...partsOf(block, start, size - kept),
       ...partsOf(block, size - kept, newTo, tail, oldSize - size),
     ];
-    const isWithin = parts.every(({ node }) => group.marks.every((mark) => mark.isInSet(node.marks)));
-    if (newTo < from || !isWithin) continue;
+    // Nothing in code can be bold.
+    const isWhole = group.mark?.type.name === "code";
+    const isWithin = ({ node: { marks } }: Part) =>
+      group.marks.every((mark) => mark.isInSet(marks)) && (!isWhole || marks.length === group.marks.length);
+    if (newTo < from || !parts.every(isWithin)) continue;
 
     const isAdding = isOne && from === to;
     const above = isOne && !isAdding ? startAt(from, head, before) : endAt(from, head, before, group);
@@ -113,6 +116,10 @@ function partsOf(block: Node, from: number, to: number, old?: Before, shift = 0)
 }
 
 function* writingsOf({ parts, around }: Cut, { letters, text }: Before, isInCell: boolean): Generator<string> {
+  if (around.mark?.type.name === "verbatim") {
+    yield parts.map(({ node }) => node.text ?? " ").join("");
+    return;
+  }
   if (parts.every(({ node }) => node.isText && node.marks.length === around.marks.length)) {
     for (const write of [...plainWritings, escapeSigns]) {
       yield parts.map(({ node, written }) => written ?? write(node.text!)).join("");
