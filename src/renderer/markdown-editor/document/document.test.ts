@@ -32,6 +32,7 @@ const documents: Record<string, string> = {
   "loose lists, and numbered by one": "1. 一\n\n1. 二§\n\n1. 三",
   tasks: "- [x] 完成§\n- [ ] 没有\n  - [X] 内\n\n+ 混\n+ [ ] 合§",
   fences: '~~~~js title="a"\n```\n**码§\n~~~~\n\n    缩进§\n\n```\n```',
+  "code that begins with blanks": "甲\n\n      深§\n    浅§\n\n乙",
   properties: "---\ntitle: a§\n---\n# 题§\n正文",
   html: "<details>\n<summary>概§</summary>\n\n**内**\n\n</details>\n\n前<kbd>K</kbd>后§<br>行 <!-- 注 -->",
   tables: "|甲|  乙 |\n|:-|---:|\n| a\\|b§ | `c` |\n|1|2|",

@@ -172,10 +172,11 @@ export function createReader(text: string, schema: Schema, all: readonly RootCon
   /** What a cell holds, without its bars and blanks. */
   function placeInCell(cell: TableCell): { from: number; to: number } {
     const { start, end } = cell.position!;
-    const written = text.slice(start.offset, end.offset);
+    const written = text.slice(start.offset, end.offset).trimEnd();
     const held = cell.children.at(-1)?.position?.end.offset ?? 0;
     // The parser counts the bar behind the last cell to it.
-    const inner = written.length > 1 && written.endsWith("|") && held < end.offset! ? written.slice(0, -1) : written;
+    const hasBar = written.length > 1 && written.endsWith("|") && held < start.offset! + written.length;
+    const inner = hasBar ? written.slice(0, -1) : written;
     const from = inner.startsWith("|") ? 1 : 0;
     const blanks = /^[ \t]*/.exec(inner.slice(from))![0].length;
     const isEmpty = from + blanks === inner.length;

@@ -52,8 +52,11 @@ function writeCode(block: Node, old: Node | undefined): string {
     const lines = withLeads(code, indentOf(old), { own: old!.textContent, written: inner! });
     return `${opening}${lines}\n${closing!.replace(/^\n/, "")}`;
   }
-  const isIndented = before !== undefined && /^(?: {4}|\t)/.test(before) && !info && /^\S[^]*\S$|^\S$/.test(code);
-  if (isIndented) return withLeads(code, indentOf(old), { own: old!.textContent, written: before });
+  const indent = /^(?: {4}|\t)/.exec(before ?? "")?.[0];
+  // Blank lines around indented code would not count.
+  if (indent && !info && /^[^\n]*\S/.test(code) && /\S[^\n]*$/.test(code)) {
+    return withLeads(code, indent, { own: old!.textContent, written: before! });
+  }
   const own = fenceAround(code, 3);
   return `${own}${info}\n${code}\n${own}`;
 }
