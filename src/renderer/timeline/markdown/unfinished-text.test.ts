@@ -16,6 +16,7 @@ test.each([
   ["表：\n| a | b |\n|--", "表："],
   ["由 $\\frac{a", "由"],
   ["由 $x$ 得\n$$\ny =", "由 $x$ 得"],
+  ["得 \\begin{align} a &= b \\\\", "得"],
   ["只要 $5 就", "只要 $5 就"],
   ["- 甲\n  ```js\n  a ** `b", "- 甲\n  ```js\n  a ** `b"],
 ])("%j shows as %j", (text, shown) => expect(calmUnfinished(text)).toBe(shown));

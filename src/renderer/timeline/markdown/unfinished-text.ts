@@ -2,8 +2,9 @@
 const bareMarks = /(?:^|\n)[ \t>#*+=`~_-]*(?:\d{1,3}[.)]? ?)?$/;
 /** Rows that wait for the rule which makes them a table. */
 const tableBeginning = /(?:^|\n) *\|[^\n]*(?:\n *\|[ |:-]*)?$/;
-const finishedPieces = /(`{3,})[^]*?\1|(`{1,2})[^`\n]+\2|\$\$[^]+?\$\$|\\\[[^]+?\\\]|\\\([^]+?\\\)|\$[^\s$][^$\n]*\$/g;
-const formulaBeginning = /\$\$|\\\[|\\\(|\$(?=[^\d\s][^\n]*[\\^_{][^\n]*$|\\|$)|\\$/;
+const finishedPieces =
+  /(`{3,})[^]*?\1|(`{1,2})[^`\n]+\2|\\begin\{(align|alignat|equation|gather)\*?\}[^]+?\\end\{\3\*?\}|\$\$[^]+?\$\$|\\\[[^]+?\\\]|\\\([^]+?\\\)|\$[^\s$][^$\n]*\$/g;
+const formulaBeginning = /\\begin\{(?:align|equation|gather)|\$\$|\\\[|\\\(|\$(?=[^\d\s][^\n]*[\\^_{][^\n]*$|\\|$)|\\$/;
 
 /** The end of a text that is being written, without the marks that would show for a moment and then go. */
 export function calmUnfinished(source: string): string {
