@@ -95,6 +95,7 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
     if (!mounted) return;
     const { editor } = mounted;
     editor.setEditable(isEditable, false);
+    if (!isEditable) mounted.drawFormulas();
     if (!isEditable || wanted.current === undefined) return;
     const position = Math.min(wanted.current, editor.state.doc.content.size);
     wanted.current = undefined;

@@ -1,7 +1,6 @@
 import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import type { EditorView } from "@tiptap/pm/view";
-import { withFormulas } from "./document/written-formulas";
 
 /** Puts text in place of the selection, as it stands: signs in it are no formatting, and a blank line parts paragraphs. */
 export function pasteText(view: EditorView, pasted: string): void {
@@ -16,7 +15,7 @@ export function pasteText(view: EditorView, pasted: string): void {
         .flatMap((line): Node[] => [schema.node("hardBreak"), ...(line ? [schema.text(line, marks)] : [])]);
       return schema.node("paragraph", null, lines.slice(1));
     });
-    tr.replaceSelection(withFormulas(new Slice(Fragment.from(paragraphs), 1, 1)));
+    tr.replaceSelection(new Slice(Fragment.from(paragraphs), 1, 1));
   }
   view.dispatch(closeHistory(tr).scrollIntoView().setMeta("uiEvent", "paste"));
 }

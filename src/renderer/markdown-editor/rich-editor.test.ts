@@ -197,6 +197,7 @@ test.each(["由$a^2$得", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
     pasteText(rich.editor.view, `；${text}`);
     vi.runAllTimers();
     expect(told.at(-1)).toBe(`甲${text}；${text}`);
+    rich.drawFormulas();
     const drawn = rich.editor.$doc.node.firstChild!.children.filter(({ marks }) => marks.length > 0);
     expect(drawn).toHaveLength(text.includes("5") ? 0 : 2);
   },

@@ -15,7 +15,7 @@ import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./doc
 import { sources } from "./document/source";
 import { taskInBullet } from "./document/task-in-bullet";
 import { createDocumentWriter, type Piece } from "./document/write-document";
-import { typedFormula, withFormulas } from "./document/written-formulas";
+import { markFormulas } from "./document/written-formulas";
 import { pasteText } from "./paste-text";
 import { codeBlockView } from "./nodes/code-block-view";
 import { codeColours } from "./nodes/code-colours";
@@ -43,6 +43,8 @@ export interface RichEditor {
   views: EditorViews;
   /** Shows another text, if it is another one. Nobody is told of a change. */
   show(markdown: string): void;
+  /** Sets the formulas that have been written since. */
+  drawFormulas(): void;
   /** The text as it stands in `scroller`. */
   drawnIn(scroller: HTMLElement): ScrolledText;
 }
@@ -88,7 +90,6 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       keys,
       taskInBullet,
       typedMarkdown,
-      typedFormula,
     ],
     editorProps: {
       attributes: {
@@ -103,7 +104,6 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       },
       scrollMargin: 24,
       handleTextInput: typeFirstLetter,
-      transformPasted: withFormulas,
       transformPastedHTML(html) {
         const { body } = new DOMParser().parseFromString(html, "text/html");
         partMergedCells(body);
@@ -243,7 +243,11 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
     editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(editor.view.posAtDOM(block, 0)))));
   }
   const drawnIn = (scroller: HTMLElement) => drawnText(scroller, editor.view.dom, readLines, moveCaretTo);
-  return { editor, views, show, drawnIn };
+  function drawFormulas(): void {
+    const change = markFormulas(editor.state.tr);
+    if (change.docChanged) dispatch(change);
+  }
+  return { editor, views, show, drawFormulas, drawnIn };
 }
 
 const countLineEnds = (text: string) => text.split("\n").length - 1;
