@@ -30,6 +30,8 @@ test.each([
     "官网是 https://a.example，**务必**从[这里](b)下载",
     '<p>官网是 <a href="https://a.example">https://a.example</a>，<strong>务必</strong>从<a href="b">这里</a>下载</p>',
   ],
+  ["`a` b|c `d`", "<p><code>a</code> b|c <code>d</code></p>"],
+  ["`a` b|c $x$ `d|e", /b\|c .*d\|e/],
   ["**$a*b*c$**", '<p><strong><code class="language-math math-inline">a*b*c</code></strong></p>'],
   ["$$\n- a\n\n= b\n$$", '<p><code class="language-math math-display">- a  = b</code></p>'],
   ["`$a$`\n\n    $b$", "<p><code>$a$</code></p>\n<pre><code>$b$\n</code></pre>"],

@@ -53,8 +53,8 @@ export function sentencePieces(this: Processor): void {
 }
 
 const withHeldBars = (text: string) =>
-  text.replace(/(?<!`)(`+)(?!`)[^`\n]*\|[^`\n]*\1(?!`)/g, (code, _, start: number) =>
-    mayHoldBars(code, text, start) ? code.replace(/(?<!\\)\|/g, heldBar) : code,
+  text.replace(/(?<!`)(`+)(?!`)[^\n]*?(?<!`)\1(?!`)/g, (code, _, start: number) =>
+    code.includes("|") && mayHoldBars(code, text, start) ? code.replace(/(?<!\\)\|/g, heldBar) : code,
   );
 
 /** "[扫描件](扫描件 2026-11-20.pdf)" */
@@ -117,7 +117,7 @@ function putBack(tree: Root, text: string, pieces: readonly Piece[]): void {
     for (const { 0: signs, index } of node.value.matchAll(held)) {
       const piece = pieces[placeOf(signs)];
       if (!piece) continue;
-      const value = node.value.slice(last, index);
+      const value = restored(node.value.slice(last, index));
       if (value) found.push({ type: "text", value, ...(start !== undefined && between(start, piece.start)) });
       const place = between(piece.start, piece.end);
       const written: Text = { type: "text", value: text.slice(piece.start, piece.end), ...place };
@@ -127,9 +127,8 @@ function putBack(tree: Root, text: string, pieces: readonly Piece[]): void {
       last = index + signs.length;
       start = piece.end;
     }
-    if (last === 0) return [node];
     const end = node.position?.end.offset;
-    const rest = node.value.slice(last);
+    const rest = restored(node.value.slice(last));
     if (rest) found.push({ type: "text", value: rest, ...(end !== undefined && between(start!, end)) });
     return found;
   }
