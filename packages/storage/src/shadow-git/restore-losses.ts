@@ -6,6 +6,7 @@ import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { onDisk } from "../files";
 import { allStepsOf, keep, MOVED_HERE, type ChangedFiles, type PlannedFile } from "./planned-file";
+import type { TurnFileChange } from "./records";
 import type { PlanningTools } from "./restore-plan";
 import { readContent } from "./root-watch";
 import { holdsAllOf } from "./shared-text";
@@ -35,7 +36,7 @@ export async function withoutLosses(
       if (!after && before && !(await willHold(entry.path, before.sha).catch(() => false))) lastCopies.add(before.sha);
     }
   }
-  const agentsOwn = new Set([...files.values()].flatMap(({ changes }) => madeBy(changes)));
+  const agentsOwn = new Set([...files.values()].flatMap(({ changes }) => writtenIn(changes)));
 
   async function check(file: PlannedFile): Promise<PlannedFile> {
     const { entry, work } = file;
@@ -57,9 +58,9 @@ export async function withoutLosses(
   return next.every((file, place) => file === planned[place]) ? next : withoutLosses(next, files, tools);
 }
 
-/** What the agent has made anew. */
-function madeBy(changes: Parameters<typeof allStepsOf>[0][]): string[] {
-  const isNew = changes[0]!.status === "added" && !changes.some(({ copyOf, preexisting }) => copyOf ?? preexisting);
+/** What the agent has written itself. A command may also have got it from the person, or from git. */
+function writtenIn(changes: readonly TurnFileChange[]): string[] {
+  const isNew = changes[0]!.status === "added" && changes[0]!.evidenceSource !== "bash";
   return isNew ? changes.flatMap(allStepsOf).flatMap(({ after }) => after?.sha ?? []) : [];
 }
 

@@ -51,6 +51,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
   const isExcluded = (path: string) => excluded.has(path) || (root.kind === "managed" && SERVER_SETTINGS.test(path));
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
+  const marks = new Set([...files.keys()].filter(isOpenMark));
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;
   let mostFileBytes = limits.maxFileBytes;
   /** What differs from the tree, and whether that has a file there. */
@@ -139,9 +140,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     // Of a file that was renamed, too, somebody may have written the old name anew.
     const formerPaths = [...gone, ...differing.map(([path]) => path)];
     const goneInodes = new Set(formerPaths.map((path) => files.get(path)?.ino ?? 0));
-    // A file tool says itself what it writes.
-    const isAsked = !isUrgent && last !== undefined && differing.length > 0;
-    const openMarks = isAsked ? [...files.keys(), ...differing.map(([path]) => path)].filter(isOpenMark) : [];
+    const openMarks = [...marks, ...differing.map(([path]) => path).filter(isOpenMark)];
     for (const [path, stats] of [...gone.map((path) => [path] as const), ...differing]) {
       await breathe();
       // Taken in with its folder.
@@ -158,6 +157,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       if (files.get(path) !== known) continue;
       if (entry) files.set(path, entry);
       else if (files.delete(path)) haveGone.add(path);
+      if (!entry) marks.delete(path);
+      else if (isOpenMark(path)) marks.add(path);
       if (isSameContent(known, entry)) continue;
       noteForCommit(path, known, storedOf(entry));
       // Against a manifest of another day everything may differ, and nobody asks.
@@ -179,7 +180,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   /** Names the files that held before what has come to others. */
   function withOrigins(changes: SeenChange[]): SeenChange[] {
     const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : EMPTY_BLOB);
-    const arrived = new Set(changes.map(({ after }) => shaOf(after)).filter((sha) => sha !== EMPTY_BLOB));
+    const arrived = new Set(changes.map(({ after }) => shaOf(after)));
+    arrived.delete(EMPTY_BLOB);
     if (arrived.size === 0) return changes;
     const changed = new Set(changes.map(({ path }) => path));
     const origins = new Map(changes.flatMap(({ path, before, after }) => (after ? [[shaOf(before), path]] : [])));
@@ -187,7 +189,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       if ("sha" in entry && arrived.has(entry.sha) && !changed.has(path)) origins.set(entry.sha, path);
     }
     return changes.map((change) => {
-      const copyOf = origins.get(shaOf(change.after));
+      const sha = shaOf(change.after);
+      const copyOf = arrived.has(sha) ? origins.get(sha) : undefined;
       return copyOf && copyOf !== change.path ? { ...change, copyOf } : change;
     });
   }

@@ -409,14 +409,17 @@ test("what another session's command may have changed as well stays, unless all 
 test("a copy of the person's text stays when the original has gone, and goes when that is still there", async () => {
   const bench = setUp({ "稿/一": "我写的一", "稿/二": "我写的二", 三: "三" });
   await bench.turn(async (agent) => {
-    await agent.run('mkdir 备份; for f in 稿/*; do cp "$f" 备份/; done; cat 稿/一 > 三; echo 1 > made; cp made made2');
-    await agent.run("echo more >> 备份/一; rm made");
+    await agent.run('mkdir 备份; for f in 稿/*; do cp "$f" 备份/; done; cat 稿/一 > 三');
+    await agent.write("made", "1");
+    await agent.run("cp made made2");
+    await agent.run("echo more >> 备份/一");
   });
   rmSync(join(bench.project, "稿/一"));
   expect(await bench.takeBack()).toEqual({
     "备份/一": "keep-current preexisting-file",
     "备份/二": "delete restored-verbatim",
     三: "keep-current preexisting-file",
+    made: "delete restored-verbatim",
     made2: "delete restored-verbatim",
   });
 });
