@@ -75,4 +75,20 @@ test("a server that a person adds brings their agent its tools, until they switc
   await page.keyboard.press("Escape");
   await card.getByText("连接正常").waitFor();
   expect(await card.innerText()).not.toContain("DATABASE_URL");
+
+  // Deleting another server leaves it as it was, with its secret.
+  const second = page.locator("[data-mcp-server=second]");
+  await page.getByRole("button", { name: "添加服务器" }).first().click();
+  await dialog.getByLabel("名称").fill("second");
+  await dialog.getByLabel("启动命令").fill(process.execPath);
+  await dialog.getByLabel("参数").fill(program);
+  await dialog.getByRole("button", { name: "添加", exact: true }).click();
+  await second.waitFor();
+  await page.getByRole("button", { name: "删除 second" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除", exact: true }).click();
+  await second.waitFor({ state: "detached" });
+  await back();
+  provider.play(reply({ call: "mcp__small__echo", with: { text: "还在" } }), reply({ say: "还听得到" }));
+  await askAgent(page, "再来一遍");
+  expect(isAsked("还在 暗号")).toBe(true);
 });
