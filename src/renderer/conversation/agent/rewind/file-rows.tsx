@@ -24,13 +24,15 @@ export const KeptVersions = createContext<{ sessionId: string; turnIds: string[]
 /** Also of a file that cannot go back, the earlier version can be had. */
 function VersionMenu({ path, rootId, action }: RewindPlanItem) {
   const kept = use(KeptVersions);
-  if (!kept || !rootId) return null;
+  const isReplaced = kept?.recoveryId !== undefined && action !== "keep";
+  // The agent has made it.
+  const isNew = action === "delete";
+  if (!kept || !rootId || (isNew && !isReplaced)) return null;
   const { sessionId, turnIds, recoveryId } = kept;
-  const isReplaced = recoveryId !== undefined && action !== "keep";
   return (
     <Menu align="end" trigger={<IconButton size="small" label={`${nameOf(path)} 的其他版本`} icon={<History />} />}>
-      <EarlierVersionItems sessionId={sessionId} path={path} before={{ turnIds }} label="改动前的版本" />
-      {isReplaced && (
+      {!isNew && <EarlierVersionItems sessionId={sessionId} path={path} before={{ turnIds }} label="改动前的版本" />}
+      {isReplaced && recoveryId && (
         <EarlierVersionItems sessionId={sessionId} path={path} before={{ recoveryId }} label="回退前的版本" />
       )}
     </Menu>
