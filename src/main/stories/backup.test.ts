@@ -146,6 +146,8 @@ test("a package for others holds no key, and what it brings rests until it is wa
 
   const workspaceSelections = [{ workspaceId: old.workspace.id }];
   const { path } = await exported(old, "ours.riziro-share", { mode: "share", workspaceSelections });
+  // A colleague can open it on a shared drive.
+  if (process.platform !== "win32") expect(statSync(path).mode & 0o777).toBe(0o644);
   const { names, all } = contentsOf(path);
   expect(names).not.toMatch(/^(auth|personal)\//m);
   expect(names).not.toContain(`workspaces/${other.slug}/`);

@@ -19,11 +19,11 @@ export interface ArchiveFile {
 const temporaryOf = (path: string, processId: number | string = "") => `${path}.tmp-${processId}`;
 
 /** With a pass phrase all of it goes through the cipher, so that nothing lies on the disk in clear. */
-export async function openArchiveFile(path: string, passphrase?: string): Promise<ArchiveFile> {
+export async function openArchiveFile(path: string, passphrase?: string, mode = 0o600): Promise<ArchiveFile> {
   const seal = passphrase === undefined ? undefined : await createSeal(passphrase);
   ensureFolder(dirname(path));
   const temporary = `${temporaryOf(path, process.pid)}-${randomUUID().slice(0, 8)}`;
-  const file = await open(temporary, "wx", 0o600);
+  const file = await open(temporary, "wx", mode);
   let waiting: Buffer[] = [];
   let waitingBytes = 0;
   if (seal) keep(seal.header);

@@ -78,7 +78,8 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
   const progress = createExportProgress(tell);
   progress.setPhase("preparing");
   const threads = ports.startPackingThreads();
-  const file = await openPackageFile({ outputPath, passphrase, signal, progress, threads }).catch((error: unknown) => {
+  const packing = { outputPath, passphrase, isForOthers: !isPersonal, signal, progress, threads };
+  const file = await openPackageFile(packing).catch((error: unknown) => {
     threads?.end();
     throw error;
   });

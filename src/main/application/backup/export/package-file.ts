@@ -38,13 +38,16 @@ const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini"]);
 interface PackageFileOptions {
   outputPath: string;
   passphrase: string | undefined;
+  /** On a shared drive, whoever shall get it has to be able to open it. Nobody else opens a backup. */
+  isForOthers?: boolean;
   signal: AbortSignal;
   progress: ExportProgress;
   threads?: PackingThreads | undefined;
 }
 
-export async function openPackageFile({ outputPath, passphrase, signal, progress, threads }: PackageFileOptions) {
-  const file = await openArchiveFile(outputPath, passphrase);
+export async function openPackageFile(options: PackageFileOptions) {
+  const { outputPath, passphrase, isForOthers, signal, progress, threads } = options;
+  const file = await openArchiveFile(outputPath, passphrase, isForOthers ? 0o644 : 0o600);
   const writer = createZipWriter(file, { signal, onBytes: progress.onBytes, threads });
   const ownFolder = await realpath(dirname(outputPath));
   const warnings = new Set<string>();

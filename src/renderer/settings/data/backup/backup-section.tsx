@@ -28,7 +28,7 @@ const modes = [
     value: "share",
     title: "分享包",
     subtitle: ".riziro-share",
-    description: "交给同事：所选工作区的 Skills、工具和对话，不含任何密钥。",
+    description: "交给同事：所选工作区的 Skills、工具和对话，不含任何密钥。拿到文件的人都能打开。",
   },
 ] as const satisfies readonly { value: BackupMode; title: string; subtitle: string; description: string }[];
 
