@@ -558,3 +558,38 @@ test("a project's preset counts once it is allowed, and no longer when a pull ha
   write("bypassPermissions");
   expect(() => presets.policyOf(sessions.getSession(id)!)).toThrow("还没有得到你的确认");
 });
+
+test("a preset that another branch of a project lacks is waited for, and nothing works under another one meanwhile", async () => {
+  const { page, sessions, presets, folder, open, newSession } = await start();
+  const rootPath = folder("project");
+  const preset = join(rootPath, ".riziro/presets/team.json");
+  const turnToBranchWithIt = () => fileAt(preset, { id: "team", name: "团队规则", permissionMode: "plan" });
+  turnToBranchWithIt();
+  fileAt(join(rootPath, ".riziro/presets/_config.json"), { defaultPresetId: "team" });
+  const { workspace } = await open(rootPath);
+  const { claims } = await page.call("agent:get-project-status", workspace.id);
+  for (const claim of claims) await page.call("agent:set-project-approval", workspace.id, claim, true);
+  const { id } = await newSession("用过的", workspace.id);
+  const draft = await page.call("agent:ensure-project-draft-session", workspace.id);
+  const automations = [{ workspaceId: workspace.id, presetId: "team" }, { workspaceId: workspace.id }];
+
+  rmSync(preset);
+  // Whatever changes presets looks after the drafts too.
+  const other = await page.call("agent:create-preset", workspace.slug, { name: "另一个" });
+  for (const work of [sessions.getSession(id)!, sessions.getSession(draft.id)!, ...automations]) {
+    expect(() => presets.referenceOf(work)).toThrow("可能在另一个分支上");
+  }
+  turnToBranchWithIt();
+  expect(presets.policyOf(sessions.getSession(id)!).permissionMode).toBe("plan");
+  const used = [sessions.getSession(draft.id)!, ...automations].map((work) => presets.referenceOf(work)?.presetId);
+  expect(used).toEqual(["team", "team", "team"]);
+
+  // Deleted here, nobody has to wait for it.
+  await page.call("agent:rebind-session-preset-reference", draft.id, {
+    presetId: other.id,
+    presetScope: "workspace",
+    workspaceSlug: workspace.slug,
+  });
+  await page.call("agent:delete-preset", workspace.slug, other.id);
+  expect(sessions.getSession(draft.id)!.presetId).toBe("team");
+});

@@ -124,7 +124,9 @@ export function createPresetBindings(
         const slug = slugOf(draft);
         const isOn = (preset: AgentPreset) => isSamePreset(presetReferenceTo(preset, slug), draft.presetReference);
         const hadDefault = formerDefault?.slug === slug && formerDefault?.preset && isOn(formerDefault.preset);
-        if (!hadDefault && listAll(slug).filter(isUsable).some(isOn)) continue;
+        const named = listAll(slug).filter(isOn);
+        const isAway = named.length === 0 && catalog.isElsewhere(slug, draft.presetReference?.presetScope);
+        if (!hadDefault && (isAway || named.some(isUsable))) continue;
         const next = forNewSession(slug)?.presetReference;
         if (next && !isSamePreset(next, draft.presetReference)) rebind(draft.id, () => next);
       }

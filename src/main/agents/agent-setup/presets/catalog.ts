@@ -23,15 +23,18 @@ export interface CatalogPorts {
   sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir">;
 }
 
+const ELSEWHERE = "项目里现在没有它，可能在另一个分支上。请切换到有它的分支，或改用其他预设";
+
 export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
 export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPorts) {
   const global = openGlobalPresetFile(globalPresetsPath);
+  const isProject = (slug: string | undefined) =>
+    sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);
   const files = createPresetFileStore((slug) => {
     const configDir = sessions.workspaceConfigDir(slug);
-    const isProject = sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);
     // A project's folder comes from others. Through a link we would read, or write, what is not the project's.
-    return configDir && isProject && !holdsOnlyFiles(configDir) ? undefined : configDir;
+    return configDir && isProject(slug) && !holdsOnlyFiles(configDir) ? undefined : configDir;
   });
   const workspaces = withApprovedPresets(files, sessions);
   const view: PresetStoreView = { readGlobal: global.read, readWorkspace: (slug) => workspaces.read(slug).config };
@@ -39,6 +42,13 @@ export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPort
   const listAll = (slug: string | undefined) => allPresets(slug, global.read(), workspaces.read(slug).config);
   const resolve = (reference: PresetReference, slug: string | undefined) =>
     resolvePresetReference(reference, slug, view);
+
+  /**
+   * Where a missing preset is. One that somebody works with cannot be deleted here, so a project that lacks it is on
+   * another branch, or has lost it to a colleague.
+   */
+  const isElsewhere = (slug: string | undefined, scope: PresetScope | undefined) =>
+    (scope === undefined || scope === "workspace") && isProject(slug);
 
   return {
     global,
@@ -84,6 +94,12 @@ export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPort
       return { presetId: preset.id, presetReference, permissionMode, permissionModeSource: "preset" };
     },
 
+    isElsewhere,
+
+    /** What a project names for those who name none. It can be missing too. */
+    defaultIdIn: (slug: string | undefined) =>
+      isProject(slug) ? workspaces.read(slug).config.defaultPresetId : undefined,
+
     /** Why a preset may be missing although nobody deleted it. */
     damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
       const isWaiting = scope !== "user-global" && workspaces.read(slug).waiting.some(({ id }) => id === presetId);
@@ -91,7 +107,8 @@ export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPort
       const ownFiles = [`${presetId}.json`, LEGACY_FILE];
       const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
       if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;
-      return scope === "workspace" ? undefined : global.read().damage;
+      const damage = scope === "workspace" ? undefined : global.read().damage;
+      return damage ?? (isElsewhere(slug, scope) ? ELSEWHERE : undefined);
     },
   };
 }

@@ -109,13 +109,15 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
   async function deleteIn(slug: string, presetId: string): Promise<void> {
     refuseBuiltin(presetId);
     if (!slug) throw new PresetResolutionError("PRESET_WORKSPACE_REQUIRED", "删除工作区预设需要工作区");
-    const reference = presetReferenceTo(ownIn(slug, presetId, "预设不存在"));
+    const preset = ownIn(slug, presetId, "预设不存在");
+    const reference = presetReferenceTo(preset);
     enablement.refuseWhileUsed(reference, () => true, "预设仍被会话或自动任务引用，请先改绑");
     references.refuseWhileBase(reference);
     await workspaces.write(slug, "deletePreset", ({ presets }) => ({
       ...enablement.withoutDefault(slug, reference),
       presets: presets.filter(({ id }) => id !== presetId),
     }));
+    bindings.letDraftsFollow({ slug, preset });
   }
 
   /** Another workspace's, as a preset of this one's own. */

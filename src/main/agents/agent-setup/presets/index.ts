@@ -97,14 +97,16 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
 
   function referenceOf(session: PresetHolder): PresetReference | undefined {
     const slug = slugOf(session);
-    const { presetId = session.presetId, presetScope } = session.presetReference ?? {};
+    const { presetId: named = session.presetId, presetScope } = session.presetReference ?? {};
+    const presetId = named || catalog.defaultIdIn(slug);
     const isOwn = ({ id, scope }: { id: string; scope?: string }) =>
       id === presetId && scope === (presetScope ?? scope);
     const presets = listAll(slug);
     // What cannot be read is not gone, and the default may allow more than it does.
     const damage = presetId && !presets.some(isOwn) && catalog.damageOf(slug, presetId, presetScope);
     if (damage) throw new PresetResolutionError("PRESET_NOT_FOUND", `无法读取会话的预设 ${presetId}：${damage}`);
-    const preset = presets.filter(isUsable).find(isOwn) ?? defaultOf(slug) ?? presets.find(isUsable);
+    const usable = presets.filter(isUsable);
+    const preset = (named ? usable.find(isOwn) : undefined) ?? defaultOf(slug) ?? usable[0];
     return preset && presetReferenceTo(preset);
   }
 
