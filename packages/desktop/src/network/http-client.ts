@@ -7,6 +7,7 @@ import { explainFailure, HttpFailure } from "./http-failure";
 import { connectPinned } from "./pinned-key";
 import { openLiveSocket, type LiveSocket, type SocketRequest } from "./live-socket";
 import { insideFailure, parseHttpUrl, publicOnly } from "./public-address";
+import { trustAsSystemDoes } from "./system-certificates";
 import { isOnThisMachine } from "./this-machine";
 
 /**
@@ -105,6 +106,7 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
       signal?.throwIfAborted();
       const proxy = await proxyFor(url);
       if (staysOutside) await assertOutside(url, proxy);
+      if (isEncrypted(url, proxy)) await trustAsSystemDoes();
       const explain = (error: unknown) => (signal?.aborted ? signal.reason : explainFailure(error, url, proxy));
       try {
         const undici = await import("undici"); // loaded when it is first needed, not at start
@@ -128,6 +130,7 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
 
     async openSocket(request) {
       const proxy = await proxyFor(request.url);
+      if (isEncrypted(request.url, proxy)) await trustAsSystemDoes();
       try {
         const undici = await import("undici");
         return await openLiveSocket(undici, roadThrough(proxy, undici), request);
@@ -143,6 +146,8 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
     },
   };
 }
+
+const isEncrypted = (...urls: (string | undefined)[]) => urls.some((url) => /^(https|wss):/i.test(url ?? ""));
 
 /** Nobody asks for it, and some gateways pack their answers all the same. Others only say so. */
 async function* unpacked(body: Readable, packing: string | string[] | undefined): AsyncGenerator<Uint8Array> {
