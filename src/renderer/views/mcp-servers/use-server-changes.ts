@@ -4,6 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { capabilityRevisionAtom } from "../../state";
+import { useTeamNote } from "../sharing";
 import type { StoredServer } from "./server-form";
 
 const only = (server: StoredServer | undefined): ShownMcpConfig => ({
@@ -13,10 +14,12 @@ const only = (server: StoredServer | undefined): ShownMcpConfig => ({
 /** What can be done with the servers of one workspace. Each names only the server that it changes, as it was seen. */
 export function useServerChanges(workspaceSlug: string, onDeleted: () => void) {
   const tellOthers = useSetAtom(capabilityRevisionAtom);
+  const noteForTeam = useTeamNote(workspaceSlug);
 
   async function store(before: StoredServer | undefined, after: StoredServer | undefined): Promise<void> {
     await desktopAPI.saveWorkspaceMcpConfig(workspaceSlug, only(after), only(before));
     tellOthers((count) => count + 1);
+    if (before && after && before.entry.enabled !== after.entry.enabled) noteForTeam(after.name, after.entry.enabled);
   }
   const toggling = useAction(
     "切换 MCP 状态失败",

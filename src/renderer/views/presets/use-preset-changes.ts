@@ -7,6 +7,7 @@ import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { capabilityRevisionAtom } from "../../state";
+import { useTeamNote } from "../sharing";
 import { isOn, keyOf, rivalOf } from "./preset-list";
 import type { RebindRequest } from "./rebind-dialog";
 import type { PresetsData } from "./use-presets";
@@ -21,6 +22,7 @@ export function usePresetChanges(workspaceSlug: string | undefined, data: Preset
   const shown = data.value ?? { presets: [], defaultId: "", damagedFiles: [] };
   const { presets } = shown;
   const tellOthers = useSetAtom(capabilityRevisionAtom);
+  const noteForTeam = useTeamNote(workspaceSlug);
   const changed = () => tellOthers((count) => count + 1);
   const [busyKeys, setBusyKeys] = useState<ReadonlySet<string>>(new Set());
   const [rebinding, setRebinding] = useState<Question<RebindRequest>>({ isOpen: false });
@@ -63,6 +65,8 @@ export function usePresetChanges(workspaceSlug: string | undefined, data: Preset
     try {
       await store(preset, enabled);
       changed();
+      // Where a global one is offered stays on this computer.
+      if (presetScopeOf(preset) !== "user-global") noteForTeam(preset.name, enabled);
     } catch (error) {
       showEnabled(preset, was);
       console.error("[预设设置] 切换预设生效状态失败:", error);

@@ -5,11 +5,13 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { capabilityRevisionAtom } from "../../state";
+import { useTeamNote } from "../sharing";
 import { isOwn, keyOf, rivalOf } from "./skill-list";
 
 /** What can be done with the Skills of one workspace. */
 export function useSkillChanges(workspaceSlug: string, skills: readonly WorkspaceSkill[]) {
   const tellOthers = useSetAtom(capabilityRevisionAtom);
+  const noteForTeam = useTeamNote(workspaceSlug);
   const changed = () => tellOthers((count) => count + 1);
   /** Waits for an answer. */
   const [doubtful, setDoubtful] = useState<{ skill?: WorkspaceSkill; deed: keyof typeof questions; isOpen: boolean }>({
@@ -24,6 +26,8 @@ export function useSkillChanges(workspaceSlug: string, skills: readonly Workspac
       const sourceId = isOwn(skill) ? undefined : skill.sourceSkillId;
       await desktopAPI.toggleWorkspaceSkill(workspaceSlug, skill.slug, enabled, sourceId);
       changed();
+      // Which global ones are off here stays on this computer.
+      if (isOwn(skill)) noteForTeam(skill.name, enabled);
     },
     keyOf,
   );
