@@ -91,6 +91,13 @@ test.each<[does: string, before: string, at: string, run: (chain: ChainedCommand
     (chain) => chain.updateAttributes("taskItem", { checked: true }),
     "- [ ] 甲\n- [x] 乙",
   ],
+  [
+    "a word above room to write in",
+    "甲 <https://a.cn> __乙__ &copy;\n\n- 丙",
+    "甲",
+    (chain) => chain.insertContent("字"),
+    "甲字 <https://a.cn> __乙__ &copy;\n\n- 丙",
+  ],
   ["a heading", "前\n\n甲\n\n后_斜_", "甲", (chain) => chain.setHeading({ level: 2 }), "前\n\n## 甲\n\n后_斜_"],
   ["a list", "甲\n\n乙", "乙", (chain) => chain.toggleTaskList(), "甲\n\n- [ ] 乙"],
   ["a row", "|甲|乙|\n|:-:|-|\n|1|2|", "1", (chain) => chain.addRowAfter(), "|甲|乙|\n|:-:|-|\n|1|2|\n|  |  |"],

@@ -121,8 +121,9 @@ function* writingsOf({ parts, around }: Cut, { letters, text }: Before, isInCell
     return;
   }
   if (parts.every(({ node }) => node.isText && node.marks.length === around.marks.length)) {
+    const writeNew = (text: string) => (isInCell ? escapeBars(text) : text);
     for (const write of [...plainWritings, escapeSigns]) {
-      yield parts.map(({ node, written }) => written ?? write(node.text!)).join("");
+      yield parts.map(({ node, written }) => written ?? writeNew(write(node.text!))).join("");
     }
     return;
   }

@@ -26,7 +26,7 @@ export function createDocumentWriter(schema: Schema) {
     /** Blank paragraphs at the end are only room to write in. */
     write(doc: Node): Piece[] {
       const blocks = doc.children.slice(0, doc.children.findLastIndex((block) => !isEmpty(block)) + 1);
-      const standing = new Set(blocks);
+      const standing = new Set(doc.children);
       for (const block of blocks) {
         const same = sources.has(block) ? undefined : gone.findLast((old) => old.eq(block));
         if (same) takeSource(same, block);
