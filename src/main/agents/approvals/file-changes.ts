@@ -1,8 +1,8 @@
 /** What a command that only handles files does to each of them. */
 import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { realPathOf } from "@riziro/storage/files";
-import { isMadeAnew } from "@riziro/storage/shadow-git";
+import { isMadeAnew, isMadeByDesktop } from "@riziro/storage/shadow-git";
+import { isWithin, realPathOf } from "@riziro/storage/files";
 import type { FileChange } from "@riziro/shared/permissions";
 import { isUsedByPrograms } from "./ordinary-files";
 import { matchesOf } from "./real-path";
@@ -12,7 +12,7 @@ export interface FileChanges {
   touched: string[];
   /** What it takes away for good. An empty folder ends with "/": no rewind brings one back. */
   lost: string[];
-  /** Folders that are known to be made anew, which it takes away. */
+  /** What is known to be made anew, and it takes away. */
   caches: string[];
   moves: { from: string; to: string }[];
   /** Not so when a link is among the files, which in another folder leads elsewhere, or when they are many. */
@@ -23,10 +23,12 @@ export interface FileChanges {
 const MOST_FILES = 100;
 /** So many are counted of what goes. */
 export const MOST_COUNTED = 2000;
+const MOST_SEARCHED = 4000;
+type Kind = NonNullable<FileChange["found"]>["type"];
 
 /** `placesOf` gives the places that a word may stand for. */
 export async function changesOf(
-  { does, files, target }: FileChange,
+  { does, files, target, found: search }: FileChange,
   folder: string,
   placesOf: (path: string) => string[],
 ): Promise<FileChanges> {
@@ -39,6 +41,12 @@ export async function changesOf(
       places.push(...(matches?.length ? matches : [place]));
     }
   }
+  if (search) {
+    const result = await findBelow(places, search);
+    changes.isPlain &&= result.isWhole;
+    changes.caches.push(...result.caches);
+    places.splice(0, places.length, ...result.places);
+  }
   const most = does === "removes" ? MOST_COUNTED : MOST_FILES;
   changes.isPlain &&= places.length <= most;
 
@@ -49,6 +57,10 @@ export async function changesOf(
       continue;
     }
     const source = await ownPathOf(place);
+    if (does === "removes" && (await isInCache(source, folder))) {
+      changes.caches.push(source);
+      continue;
+    }
     const found = await look(source, most - changes.lost.length, does === "removes");
     changes.isPlain &&= found.isPlain;
     changes.caches.push(...found.caches);
@@ -89,16 +101,58 @@ async function ownPathOf(place: string): Promise<string> {
   return /^\.{0,2}$/.test(name) ? realPathOf(place) : join(await realPathOf(dirname(place)), name);
 }
 
+async function isInCache(path: string, folder: string): Promise<boolean> {
+  const parent = dirname(path);
+  if (parent === folder || !isWithin(folder, parent)) return false;
+  const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
+  return isMadeAnew(basename(parent), entries) || isInCache(parent, folder);
+}
+
+/** Caches are not searched: whatever is found there is made anew. What is found goes with all that is in it. */
+async function findBelow(
+  starts: readonly string[],
+  { name, type, deepest = Infinity }: NonNullable<FileChange["found"]>,
+) {
+  const result = { places: [] as string[], caches: [] as string[], isWhole: true };
+  const isFound = (path: string, kind: Kind) => (!name || name.test(basename(path))) && (!type || type === kind);
+  const folders: { path: string; depth: number }[] = [];
+  const meet = (path: string, kind: Kind, depth: number) => {
+    if (isFound(path, kind)) result.places.push(path);
+    else if (kind === "folder" && depth < deepest) folders.push({ path, depth });
+  };
+  for (const start of starts) {
+    const stats = await lstat(start).catch(() => undefined);
+    if (stats) meet(start, stats.isDirectory() ? "folder" : stats.isFile() ? "file" : undefined, 0);
+  }
+  for (const { path, depth } of folders) {
+    const entries = await readdir(path, { withFileTypes: true }).catch(() => undefined);
+    result.isWhole &&= entries !== undefined && folders.length <= MOST_SEARCHED;
+    if (folders.length > MOST_SEARCHED || result.places.length > MOST_COUNTED) break;
+    if (isMadeAnew(basename(path), entries ?? [])) {
+      result.caches.push(path);
+      continue;
+    }
+    for (const entry of entries ?? []) {
+      const kind = entry.isDirectory() ? "folder" : entry.isFile() ? "file" : undefined;
+      meet(join(path, entry.name), kind, depth + 1);
+    }
+  }
+  return result;
+}
+
 /** Nothing is found where nothing is. */
 async function look(path: string, most: number, passesOverCaches: boolean) {
   const stats = await lstat(path).catch(() => undefined);
-  const isGone = !stats && passesOverCaches && isMadeAnew(basename(path), []);
+  const name = basename(path);
+  const isGone =
+    passesOverCaches && ((!stats && isMadeAnew(name, [])) || (!stats?.isDirectory() && isMadeByDesktop(name)));
   const found = {
     files: [] as string[],
     emptyFolders: [] as string[],
     caches: isGone ? [path] : [],
     isPlain: true,
   };
+  if (isGone) return found;
   if (stats && !stats.isDirectory()) return { ...found, files: [path], isPlain: stats.isFile() };
   const folders = stats ? [path] : [];
   for (const folder of folders) {
@@ -113,6 +167,7 @@ async function look(path: string, most: number, passesOverCaches: boolean) {
     if (found.files.length > most) break;
     for (const entry of entries ?? []) {
       const inner = join(folder, entry.name);
+      if (passesOverCaches && entry.isFile() && isMadeByDesktop(entry.name)) continue;
       if (entry.isDirectory()) folders.push(inner);
       else found.files.push(inner);
       found.isPlain &&= entry.isDirectory() || entry.isFile();

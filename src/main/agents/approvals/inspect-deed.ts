@@ -1,5 +1,5 @@
 /** What one command of a line would do, and what must have been allowed for it. */
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { isWithin, realPathOf } from "@riziro/storage/files";
@@ -17,7 +17,7 @@ import type { AgentGrant } from "@riziro/shared/sessions";
 import { concernOfNamed } from "./concerns";
 import { changesOf, isFolder, type FileChanges } from "./file-changes";
 import type { CallPlace } from "./inspect-call";
-import { areKept, filesOfPerson, isScratch, madeHere } from "./kept-files";
+import { areKept, filesOfPerson, holdsPassingFiles, isPassing, isScratch, madeHere } from "./kept-files";
 import { folderGrant, grantsOfWriting, isUsedByPrograms } from "./ordinary-files";
 import type { ProtectedPaths } from "./protected-paths";
 import type { CallFacts } from "./verdict";
@@ -83,14 +83,17 @@ export async function inspectDeed(
   const deed = { command, touched, moves: [...(changes?.moves ?? []), ...goesOn], removed };
   if (changes && !changes.isPlain) return deed;
   const takesAway = change?.does === "removes" || change?.does === "moves";
-  const ofWriting = await grantsOfWriting(touched, folders, (files) =>
+  const ofWriting = await grantsOfWriting(touched, folders, async (files) => {
+    if (!takesAway) return areKept(files, place);
     // A rewind takes away what is new, and has to put this back where it was.
-    takesAway ? place.canBringBack(files) : areKept(files, place),
-  );
+    const arePassing = await Promise.all(files.map((file) => isPassing(file, place)));
+    return place.canBringBack(files.filter((_, at) => !arePassing[at]));
+  });
   if (takesAway) {
     const areOurs = changes!.caches.every((cache) => folders.some((own) => isWithin(own, cache)));
-    const isHarmless = ofWriting?.length === 0 && removed.length === 0 && areOurs;
-    return { ...deed, isHarmless, ...(isHarmless && { grants: [] }) };
+    const arePassing = await Promise.all((ofWriting ?? []).map(({ folder = "" }) => holdsPassingFiles(folder)));
+    const isHarmless = ofWriting !== undefined && !arePassing.includes(false) && removed.length === 0 && areOurs;
+    return { ...deed, isHarmless, ...(isHarmless && { grants: ofWriting }) };
   }
   if (!ofWriting || command.onlyLooks || changes) return { ...deed, grants: ofWriting };
   const ofRunning = await grantsOfRunning({ ...command, words: named.remembered }, ground, place);
@@ -139,6 +142,13 @@ function namedBy({ words }: ActingCommand, { folder, placesOf }: Ground, place: 
   };
 }
 
+/** Into which files it is told to write, as most programs are told. */
+const outputsIn = (words: readonly string[]) =>
+  words.flatMap((word, at) => {
+    if (/^(-o|-write|--out[\w-]*)$/.test(words[at - 1] ?? "")) return [word];
+    return /^(?:-o|--out[\w-]*=)(.+)$/s.exec(word)?.[1] ?? [];
+  });
+
 /** To run the program again. It would be free to write on the whole disk, so it is held to the folder. */
 async function grantsOfRunning(
   command: ActingCommand,
@@ -156,13 +166,17 @@ async function grantsOfRunning(
   const scratch = await realPathOf(tmpdir());
   const home = await realPathOf(place.homeDir);
   const exact = [{ toolName: "Bash", ...exactScopeOf(command) }];
+  const made = await madeHere(place);
+  const last = reached.at(-1);
+  if (writesLast && last && existsSync(last) && !made.has(last)) return exact;
+  for (const file of await Promise.all(outputsIn(rest).flatMap(placesOf).map(realPathOf))) {
+    if (statSync(file, { throwIfNoEntry: false })?.isFile() && !made.has(file)) return exact;
+  }
   if (!worksOnFiles) {
     const isKnown = (real: string) =>
       isWithin(folder, real) || real === "/dev/null" || (isWithin(scratch, real) && !isWithin(home, real));
     return reached.every(isKnown) ? [program] : exact;
   }
-  const last = reached.at(-1);
-  if (writesLast && last && existsSync(last) && !(await madeHere(place)).has(last)) return exact;
   const areScratch = await Promise.all(reached.map(isScratch));
   const isUsed = (real: string) => isUsedByPrograms(`/${relative(folder, join(real, "pre-"))}`);
   if (reached.some((real, at) => !areScratch[at] && (!isWithin(folder, real) || isUsed(real)))) return exact;

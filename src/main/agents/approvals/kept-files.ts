@@ -17,14 +17,28 @@ export async function isScratch(real: string): Promise<boolean> {
   return real === scratch || dirname(real) === scratch;
 }
 
+const isBornSince = (path: string, begunAt = Infinity) =>
+  Math.floor(statSync(path, { throwIfNoEntry: false })?.birthtimeMs ?? 0) > begunAt;
+
+/** On a Mac, the machine has a folder for each person's passing files, and agents know only the other one. */
+export const holdsPassingFiles = async (real: string): Promise<boolean> =>
+  (await Promise.all([tmpdir(), "/tmp"].map(realPathOf))).includes(real);
+/** Among them, what has come since the run began is taken for the agent's. */
+export const isPassing = async (file: string, { begunAt }: CallPlace): Promise<boolean> =>
+  isBornSince(file, begunAt) && (await holdsPassingFiles(dirname(file)));
+
 /** Neither made in this session, nor left out by git, which does so with what programs make. */
 export async function filesOfPerson(files: readonly string[], folder: string, place: CallPlace): Promise<string[]> {
   if (files.length === 0) return [];
   const made = await madeHere(place);
-  const { begunAt = Infinity } = place;
-  const isNew = (folder: string) => Math.floor(statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0) > begunAt;
-  // Nobody writes down who has made an empty folder.
-  const others = files.filter((file) => !(file.endsWith("/") ? isNew(file) : made.has(file)));
+  const others: string[] = [];
+  for (const file of files) {
+    // Nobody writes down who has made an empty folder.
+    const isOurs = file.endsWith("/")
+      ? isBornSince(file, place.begunAt)
+      : made.has(file) || (await isPassing(file, place));
+    if (!isOurs) others.push(file);
+  }
   const ignored = await ignoredFiles(folder, others);
   return others.filter((file) => !ignored.has(file));
 }

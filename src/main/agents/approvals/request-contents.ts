@@ -1,5 +1,5 @@
 /** What the person is shown of a call. The input comes from a model, so nothing in it is taken for granted. */
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord, shortened } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
@@ -42,7 +42,11 @@ const MOST_NAMED = 3;
 function whatGoes(removed: readonly string[]): string {
   const count = removed.length < MOST_COUNTED ? removed.length : `${MOST_COUNTED} 多`;
   const what = removed.every((name) => name.endsWith("/")) ? "空文件夹" : "文件";
-  const names = removed.slice(0, MOST_NAMED).map((name) => shortened(name, LONGEST_COMMAND));
+  // One of each folder first, so that none goes unnamed behind the many files of another.
+  const folders = removed.map((name) => dirname(name));
+  const isFirst = (_: string, at: number) => folders.indexOf(folders[at]!) === at;
+  const shown = new Set([...removed.filter(isFirst).slice(0, MOST_NAMED), ...removed]);
+  const names = [...shown].slice(0, MOST_NAMED).map((name) => shortened(name, LONGEST_COMMAND));
   return `删除 ${count} 个你的${what}：${names.join("、")}${removed.length > MOST_NAMED ? " …" : ""}`;
 }
 

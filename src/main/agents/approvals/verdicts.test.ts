@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, globSync, mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { needs } from "../../../../tools/testing/needs";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { knowsLinks } from "../../../../tools/testing/wine";
@@ -234,6 +235,7 @@ test("what takes the person's files away asks, and says what goes", async () => 
   for (const name of ["甲方", "乙方", "丙方", "丁方"]) fileAt(join(cwd, `合同/${name}.docx`));
   for (const name of ["node_modules/a/b.js", "dist/a.js", "venv/pyvenv.cfg", "dist/unkept/a.js"])
     fileAt(join(cwd, name));
+  fileAt(join(cwd, "文档/论文.docx"));
   mkdirSync(join(cwd, "空"));
   const { call } = run("auto");
   const names = "合同/丁方.docx、合同/丙方.docx、合同/乙方.docx …";
@@ -245,12 +247,34 @@ test("what takes the person's files away asks, and says what goes", async () => 
     ["rm -rf 空", "删除 1 个你的空文件夹：空/"],
     ["rm -rf dist", "这条命令可能删除数据、访问外部或难以撤销。"],
     ["rm -rf node_modules venv .next dist/a.js src/a.ts"],
+    ["rm -rf node_modules/a venv/lib"],
+    ["find . -type f -name '*方.docx' -delete", `删除 4 个你的文件：${names}\nfind . -type f -name *方.docx -delete`],
+    ["find . -maxdepth 1 -name '*.docx' -delete"],
+    ["find . -type d -name node_modules -prune -exec rm -rf {} +"],
+    ["mv 合同 a && find a -delete", `删除 4 个你的文件：${names}\nfind a -delete`],
+    ["find 空 -empty -delete", "这条命令可能删除数据、访问外部或难以撤销。"],
+    ["rm -rf 合同 文档", "删除 5 个你的文件：合同/丁方.docx、文档/论文.docx、合同/丙方.docx …"],
   ];
   for (const [command, warning] of expected) {
     const { outcome, request } = await call("Bash", { command });
     expect.soft(outcome, command).toBe(warning ? "ask" : "allow");
     if (warning) expect.soft(request, command).toMatchObject({ warning });
   }
+});
+
+test("an agent clears away its own passing files, and no older ones", async () => {
+  const { run, approvals } = startTestApprovals();
+  const [older, newer] = [1, 2].map((at) => join(tmpdir(), `riziro-passing-${process.pid}-${at}.py`));
+  onTestFinished(() => [older, newer].forEach((file) => rmSync(file!, { force: true })));
+  fileAt(older!);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  const { call } = run("auto");
+  const first = await call("Bash", { command: `echo 1 > ${newer}` });
+  approvals.answerPermission({ ...first.ids, behavior: "allow", alwaysAllow: true });
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  fileAt(newer!);
+  expect((await call("Bash", { command: `rm ${newer}` })).outcome).toBe("allow");
+  expect((await call("Bash", { command: `rm ${older}` })).outcome).toBe("ask");
 });
 
 test("what writes over a file that nobody keeps asks for this file", async () => {
@@ -301,6 +325,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     `python3 ${skills}/a/b.py`,
     "X=1 ./a 'b c'",
     "for f in *; do ./a $f; done",
+    "pandoc -o new.docx a.md",
   ]) {
     const { ids } = await first.call(...callOf(call));
     approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
@@ -323,6 +348,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     `python3 ${copies}/fedcba9876543210/skills/a/scripts/c.py d`,
     "X=1 ./a 'b c'",
     "for f in *; do ./a $f; done",
+    "pandoc -o newer.docx a.md",
   ] as Call[]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
   }
@@ -363,6 +389,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "git -C links add a",
     "cd links && git -C .. add a",
     "rm ~/work/a.txt",
+    "pandoc -o unkept.bin a.md",
   ].filter(isTriable)) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
   }

@@ -7,6 +7,15 @@ export interface FileChange {
   files: readonly Argument[];
   /** Where copies go, and what is moved. */
   target?: Argument;
+  /** Not the files themselves, but what is found there. */
+  found?: Found;
+}
+
+/** Which files a search finds in the folders where it starts, and below. */
+export interface Found {
+  name?: RegExp;
+  type?: "file" | "folder";
+  deepest?: number;
 }
 
 /** With any other option such a program does more, or takes a file's name from it. */

@@ -39,6 +39,20 @@ const shell: Row = {
   starts: (words) => words.filter((_, at) => /^-[a-z]*c$/i.test(words[at - 1] ?? "")),
   remembered: byScript(),
 };
+/** Those of Windows take a line behind "/c" or "-Command", or as it stands, and so they have no kind to be remembered. */
+const windowsShell: Row = {
+  runsScripts: true,
+  dangerous: saying(/(^| )-e(c|nc\w*)? /i),
+  starts(words) {
+    const at = words.findIndex((word) => /^(\/[ck]|-c(ommand)?)$/i.test(word));
+    return [
+      words
+        .slice(at + 1)
+        .join(" ")
+        .replace(at === -1 ? /^(-\w+ )+/ : "", ""),
+    ];
+  },
+};
 const language: Row = { runsScripts: true, remembered: byScript() };
 const javascript: Row = { ...language, remembered: byScript(/^--(no-warnings|test|enable-source-maps)$/) };
 const ownOption = /^-[uBOEsSIqv]+$/;
@@ -102,7 +116,8 @@ function looksUpPackage(words: readonly Argument[]): Look | undefined {
 }
 
 export const code: Programs = programs({
-  "bash sh zsh dash mksh ksh fish tcsh csh ash cmd powershell pwsh": shell,
+  "bash sh zsh dash mksh ksh fish tcsh csh ash": shell,
+  "cmd powershell pwsh": windowsShell,
   "nodejs tsx ts-node vite-node": javascript,
   node: { ...javascript, reads: onlyAs(/^(--version|-v)$/) },
   python3: { ...python, reads: onlyAs(/^(--version|-V)$/) },
@@ -170,13 +185,14 @@ export const code: Programs = programs({
 
   // Their words say what to work on.
   "pytest py.test vitest jest eslint stylelint prettier tsc mypy black isort flake8 pylint": usual,
-  "json.tool": { remembered: byName },
+  // A second file is the one that it writes.
+  "json.tool": { remembered: byName, unless: (words) => words.filter((word) => !word.startsWith("-")).length > 1 },
   "vite next": { commands: { "build dev preview start": usual } },
   playwright: { commands: { test: usual } },
   ruff: { commands: { "check format": usual } },
   jupyter: { commands: { nbconvert: usual } },
   "bibtex biber": usual,
   "xelatex pdflatex lualatex": { remembered: byName, unless: saying(/shell-escape|write18|-output/) },
-  latexmk: { remembered: byName, unless: having("-c -C") },
+  latexmk: { remembered: byName, unless: saying(/(^| )-([cCer]( |$)|\w*latex=)/) },
   "rails rake": { dangerous: saying(/db:(drop|reset|purge|schema:load)/) },
 });

@@ -2,7 +2,7 @@
 import { having } from "../options";
 import { filesOfAwk, filesOfSed } from "../text-scripts";
 import { editsInPlace, handles } from "./changes";
-import { findsFiles, takesFoundFiles } from "./finding";
+import { findsFiles, removesFound, takesFoundFiles } from "./finding";
 import { alone, filesFoundBy, looksAt, noFiles, oneFile, onlyAs, searches } from "./looks";
 import {
   always,
@@ -57,9 +57,14 @@ export const files: Programs = programs({
   xxd: { reads: oneFile(/^((-[pu]|-[lscg]\0?\d\w*)(\0|$))*/) },
   // Writes a file; writes one into every folder.
   tree: { reads: looksAt("file", "-o -R --output") },
-  fd: { reads: looksAt("names", "-x -X -l --exec --exec-batch --list-details") },
+  fd: {
+    reads: looksAt("names", "-x -X -l --exec --exec-batch --list-details"),
+    starts: (words) => words.flatMap((word, at) => (/^(-x|--exec(-batch)?)$/i.test(word) ? [words.slice(at + 1)] : [])),
+  },
+  fdfind: "fd",
   find: {
     reads: (words) => findsFiles(words, files),
+    changes: removesFound,
     dangerous: saying(/(^| )-delete( |$)/),
     starts: (words) => words.flatMap((word, at) => (/^-(exec|ok)(dir)?$/.test(word) ? [words.slice(at + 1)] : [])),
   },
@@ -91,14 +96,16 @@ export const files: Programs = programs({
   touch: { changes: handles("writes", /^-[acm]+$/), worksOnFiles: true, remembered: byName },
   mkdir: { changes: handles("makes folders", /^(-[pv]+|--parents)$/), worksOnFiles: true, remembered: byName },
   rm: { changes: handles("removes", /^(-[rRfv]+|--recursive|--force)$/), dangerous: always },
-  rmdir: { changes: handles("removes", /^-v$/), remembered: byName },
+  // With "/s", that of Windows takes what is in the folder too.
+  rmdir: { changes: handles("removes", /^-v$/), dangerous: saying(/(^| )(\/s|-r)/i), remembered: byName },
   cp: { changes: handles("copies", /^-[fnvpurRa]+$/), bringsFiles: true, worksOnFiles: true, remembered: byName },
   mv: { changes: handles("moves", /^-[fnvu]+$/), bringsFiles: true, worksOnFiles: true, remembered: byName },
   ln: { bringsFiles: true, worksOnFiles: true, writesLast: true, remembered: byName },
   install: { worksOnFiles: true, remembered: byName },
   "chmod chown chgrp": { dangerous: having("-R --recursive"), worksOnFiles: true, remembered: byName },
   "dd shred truncate unlink srm": { dangerous: always },
-  "del erase rd remove-item clear-content": { dangerous: always },
+  "del erase rd ri remove-item clear-content": { dangerous: always },
+  robocopy: { dangerous: saying(/\/(mir|purge|move?)\b/i) },
 
   // What they unpack is seen by nobody before.
   tar: {

@@ -2,6 +2,7 @@
 import { passesOverServerKeys } from "../passed-over";
 import type { Argument } from "../shell-expansion";
 import type { SimpleCommand } from "../shell-script";
+import type { FileChange, Found } from "./changes";
 import { here, passingOver, pathsIn, textsOf, type Look, type PathUse, type Reach } from "./looks";
 import type { Programs } from "./program";
 
@@ -35,6 +36,28 @@ export function findsFiles(words: readonly Argument[], table: Programs): Look | 
   if (command.some(({ text, isPattern }) => isPattern || text.includes("{}"))) return undefined;
   const paths = lookAtFound(own, command, table);
   return paths && { paths };
+}
+
+/** A search by name or type that deletes all that it finds. */
+export function removesFound(words: readonly Argument[]): FileChange | undefined {
+  const start = words.findIndex(({ text }) => text.startsWith("-"));
+  if (start < 1 || words.slice(start).some(({ isPattern }) => isPattern)) return undefined;
+  const found: Found = {};
+  const rest = textsOf(words.slice(start)).filter((text) => text !== "-prune" && text !== "-print");
+  for (let at = 0; at < rest.length; at += 2) {
+    const [test, value = ""] = rest.slice(at);
+    const isLast = at === rest.length - 1;
+    if ((test === "-delete" && isLast) || /^-exec rm( -[rfv]+)* \{\} [;+]$/.test(rest.slice(at).join(" "))) {
+      return { does: "removes", files: words.slice(0, start), found };
+    }
+    if (/^-i?name$/.test(test!) && !found.name && !/[?[\\]/.test(value)) {
+      const name = value.split("*").map((part) => part.replace(/[^\p{L}\p{N}_]/gu, String.raw`\$&`));
+      found.name = new RegExp(`^${name.join(".*")}$`, test === "-iname" ? "is" : "s");
+    } else if (test === "-type" && /^[fd]$/.test(value)) found.type = value === "f" ? "file" : "folder";
+    else if (test === "-maxdepth" && /^\d+$/.test(value)) found.deepest = Number(value);
+    else return undefined;
+  }
+  return undefined;
 }
 
 /** For `xargs`: only behind a `find` whose output is the paths that it found, some or all of them. */

@@ -63,7 +63,8 @@ export const machine = programs({
   },
   time: startsWithSettings(/^-f$/),
   env: { ...startsWithSettings(/^(-u|--unset)$/), reads: alone },
-  "watch parallel": { starts: behindOptions(/^-[nj]$/) },
+  "watch parallel shx": { starts: behindOptions(/^-[nj]$/) },
+  wsl: { starts: behindOptions(/^(-[du]|--distribution|--user|--cd)$/) },
 
   "sudo su doas pkexec runuser": { dangerous: always },
   "kill killall pkill xkill skill taskkill": { dangerous: always },
@@ -71,7 +72,7 @@ export const machine = programs({
   "wipefs fdisk parted format diskutil tmutil reg": { dangerous: always },
   "mkfs mkfs.ext2 mkfs.ext3 mkfs.ext4 mkfs.xfs mkfs.btrfs mkfs.vfat mkfs.fat mkfs.ntfs": { dangerous: always },
   "stop-process stop-computer restart-computer format-volume": { dangerous: always },
-  defaults: { dangerous: saying(/\bdelete\b/) },
+  "defaults schtasks": { dangerous: saying(/\bdelete\b/i) },
   crontab: { reads: onlyAs(/^-l$/), dangerous: (words) => words.join(" ") !== "-l" },
   journalctl: { reads: onlyWith(/^(-[ekfxbrnu]+\d*|--no-pager|--since=.+|[\w@.]+)$/) },
   "systemctl service launchctl": {

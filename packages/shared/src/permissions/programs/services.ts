@@ -49,6 +49,9 @@ function byServer({ name, rest }: Named): string | undefined {
     } else if (word.startsWith("-") ? !onlySpeaks.test(word) : addressesIn([word]).length === 0) return undefined;
   }
   const method = methodOf(rest) ?? (carriesMore(rest) ? "POST" : "GET");
+  // Many servers are told by the address what to do.
+  if (addressesIn(rest).some((address) => /delete|destroy|drop|purge|remove|reset|shutdown/i.test(address)))
+    return undefined;
   if (origins.size !== 1 || !/^(GET|HEAD|OPTIONS|POST)$/i.test(method)) return undefined;
   return [...name, ...(/^post$/i.test(method) ? ["-X POST"] : []), ...origins].join(" ");
 }
