@@ -35,6 +35,7 @@ test.each([
 test("each provider gets its key the way it asks for it", () => {
   const auth = (provider: string, apiKey: string, forceBearerAuth?: boolean) => {
     const headers = requestHeaders("anthropic-messages", { provider, apiKey, forceBearerAuth }, "1.2.3");
+    expect(headers).not.toHaveProperty("content-type");
     return [headers["authorization"], headers["x-api-key"], headers["user-agent"]];
   };
   expect(auth("anthropic", "k")).toEqual(["Bearer k", "k", undefined]);

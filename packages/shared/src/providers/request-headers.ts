@@ -24,7 +24,8 @@ export function sentKey(provider: string, storedKey: string): string {
 
 /**
  * What goes with a request to a model, whoever makes it: a test in the settings would otherwise tell nothing of agents.
- * `productVersion` is for requests of a library, which gives its own name; ours carry the product's anyway.
+ * `productVersion` is for requests of a library, which names itself and the kind of its text; ours carry the product's
+ * name anyway.
  */
 export function requestHeaders(
   protocol: WireProtocol,
@@ -34,7 +35,8 @@ export function requestHeaders(
   const { bearerOnly, asksWhoCalls } = describeProvider(provider) ?? {};
   const key = sentKey(provider, apiKey);
   return {
-    "content-type": "application/json",
+    // Some libraries put a second one behind their own, which strict services refuse.
+    ...(!productVersion && { "content-type": "application/json" }),
     ...(asksWhoCalls && productVersion && { "user-agent": productUserAgent(productVersion) }),
     // There it is a part of the address.
     ...(protocol !== "google-generative-ai" && { authorization: `Bearer ${key}` }),

@@ -45,6 +45,8 @@ export function translateCompletions(sent: Sent): Translator {
   /** It has told how much it has written, which nobody does in the midst of a reply. */
   let hasCounted = false;
   let hasEnded = false;
+  /** The newest piece that was not empty called itself the last one. Some say so with each. */
+  let endsWithWords = false;
 
   function readCall(piece: JsonRecord): object | undefined {
     const { index, id, function: called, ...others } = piece;
@@ -108,6 +110,7 @@ export function translateCompletions(sent: Sent): Translator {
       const { text: content, reasoning } = readContent(given);
       const { thought, text } = thoughts.read(content);
       const words = reason ? text + thoughts.rest() : text;
+      if (!hasSpoken || !isEmpty(delta)) endsWithWords = reason !== "";
       hasSpoken = true;
       hasEnded ||= reason !== "";
       hasWords ||= content !== "" || Array.isArray(pieces);
@@ -135,6 +138,7 @@ export function translateCompletions(sent: Sent): Translator {
     },
 
     isOver: () => hasEnded,
+    mayGoOn: () => endsWithWords,
 
     end(manner) {
       if (hasEnded || !hasSpoken || !(manner === "said" || seemsWhole(manner))) return [];
@@ -145,6 +149,9 @@ export function translateCompletions(sent: Sent): Translator {
     },
   };
 }
+
+const isEmpty = (delta: JsonRecord) =>
+  Object.entries(delta).every(([name, value]) => name === "role" || !value || (Array.isArray(value) && !value.length));
 
 /** Some give each piece of a call a new id, or its name once more, and others give several calls one place or one id. */
 function beginsAnew(call: OpenCall, { id, name, input }: Record<"id" | "name" | "input", string>): boolean {

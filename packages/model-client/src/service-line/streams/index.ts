@@ -17,6 +17,8 @@ export interface Translator {
   read(event: JsonRecord): readonly JsonRecord[];
   /** The service has said that this was all. What may follow tells only how much it was. */
   isOver(): boolean;
+  /** It has said so, but might say it with every piece. */
+  mayGoOn?(): boolean;
   end(manner: Ending): readonly JsonRecord[];
 }
 
@@ -34,11 +36,13 @@ interface Stream {
 
 /** How long a service may take to tell how much it was. Some then keep the connection open, and say nothing more. */
 const AFTERWORD_MS = 2_000;
+/** How long one may pause that calls every piece the last one. */
+const PAUSE_MS = 60_000;
 /** By model: whether it says when it has finished. Some say it only by closing the connection. */
 const saysEnd = new Map<string, boolean>();
 
 export async function* inOneForm({ body, translator, model, leave }: Stream): AsyncGenerator<Uint8Array> {
-  const { read, end, isOver } = translator;
+  const { read, end, isOver, mayGoOn } = translator;
   let events = "";
   let isDone = false;
   function put(event: JsonRecord, data = JSON.stringify(event)): void {
@@ -66,9 +70,10 @@ export async function* inOneForm({ body, translator, model, leave }: Stream): As
   const pieces = body[Symbol.asyncIterator]();
   try {
     for (;;) {
-      const isLast = isDone || isOver();
       const next = pieces.next();
-      const piece = isLast ? await orSilence(next) : await next;
+      const isLast = isDone || isOver();
+      const patienceMs = !isDone && mayGoOn?.() ? PAUSE_MS : AFTERWORD_MS;
+      const piece = isLast ? await orSilence(next, patienceMs) : await next;
       if (!piece || piece.done) break;
       decoder.push(piece.value);
       // Whoever waits is to know that somebody thinks, though there is nothing to say yet.
@@ -88,11 +93,11 @@ export async function* inOneForm({ body, translator, model, leave }: Stream): As
 }
 
 /** Undefined when nothing comes any more. */
-async function orSilence<Piece>(next: Promise<Piece>): Promise<Piece | undefined> {
+async function orSilence<Piece>(next: Promise<Piece>, patienceMs: number): Promise<Piece | undefined> {
   const silence = new AbortController();
   next.catch(() => {}); // it ends with the connection
   try {
-    return await Promise.race([next, wait(AFTERWORD_MS, undefined, { signal: silence.signal })]);
+    return await Promise.race([next, wait(patienceMs, undefined, { signal: silence.signal })]);
   } finally {
     silence.abort();
   }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { anthropicMessages } from "../../protocols/anthropic-messages";
 import { openAiCompletions } from "../../protocols/openai-completions";
@@ -125,10 +126,15 @@ test.each<[string, said: object[]]>([
   expect(await read(stream, "", "responses", name)).toMatchObject({ content: "好", endReason: "complete" });
 });
 
-test("a connection that stays open after the end is left", async () => {
+test("a connection that stays open after the end is left, but not in a pause of one who says with each word that it is the last", async () => {
   const left = vi.fn<() => void>();
   const body = (async function* () {
-    yield Buffer.from(events({ delta: { content: "好" }, finish_reason: "stop" }));
+    yield Buffer.from(events({ delta: { content: "想" }, finish_reason: "stop" }));
+    await wait(2_100);
+    expect(left).not.toHaveBeenCalled();
+    yield Buffer.from(
+      events({ delta: { content: "好" }, finish_reason: "stop" }, { delta: {}, finish_reason: "stop" }),
+    );
     await new Promise(() => {});
   })();
   for await (const _ of inOneForm({ body, translator: translateCompletions(""), model: "m", leave: left }));
