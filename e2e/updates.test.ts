@@ -5,9 +5,10 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { version as ownVersion } from "../package.json";
 import { installRelease } from "./frame/installed-release";
-import { windowAfterRestart } from "./frame/riziro";
+import { browserAfterRestart, windowAfterRestart } from "./frame/riziro";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 const newsOf = (page: Page) => page.getByTestId("update-dialog");
 
@@ -41,7 +42,7 @@ test(title, async ({ startRiziro }) => {
   await first.getByRole("button", { name: "检查更新" }).click();
   await newsOf(first).getByText("日程可以拖动了").waitFor();
   expect(server.requests.at(-1)).toMatch(/ from \d{7}$/);
-  await release.offer("7.2.0", { isBroken: true });
+  await release.offer("7.2.0", { breaks: "start" });
   await restart(first);
 
   const second = await windowAfterRestart(riziro);
@@ -75,6 +76,24 @@ test(title, async ({ startRiziro }) => {
   expect(String(back.stdout)).toContain(`已返回 v${ownVersion}`);
   const fourth = await (await startRiziro({ starter: installation.starter, home: riziro.home })).mainWindow();
   expect(await fourth.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在新版本里");
+});
+
+test("a new version whose page cannot show itself is not begun a second time", async ({ startRiziro }) => {
+  const release = await installRelease();
+  onTestFinished(release.remove);
+  await release.offer("7.1.0", { breaks: "page" });
+  const riziro = await startRiziro({ starter: release.installation.starter, environment: release.environment });
+  const first = await riziro.mainWindow();
+  await look(first);
+  await restart(first);
+  const browser = await browserAfterRestart(riziro);
+  const broken = await until("a window opens", () => browser.contexts().flatMap((context) => context.pages())[0]);
+  await broken.getByText("请关闭窗口后重新启动").waitFor();
+  await broken.close({ runBeforeUnload: true });
+  await riziro.logged("v7.1.0 没有能够启动");
+  await newsOf(await windowAfterRestart(riziro))
+    .getByText("v7.1.0 启动失败")
+    .waitFor();
 });
 
 test("who cannot start a version is offered the one before", async ({ startHostProcess }) => {

@@ -15,8 +15,8 @@ export interface InstalledRelease {
   installation: Installation;
   server: UpdateServer;
   environment: Record<string, string>;
-  /** The same program under another number, which is enough to tell them apart. A broken one fails while it starts. */
-  offer(version: string, options?: { notes?: string; isBroken?: boolean }): Promise<void>;
+  /** The same program under another number, which is enough to tell them apart. A broken one fails while it starts, or its page does. */
+  offer(version: string, options?: { notes?: string; breaks?: "start" | "page" }): Promise<void>;
   remove(): Promise<void>;
 }
 
@@ -36,11 +36,12 @@ export async function installRelease(): Promise<InstalledRelease> {
     installation: openInstallation(path.join(folder, "Riziro")),
     server,
     environment: { RIZIRO_ADDRESSES: addressesFile({ updateFeeds: { domestic: server.url } }) },
-    async offer(version, { notes = "", isBroken = false } = {}) {
+    async offer(version, { notes = "", breaks } = {}) {
       const place = path.join(folder, version);
       const program = await stageProgram(place, version);
       renumber(place, version);
-      if (isBroken) breakFeatures(place);
+      if (breaks === "start") breakFeatures(place);
+      if (breaks === "page") breakPage(place);
       const others = installed.parts.filter(({ entries }) => !entries.includes("dist"));
       const release: Release = { ...installed, version, notes, parts: [...others, program] };
       await writeFeed(feed, place, release, key, ({ id }) => id === program.id);
@@ -57,6 +58,12 @@ function breakFeatures(folder: string): void {
   const features = readdirSync(main).find((name) => /^app-.*\.js$/.test(name))!;
   replaceFile(path.join(main, features), () => "throw new Error('broken');");
 }
+
+/** Its script has been lost on the way. */
+const breakPage = (folder: string) =>
+  replaceFile(path.join(folder, "dist/renderer/index.html"), (text) =>
+    text.replace(/(<script type="module"[^>]* src=")[^"]*/, "$1/assets/lost.js"),
+  );
 
 /** The host's number. Pages are found by names that tell of their content, so a browser would not read changed ones again. */
 function renumber(folder: string, version: string): void {

@@ -43,8 +43,12 @@ async function firstWindow(windows: () => Page[]): Promise<Page> {
 }
 
 /** For one that is just ending, and starts again by itself. */
-export const windowAfterRestart = async ({ root }: Pick<HostProcess, "root">): Promise<Page> =>
-  firstWindowOf(await attachToBrowser(path.join(root, "application/browser")));
+export const windowAfterRestart = async (riziro: Pick<HostProcess, "root">): Promise<Page> =>
+  firstWindowOf(await browserAfterRestart(riziro));
+
+/** For one whose page never can be used. */
+export const browserAfterRestart = ({ root }: Pick<HostProcess, "root">): Promise<Browser> =>
+  attachToBrowser(path.join(root, "application/browser"));
 
 /** For one whose page has crashed: Playwright never speaks with such a page again, though the browser loads it anew. */
 export const windowAfterCrash = async ({ root }: Pick<HostProcess, "root">): Promise<Page> =>

@@ -109,7 +109,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
       composed.resolve(composing);
     },
   });
-  desktop.application.onEnded(() => void ground.release().finally(() => process.exit(0)));
+  desktop.application.onEnded(() => void ground.release().finally(() => process.exit()));
   quitOnSignals(() => desktop.application.quit());
 
   const withoutDisplay = desktop.whyUnavailable("visible-windows");

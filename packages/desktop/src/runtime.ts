@@ -183,6 +183,8 @@ export interface WindowEvents {
   console: (line: ConsoleLine) => void;
   /** The page's process is gone. */
   crashed: (reason: string) => void;
+  /** The page says that it cannot show itself: a part of it is missing or fails. */
+  broken: () => void;
 }
 
 export interface ConsoleLine {

@@ -28,6 +28,7 @@ export function wireUpdates(areas: Areas): void {
         desktop.application.quit();
       }),
     isEnding: () => quitPasses.hasBegun,
+    isPageBroken: shell.isPageBroken,
   });
   updates.registerHandlers();
   void shell.firstPage

@@ -73,6 +73,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     "framed-link": createListeners(),
     console: createListeners(),
     crashed: createListeners(),
+    broken: createListeners(),
   };
   let page: WindowPage | undefined;
   let place: WindowPlace | undefined;
@@ -208,6 +209,9 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
         return hearFocus(message.isFocused);
       case "quit":
         return ports.onQuitKey();
+      case "broken":
+        events.broken.call();
+        return;
       case "input":
         lastInputAt = Date.now();
         return;

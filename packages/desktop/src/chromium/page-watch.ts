@@ -12,6 +12,8 @@ export type WatchMessage =
   | { kind: "place" }
   /** The key that ends a program on macOS. The browser would close one window after the other, and stop at the first that asks. */
   | { kind: "quit" }
+  /** The page cannot show what it is there for, and may be unable to tell us otherwise. */
+  | { kind: "broken" }
   /** Larger, smaller, or back to the normal size. */
   | { kind: "zoom"; step: 1 | -1 | 0 };
 
@@ -67,6 +69,7 @@ if (window === top) {
   for (const name of ["keydown", "pointerdown", "pointermove", "wheel"])
     addEventListener(name, tellInput, { capture: true, passive: true });
 
+  addEventListener("riziro:page-broken", () => tell({ kind: "broken" }));
   addEventListener("focus", tellFocus);
   addEventListener("blur", tellFocus);
   document.addEventListener("visibilitychange", lookAtPlace);

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageRequest } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import {
+  isOnTrial,
   proven,
   tellStarter,
   toTry,
@@ -54,6 +55,8 @@ export interface UpdatesPorts {
   quit(): Promise<void>;
   /** The pages have agreed to the end. */
   isEnding(): boolean;
+  /** A page could not show itself. */
+  isPageBroken(): boolean;
   recordEvent(name: string, fields?: Record<string, unknown>): void;
 }
 
@@ -228,6 +231,8 @@ export function createUpdates(ports: UpdatesPorts): Updates {
       clearInterval(period);
       if (updater) updater.close();
       prove();
+      // The starter takes it for what it is, and begins the version before. One that was only closed soon is tried again.
+      if (installation && isOnTrial() && ports.isPageBroken()) process.exitCode = 1;
     },
   };
 }

@@ -45,6 +45,7 @@ function start(choice: VersionChoice, ports: Partial<UpdatesPorts> = {}) {
     mayStopWork: async () => true,
     quit: async () => {},
     isEnding: () => false,
+    isPageBroken: () => false,
     recordEvent: () => {},
     ...ports,
   });

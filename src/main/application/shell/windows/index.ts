@@ -43,6 +43,8 @@ interface ShellWindows {
   workAreaAround: typeof workAreaAround;
   /** Resolves when a page has first shown itself and can be used. */
   firstPage: Promise<void>;
+  /** A page has said that it cannot show itself. */
+  isPageBroken(): boolean;
 }
 
 /** The windows with the app page, and what their pages ask about windows. */
@@ -50,11 +52,15 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, shareCore, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
   const lastWindow = createLastWindow({ desktop, isQuitting: ports.isEnding });
+  let isPageBroken = false;
   const openWindow = createOpenAppWindow({
     desktop,
     isPackaged,
     diagnostics: ports.diagnostics,
-    onOpened: lastWindow.follow,
+    onOpened(window) {
+      lastWindow.follow(window);
+      window.on("broken", () => (isPageBroken = true));
+    },
   });
   const mainWindow = createMainWindow({ desktop, appWindows, openWindow, savedPlace, savePlace });
 
@@ -89,5 +95,14 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
     savedPlace: ports.savedPlanningPlace,
     savePlace: ports.savePlanningPlace,
   });
-  return { mainWindow, appWindows, planningWindow, lastWindow, openWindow, workAreaAround, firstPage };
+  return {
+    mainWindow,
+    appWindows,
+    planningWindow,
+    lastWindow,
+    openWindow,
+    workAreaAround,
+    firstPage,
+    isPageBroken: () => isPageBroken,
+  };
 }
