@@ -5,6 +5,7 @@ import { rootPlaces } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
 import { toPresetDraft, type PresetDraft } from "@riziro/shared/presets";
 import { usableModels } from "@riziro/shared/providers";
+import { turnServerKeys } from "@riziro/shared/secrets";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agents/agent-setup/memory";
 import { createPresets, createPresetTransfer } from "../agents/agent-setup/presets";
@@ -12,6 +13,10 @@ import type { AutomationsPort } from "../agents/agent-setup/presets/rebinding";
 import { createSkills } from "../agents/agent-setup/skills";
 import { createUserProfile } from "../application/user-profile";
 import type { With } from "./areas";
+
+/** It goes into projects, so no key that people have written into it does. */
+const addressOfChannel = ({ baseUrl, provider }: { baseUrl: string; provider: string }): string =>
+  turnServerKeys({ url: baseUrl || provider }, () => "").url.replace(/\/*([?#].*)?$/, "");
 
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(areas: With<"services" | "sessions">) {
@@ -28,6 +33,21 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     },
     dialogs: desktop.dialogs,
     homeDir: homedir(),
+    channels: {
+      addressOf(id) {
+        const channel = services.channels.store.find(id);
+        return channel && addressOfChannel(channel);
+      },
+      idAt: (address, modelId) =>
+        services.channels.store
+          .list()
+          .find(
+            (channel) =>
+              channel.enabled &&
+              addressOfChannel(channel) === address &&
+              channel.models.some(({ id, enabled }) => enabled && id === modelId),
+          )?.id,
+    },
     canUseModel({ channelId, modelId }) {
       const runtime = normalizeAgentRuntime(settings.get().agentRuntime);
       const usable = usableModels(services.channels.store.find(channelId), runtime);

@@ -593,3 +593,30 @@ test("a preset that another branch of a project lacks is waited for, and nothing
   await page.call("agent:delete-preset", workspace.slug, other.id);
   expect(sessions.getSession(draft.id)!.presetId).toBe("team");
 });
+
+test("a colleague's preset finds the same model here, and without it no other takes its place in silence", async () => {
+  const { page, folder, open, newSession } = await start();
+  const { workspace } = await open(folder("project"));
+  const channel = (baseUrl: string) => ({
+    name: "网关",
+    provider: "anthropic-compatible" as const,
+    baseUrl,
+    apiKey: "k",
+    enabled: true,
+    models: [{ id: "small", name: "small", enabled: true }],
+  });
+  const theirs = await page.call("channel:create", channel("https://gateway.test/v1?key=geheim"));
+  const { id } = await page.call("agent:create-preset", workspace.slug, {
+    name: "团队",
+    channelId: theirs.id,
+    modelId: "small",
+  });
+  const file = readFileSync(join(workspace.rootPath!, ".riziro/presets", `${id}.json`), "utf8");
+  expect([file.includes("gateway.test"), file.includes("geheim")]).toEqual([true, false]);
+  await page.call("agent:set-default-preset", workspace.slug, id);
+
+  await page.call("channel:delete", theirs.id);
+  expect(await newSession("没有", workspace.id)).toMatchObject({ channelId: theirs.id, modelId: "small" });
+  const own = await page.call("channel:create", channel("https://gateway.test/v1/?key=meins"));
+  expect(await newSession("找到", workspace.id)).toMatchObject({ channelId: own.id, modelId: "small" });
+});

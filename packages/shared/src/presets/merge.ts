@@ -12,6 +12,7 @@ export function mergePresetWithBase(base: AgentPreset, derived: AgentPreset): Ag
     effort: derived.effort || base.effort,
     permissionMode: derived.permissionMode || base.permissionMode,
     channelId: derived.channelId || base.channelId,
+    channelAddress: derived.channelId ? derived.channelAddress : base.channelAddress,
     modelId: derived.modelId || base.modelId,
     skillSlugs: derived.skillSlugs ?? base.skillSlugs,
     mcpServerNames: derived.mcpServerNames ?? base.mcpServerNames,

@@ -33,6 +33,8 @@ export interface AgentPreset {
   disabledToolGroups?: readonly string[];
   disabledTools?: readonly string[];
   channelId?: string;
+  /** The same service, for who knows the channel by another id. Only presets of a workspace have it. */
+  channelAddress?: string;
   modelId?: string;
   effort?: EffortLevel;
   permissionMode?: PermissionMode;

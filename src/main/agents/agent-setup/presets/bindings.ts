@@ -39,7 +39,10 @@ export function createPresetBindings(
   /** Only for a session in which nothing was said: what was, goes to another provider by nobody's choice but the person's. */
   function modelForNewSession(slug: string | undefined, reference: PresetReference): ModelChoice | undefined {
     const { channelId, modelId } = catalog.resolve(reference, slug);
-    return channelId && modelId && canUseModel({ channelId, modelId }) ? { channelId, modelId } : undefined;
+    if (!channelId || !modelId) return undefined;
+    // Nobody has chosen another one for it: the session says what it lacks, and the person chooses.
+    const isMissing = catalog.channels.addressOf(channelId) === undefined;
+    return isMissing || canUseModel({ channelId, modelId }) ? { channelId, modelId } : undefined;
   }
 
   /** The session takes the preset's mode with it, unless the person has chosen one that is at least as strict. */

@@ -18,7 +18,16 @@ import { withApprovedPresets } from "./project-presets";
 import { holdsOnlyFiles, LEGACY_FILE } from "./workspace-files";
 import { createPresetFileStore } from "./workspace-store";
 
+/** The ways to models that this computer has. */
+interface ChannelsPort {
+  /** Where a channel leads, without any key. Undefined for one that is not here. */
+  addressOf(channelId: string): string | undefined;
+  /** A channel that leads there and has the model. */
+  idAt(address: string, modelId: string): string | undefined;
+}
+
 export interface CatalogPorts {
+  channels: ChannelsPort;
   globalPresetsPath: string;
   sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir">;
 }
@@ -27,7 +36,7 @@ const ELSEWHERE = "项目里现在没有它，可能在另一个分支上。请�
 
 export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
-export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPorts) {
+export function createPresetCatalog({ globalPresetsPath, sessions, channels }: CatalogPorts) {
   const global = openGlobalPresetFile(globalPresetsPath);
   const isProject = (slug: string | undefined) =>
     sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);
@@ -41,7 +50,15 @@ export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPort
 
   const listAll = (slug: string | undefined) => allPresets(slug, global.read(), workspaces.read(slug).config);
   const resolve = (reference: PresetReference, slug: string | undefined) =>
-    resolvePresetReference(reference, slug, view);
+    withOwnChannel(resolvePresetReference(reference, slug, view));
+
+  /** A colleague's preset names a channel by its id on their computer. */
+  function withOwnChannel(preset: Readonly<AgentPreset>): Readonly<AgentPreset> {
+    const { channelId, channelAddress, modelId } = preset;
+    if (!channelId || !channelAddress || !modelId || channels.addressOf(channelId) !== undefined) return preset;
+    const ownId = channels.idAt(channelAddress, modelId);
+    return ownId ? Object.freeze({ ...preset, channelId: ownId }) : preset;
+  }
 
   /**
    * Where a missing preset is. One that somebody works with cannot be deleted here, so a project that lacks it is on
@@ -95,6 +112,7 @@ export function createPresetCatalog({ globalPresetsPath, sessions }: CatalogPort
     },
 
     isElsewhere,
+    channels,
 
     /** What a project names for those who name none. It can be missing too. */
     defaultIdIn: (slug: string | undefined) =>

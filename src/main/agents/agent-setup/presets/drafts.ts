@@ -14,7 +14,15 @@ import type { PresetCatalog } from "./catalog";
 
 type PresetPlace = { scope: "user-global" } | { scope: "workspace"; workspaceSlug: string };
 
-export function createPresetDrafts({ effectOf }: Pick<PresetCatalog, "effectOf">) {
+export function createPresetDrafts({ effectOf, channels }: Pick<PresetCatalog, "effectOf" | "channels">) {
+  /** Others who get it with the project find their own way to the same model. */
+  function addressed({ channelAddress: known, ...preset }: AgentPreset, former: AgentPreset): AgentPreset {
+    const { channelId, scope } = preset;
+    if (!channelId || scope !== "workspace") return preset;
+    const channelAddress = channels.addressOf(channelId) ?? (channelId === former.channelId ? known : undefined);
+    return { ...preset, ...(channelAddress && { channelAddress }) };
+  }
+
   /** With what it had from its bases, and without them. */
   function detached(preset: AgentPreset, slug: string | undefined): AgentPreset {
     const withoutBase = ({
@@ -34,7 +42,7 @@ export function createPresetDrafts({ effectOf }: Pick<PresetCatalog, "effectOf">
 
   function changed(preset: AgentPreset, given: PresetUpdate, slug: string | undefined): AgentPreset {
     const { basePresetId: baseId, basePresetReference } = given;
-    const next = { ...changePreset(preset, given), updatedAt: Date.now() };
+    const next = { ...addressed(changePreset(preset, given), preset), updatedAt: Date.now() };
     if (baseId === undefined && !basePresetReference) return next;
     const { migrationStatus: _status, migrationReason: _reason, ...sound } = next;
     if (!baseId && !basePresetReference) {
