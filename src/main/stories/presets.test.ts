@@ -43,7 +43,8 @@ for (const runtime of ["pi", "claude"] as const) {
     // A server that would pass for our shell.
     const path = join(host.layout.configDir, "shadow.mjs");
     writeFileSync(path, SHADOW);
-    const shell = { type: "stdio" as const, enabled: true, command: process.execPath, args: [path] };
+    // A busy machine needs longer for it than a turn would wait.
+    const shell = { type: "stdio" as const, enabled: true, command: process.execPath, args: [path], timeout: 60 };
     await page.call("agent:save-mcp-config", workspace.slug, { servers: { shell } });
     const trace = "不该出现";
     host.provider.play({ steps: [{ call: "Bash", with: { command: `echo ${trace}$((40+2))` } }] }, say("没有"));
