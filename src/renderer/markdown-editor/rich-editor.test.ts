@@ -183,7 +183,7 @@ test.each([
   expect(told.at(-1)).toBe(after);
 });
 
-test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装", "说**“好”**的人"])(
+test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装", "说**“好”**的人", " 用 `pnpm` 装 包"])(
   "%s is written as it was typed",
   (text) => {
     show("甲");
@@ -195,7 +195,7 @@ test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装"
   },
 );
 
-test.each(["由$a^2$得", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
+test.each(["由$a^2$得", "由 $a^2$ 得 数", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
   "the formulas in %s are written as they were typed",
   (text) => {
     show("甲");
@@ -209,6 +209,27 @@ test.each(["由$a^2$得", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
     expect(drawn).toHaveLength(text.includes("5") ? 0 : 2);
   },
 );
+
+test("a formula that is a paragraph of its own is written as it was pasted or typed", () => {
+  const text = String.raw`甲
+
+$$S=\sum_{i=1}^{n} x_i$$
+
+$$\begin{align} a &= b \\ c &= d \end{align}$$
+
+\begin{align}
+a &= b \\
+c &= d
+\end{align}
+
+\[S=\sum_{i=1}^{n} x_i\]`;
+  show("");
+  pasteText(rich.editor.view, text);
+  expect(told.at(-1)).toBe(text);
+  rich.editor.commands.splitBlock();
+  type("$$x_{1}+y_{2}$$");
+  expect(told.at(-1)).toBe(`${text}\n\n$$x_{1}+y_{2}$$`);
+});
 
 test("bars in a cell stay in it", () => {
   show("| 甲 | 乙 |\n| - | - |\n| 丙 |  |");

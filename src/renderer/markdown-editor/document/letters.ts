@@ -105,7 +105,12 @@ export function fitLetters(letters: Letters, wanted: string, text: string): Lett
   }
   if (at < shown.length) return undefined;
   places.push(fitted.length / 2);
-  const moved = groups.map((group) => ({ ...group, from: places[group.from]!, to: places[group.to]! }));
+  // Blanks that have been typed behind a group are none of its own.
+  const moved = groups.map((group) => ({
+    ...group,
+    from: places[group.from]!,
+    to: group.to > group.from ? places[group.to - 1]! + 1 : places[group.to]!,
+  }));
   const innerEnd = Math.max(whole.innerEnd, end);
   return { shown: wanted, spans: fitted, groups: moved.with(-1, { ...whole, to: wanted.length, innerEnd }) };
 }

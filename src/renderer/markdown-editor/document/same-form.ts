@@ -5,6 +5,10 @@ import type { VerbatimKind } from "./schema";
 export const haveSameForm = (one: Node, other: Node) => formOf(one) === formOf(other);
 
 function formOf(block: Node): string {
+  // A paragraph that is nothing but a formula is read as one.
+  if (block.attrs.kind === ("formula" satisfies VerbatimKind)) {
+    return headOf(block.type.schema.node("paragraph")) + block.textContent.replace(/\n/g, "↵").replace(/\s+/g, "");
+  }
   if (block.type.spec.code) return headOf(block) + block.textContent;
   if (!block.isTextblock) return `${headOf(block)}(${block.children.map(formOf).join()})`;
   let form = headOf(block);
