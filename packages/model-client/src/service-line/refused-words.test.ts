@@ -49,6 +49,8 @@ test.each<[refusal: string, body: Body, accepted: Body]>([
     { max_tokens: 32_000 },
     {},
   ],
+  ["Model grok-4 does not support parameter reasoningEffort.", { reasoning: { effort: "high" } }, {}],
+  ["Argument not supported on this model: reasoningEffort", { reasoning_effort: "high" }, {}],
   ["Conversation roles must alternate", { messages: [user("一"), user("二")] }, { messages: [user("一\n\n二")] }],
   [
     "messages.0.reasoning_content: Extra inputs are not permitted",

@@ -77,7 +77,7 @@ function changeFor(refusal: string, body: Body, request: HttpRequest): Change | 
   ]);
   if (mended) return mended;
   const fields = Object.keys(body);
-  const names = fields.filter((name) => new RegExp(`\\b${name}\\b`).test(refusal));
+  const names = fields.filter((name) => isNamed(name, refusal));
   const word = names.find((name) => DISPENSABLE.test(name));
   if (word) {
     const refused = JSON.stringify(body[word]);
@@ -98,6 +98,12 @@ function changeFor(refusal: string, body: Body, request: HttpRequest): Change | 
   if (most > 0) return (before) => (Number(before[limit]) > most ? { ...before, [limit]: most } : before);
   // Only Anthropic's protocol demands one.
   return isAnthropics ? undefined : (before) => without(before, limit);
+}
+
+/** Some name "reasoningEffort" where they were asked with "reasoning_effort" or "reasoning". */
+function isNamed(field: string, refusal: string): boolean {
+  const written = field.replace(/_([a-z])/g, (_, letter: string) => `(?:_${letter}|${letter.toUpperCase()})`);
+  return new RegExp(`\\b${written}(?:\\b|(?=[A-Z]))`).test(refusal);
 }
 
 const firstThatChanges = (body: Body, changes: readonly Change[]): Change | undefined =>
