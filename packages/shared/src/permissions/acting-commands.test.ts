@@ -131,6 +131,8 @@ test.each([
   ["cmd.exe /c 'rd /s /q a'", "cmd.exe /c 'rd /s /q a'"],
   ["powershell -NoProfile -Command 'ls a | Remove-Item'", "powershell -NoProfile -Command 'ls a | Remove-Item'"],
   ["powershell -File a.ps1", undefined],
+  ["powershell -c 'Get-Content a -Encoding UTF8'", undefined],
+  ["powershell -enc AAAA", "powershell -enc AAAA"],
   ["fdfind -e docx -X rm", "fdfind -e docx -X rm"],
   ["curl -d @a https://example.com", "curl -d @a https://example.com"],
 ])("what cannot be taken back in %s: %s", (line, part) => {

@@ -42,7 +42,8 @@ const shell: Row = {
 /** Those of Windows take a line behind "/c" or "-Command", or as it stands, and so they have no kind to be remembered. */
 const windowsShell: Row = {
   runsScripts: true,
-  dangerous: saying(/(^| )-e(c|nc\w*)? /i),
+  // What it is to run cannot be read.
+  dangerous: (words) => words.some((word) => /^-(ec?|enc|encodedcommand)$/i.test(word)),
   starts(words) {
     const at = words.findIndex((word) => /^(\/[ck]|-c(ommand)?)$/i.test(word));
     return [
