@@ -6,5 +6,5 @@ export type * from "./records";
 export { settleInterruptedRestore } from "./restore";
 export type { RestoreOrder } from "./restore-plan";
 export { openShadowRepository, type TurnHeading } from "./repository";
-export { DEFAULT_LIMITS, isMadeAnew, isMadeByDesktop } from "./walk";
+export { DEFAULT_LIMITS, isMadeAnew } from "./walk";
 export { startShadowThread, type ShadowThread } from "./thread";

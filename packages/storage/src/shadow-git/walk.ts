@@ -39,9 +39,7 @@ const CACHE_NAMES = new Set(
   `node_modules __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .gradle .next .nuxt .turbo .parcel-cache
    .pnpm-store`.split(/\s+/),
 );
-/** Files in which a desktop notes how it shows a folder. */
-const DESKTOP_NAMES = new Set([".ds_store", "thumbs.db"]);
-const OTHER_IGNORED_NAMES = new Set([".riziro", ...DESKTOP_NAMES]);
+const OTHER_IGNORED_NAMES = new Set([".riziro", ".ds_store", "thumbs.db"]);
 
 /** What they hold is no file that a person writes, and cannot be made anew: whoever takes a turn back is told of them. */
 const REPOSITORY_NAMES = new Set([".git", ".hg", ".svn", ".jj"]);
@@ -52,7 +50,6 @@ export const isIgnoredName = (name: string) =>
 /** A folder that programs make anew when it is gone: a cache, packages, or a Python environment. */
 export const isMadeAnew = (name: string, entries: readonly { name: string }[]) =>
   CACHE_NAMES.has(name.toLowerCase()) || isMadeByProgram(entries);
-export const isMadeByDesktop = (name: string) => DESKTOP_NAMES.has(name.toLowerCase());
 
 /** Why the content of such a thing is not captured. */
 export function skipReasonOf(stats: Stats, { maxFileBytes }: ShadowWalkLimits): string | undefined {

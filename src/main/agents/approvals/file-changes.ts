@@ -1,8 +1,8 @@
 /** What a command that only handles files does to each of them. */
 import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { isMadeAnew, isMadeByDesktop } from "@riziro/storage/shadow-git";
-import { isWithin, realPathOf } from "@riziro/storage/files";
+import { isMadeAnew } from "@riziro/storage/shadow-git";
+import { isLeftByDesktop, isWithin, realPathOf } from "@riziro/storage/files";
 import type { FileChange } from "@riziro/shared/permissions";
 import { isUsedByPrograms } from "./ordinary-files";
 import { matchesOf } from "./real-path";
@@ -145,7 +145,7 @@ async function look(path: string, most: number, passesOverCaches: boolean) {
   const stats = await lstat(path).catch(() => undefined);
   const name = basename(path);
   const isGone =
-    passesOverCaches && ((!stats && isMadeAnew(name, [])) || (!stats?.isDirectory() && isMadeByDesktop(name)));
+    passesOverCaches && ((!stats && isMadeAnew(name, [])) || (!stats?.isDirectory() && isLeftByDesktop(name)));
   const found = {
     files: [] as string[],
     emptyFolders: [] as string[],
@@ -167,7 +167,7 @@ async function look(path: string, most: number, passesOverCaches: boolean) {
     if (found.files.length > most) break;
     for (const entry of entries ?? []) {
       const inner = join(folder, entry.name);
-      if (passesOverCaches && entry.isFile() && isMadeByDesktop(entry.name)) continue;
+      if (passesOverCaches && entry.isFile() && isLeftByDesktop(entry.name)) continue;
       if (entry.isDirectory()) folders.push(inner);
       else found.files.push(inner);
       found.isPlain &&= entry.isDirectory() || entry.isFile();
