@@ -1,7 +1,7 @@
 /** Two computers share one project through Git, and the person's work through backups in a synced folder. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
@@ -123,6 +123,90 @@ test("each side has everything in the end, and nothing has changed that nobody h
   const { warnings } = await backup(home, office, "saturday.riziro-backup");
   expect(warnings).toContainEqual(expect.stringContaining("各有对方没有的内容"));
   expect((await saidIn(office, office.sessionId)).at(-1)).toBe("周六在办公室");
+});
+
+test("colleagues share a project's tool servers and presets, and nobody's keys or words get to the other", async () => {
+  const shared = mkdtempSync(join(tmpdir(), "riziro-team-"));
+  onTestFinished(() => removeFolder(shared));
+  gitIn(shared, "init", "-q", "--bare", "-b", "main", "origin.git");
+  async function start(name: string) {
+    const project = join(shared, name);
+    gitIn(shared, "clone", "-q", "origin.git", project);
+    const host = await startAgentHost("pi", { project });
+    onTestFinished(host.end);
+    const { id: gatewayId } = await host.page.call("channel:create", {
+      name: "公司网关",
+      provider: "anthropic-compatible",
+      baseUrl: "http://127.0.0.1:9/v1",
+      apiKey: `${name}-gateway`,
+      enabled: true,
+      models: [{ id: "small", name: "small", enabled: true }],
+    });
+    const { page, workspace } = host;
+    const save = (isOn: boolean) => {
+      const http = { type: "http" as const, enabled: isOn, url: `http://127.0.0.1:9/mcp?key=${name}-address` };
+      const headers = { Authorization: `Bearer ${name}-header` };
+      const args = ["server.js", `--token=${name}-argument`, "--header", `Authorization: Bearer ${name}-option`];
+      const program = {
+        type: "stdio" as const,
+        enabled: isOn,
+        command: "node",
+        args,
+        env: { KEY: `${name}-variable` },
+      };
+      return page.call("agent:save-mcp-config", workspace.slug, {
+        servers: { 地图: { ...http, headers }, 资料库: program },
+      });
+    };
+    const share = () => {
+      gitIn(project, "add", "-A");
+      gitIn(project, "commit", "-qm", name);
+      gitIn(project, "push", "-q", "origin", "HEAD:main");
+    };
+    host.provider.play({ steps: [{ say: "好" }] });
+    await host.turn(`${name}-words`);
+    return { host, project, gatewayId, save, share };
+  }
+  const office = await start("office");
+  await office.save(false);
+  const preset = { name: "团队", channelId: office.gatewayId, modelId: "small" };
+  const { id: presetId } = await office.host.page.call("agent:create-preset", office.host.workspace.slug, preset);
+  office.share();
+
+  const home = await start("home");
+  const { page, workspace } = home.host;
+  for (const claim of (await page.call("agent:get-project-status", workspace.id)).claims)
+    await page.call("agent:set-project-approval", workspace.id, claim, true);
+  const { id } = await page.call("agent:create-session", "", undefined, workspace.id, undefined, presetId);
+  const session = (await page.call("agent:list-sessions")).find((one) => one.id === id);
+  expect(session).toMatchObject({ presetId, channelId: home.gatewayId, modelId: "small" });
+  await home.save(false);
+  writeFileSync(join(home.project, "from-home.txt"), "");
+  home.share();
+  gitIn(office.project, "pull", "-q", "--ff-only");
+  expect([office, home].map(({ project }) => gitIn(project, "status", "--porcelain"))).toEqual(["", ""]);
+
+  const textsIn = (folder: string) =>
+    readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) =>
+      entry.isFile() ? readFileSync(join(entry.parentPath, entry.name), "latin1") : [],
+    );
+  const kinds = "gateway|address|header|argument|option|variable|words";
+  const secretsOf = (name: string, texts: readonly string[]) => [
+    ...new Set(texts.flatMap((text) => text.match(new RegExp(`${name}-(${kinds})`, "g")) ?? [])),
+  ];
+  const history = [gitIn(home.project, "log", "-p", "--all", "--format=")];
+  expect([secretsOf("office", history), secretsOf("home", history)]).toEqual([[], []]);
+  const everythingOf = ({ host, project }: typeof home) => [
+    ...textsIn(host.layout.configDir),
+    ...textsIn(project),
+    ...host.asked(),
+  ];
+  expect(secretsOf("office", everythingOf(home))).toEqual([]);
+  expect(secretsOf("home", everythingOf(office))).toEqual([]);
+  // The search finds what is there.
+  expect(secretsOf("home", everythingOf(home))).toEqual(
+    expect.arrayContaining(["home-words", "home-address", "home-option"]),
+  );
 });
 
 test.each(["pi", "claude"] as const)(
