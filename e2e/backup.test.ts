@@ -83,7 +83,7 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   expect(todos).toMatchObject([{ title: "写周报" }]);
   const sessions = await other.evaluate(() => window.desktopAPI.listAgentSessions());
   expect(sessions.map(({ id }) => id)).toContain(sessionId);
-  expect(readFileSync(path.join(next.home, "Riziro/project/报告.md"), "utf8")).toBe("# 结论");
+  expect(readFileSync(path.join(next.home, "Riziro-Projects/project/报告.md"), "utf8")).toBe("# 结论");
   await other.getByRole("tab", { name: "草稿" }).click();
   await other.getByText("我的随手记").waitFor();
   await other.getByRole("button", { name: "Agent", exact: true }).click();

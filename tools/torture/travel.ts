@@ -77,7 +77,7 @@ export async function tortureTravel({ seed, seconds }: { seed: number; seconds: 
       if (packing?.problem ?? taking?.problem) report.refusals++;
       const again = await live("new", "import", other);
       if (!isDeepStrictEqual(again, whole)) fail(`导入中断 (${fault}) 后再次导入，内容与完整导入不同`, [again, whole]);
-      const left = readdirSync(at("new", "Riziro"));
+      const left = readdirSync(at("new", "Riziro-Projects"));
       if (left.length !== 1) fail(`导入中断 (${fault}) 后留下了多余的项目文件夹`, left);
     }
     return report;

@@ -121,8 +121,8 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     expect(filesLeft()).toHaveLength(3);
     await takeFilesBack();
     expect(filesLeft()).toEqual(["go", "theirs"]);
-    await takeFilesBack(join(host.cwd, "go"));
-    expect(filesLeft()).toEqual(["theirs"]);
+    await takeFilesBack(join(host.cwd, "go"), join(host.cwd, "theirs"));
+    expect(filesLeft()).toEqual([]);
 
     const kill = ({ pid, startTime }: { pid: number; startTime: number }) =>
       host.page.call("agent:kill-process", { sessionId, pid, startTime });

@@ -2,6 +2,7 @@
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -10,10 +11,12 @@ import {
   writeFileSync,
 } from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { createZipWriter, openArchiveFile } from "@riziro/storage/archives";
 import { strFromU8, unzipSync } from "fflate";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { openPackageFile } from "../application/backup/export/package-file";
 import { createExportProgress } from "../application/backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
@@ -174,6 +177,14 @@ test("a package for others holds no key, and what it brings rests until it is wa
 });
 
 test("a hostile package changes nothing outside, and gives itself no rights", async () => {
+  const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
+  const keys = join(home, ".ssh");
+  mkdirSync(keys);
+  for (const name of ["HOME", "USERPROFILE"]) vi.stubEnv(name, home);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await removeFolder(home);
+  });
   const host = await start();
   const folder = join(host.layout.configDir, "..");
   const made = (name: string, entries: Record<string, unknown>) => packageOf(entries, join(folder, name));
@@ -199,7 +210,7 @@ test("a hostile package changes nothing outside, and gives itself no rights", as
     "sessions/agent/good.jsonl": {},
     "sessions/agent-sessions-index.json": {
       sessions: [
-        { ...session, id: "good", sdkSessionId: "../../settings", attachedDirectories: ["/etc", "/root/.ssh"] },
+        { ...session, id: "good", sdkSessionId: "../../settings", attachedDirectories: ["/etc", keys] },
         { ...session, id: "../../../evil" },
         { ...session, id: "__proto__" },
       ],
@@ -222,7 +233,7 @@ test("a hostile package changes nothing outside, and gives itself no rights", as
   const sessions = await host.page.call("agent:list-sessions");
   const good = sessions.find(({ id }) => id === "good")!;
   expect(good).toMatchObject({ title: "好用" });
-  expect(good.attachedDirectories ?? []).not.toContain("/root/.ssh");
+  expect(good.attachedDirectories ?? []).not.toContain(keys);
   expect(sessions.some(({ id }) => id.includes("evil"))).toBe(false);
   expect(readdirSync(folder).filter((name) => /evil$|escaped/.test(name))).toEqual([]);
 

@@ -82,6 +82,10 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
   });
   gitIn(project, "add", "added.txt");
   writeFiles(project, { "loose.bin": "\0" });
+  // What a team shares of the project is offered too.
+  expect(await changes()).toContain("project:.riziro/profile.md ?");
+  gitIn(project, "add", ".riziro");
+  gitIn(project, "commit", "-qm", "project", "--", ".riziro");
   expect(await changes()).toEqual([
     `project:${odd} modified +1 -3`,
     "project:added.txt modified +1 -0",

@@ -1,6 +1,4 @@
 /** A chat or a phone speaks for the person: no window of the session is needed, and all of them see what is said. */
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
 import { expect, test, vi } from "vitest";
@@ -23,7 +21,7 @@ test("a turn is sent, reined in, answered and stopped from outside, and the firs
 
   expect(person.setPermissionMode(sessionId, "auto")).toMatchObject({ permissionMode: "auto" });
   const touch = (name: string) => ({ steps: [{ call: "Bash", with: { command: askedCommand(name) } }] });
-  host.provider.play(touch("a"), touch("b"), { steps: ["silence"] });
+  host.provider.play(touch("a"), touch("a"), { steps: ["silence"] });
   await person.send({ sessionId, userMessage: "建两个文件" });
   await expect(person.send({ sessionId, userMessage: "再来" })).rejects.toThrow("上一条消息仍在处理中");
 
@@ -34,7 +32,8 @@ test("a turn is sent, reined in, answered and stopped from outside, and the firs
   await expect(
     page.call("agent:permission:respond", { ...first, behavior: "deny", alwaysAllow: false }),
   ).rejects.toThrow("这个请求已经结束，无需再回答");
-  await until(() => existsSync(join(host.cwd, "b")));
+  // The same once more is not asked about.
+  await until(() => host.provider.requests.length === 3);
   expect(heard).toEqual(["permission_request", "permission_resolved"]);
   expect(host.events("permission_resolved")).toHaveLength(1);
 

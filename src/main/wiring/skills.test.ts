@@ -250,8 +250,9 @@ test("what the person says anew of a Skill is what agents hear, whatever its car
   await page.call("agent:write-skill-content", slug, "weekly", text);
   expect([await nameForAgents(), await cardNow()]).toEqual(["周报", { schemaVersion: 1, version: "3.0.1" }]);
 
+  // Where else it is meant to be used keeps nobody from using it here.
   fileAt(join(skill, "SKILL.json"), JSON.stringify({ schemaVersion: 1, policy: { surfaces: ["cli"] } }));
-  expect((await page.call("agent:get-skills", slug))[0]).toMatchObject({ fault: expect.stringContaining("桌面端") });
+  expect((await page.call("agent:get-skills", slug))[0]!.fault).toBeUndefined();
 });
 
 test("the files of a global Skill can be seen and changed", async () => {

@@ -168,6 +168,8 @@ function isByHand(change: Judged, own: readonly WritingCall[]): boolean {
   if (change.isByGit && !own.some(({ command }) => command?.line.includes("git"))) return true;
   const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
   const isInHand = change.isInHand || change.isOpen === true;
+  // Beside a server the person goes on working, and of a new file there is no earlier version to go back to.
+  if (isInBackground && change.isAlone && !change.before) return true;
   if (isAfter(LATE_MS)) return isInBackground || change.isAlone || isInHand;
   return change.isAlone && isInHand && isAfter(AT_ONCE_MS);
 }
