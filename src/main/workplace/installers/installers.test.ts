@@ -106,10 +106,11 @@ test("two windows can fetch the same installer at once", async () => {
   });
   const downloads = [download(entry, "k", () => {}), download(entry, "k", () => {})];
   await vi.waitFor(() => expect(answers).toHaveLength(2));
-  for (const [place, answer] of answers.entries()) {
-    answer.end(content.subarray(100_000));
-    await downloads[place];
-  }
+  // The requests may have arrived in either order.
+  answers[0]!.end(content.subarray(100_000));
+  await Promise.race(downloads);
+  answers[1]!.end(content.subarray(100_000));
+  await Promise.all(downloads);
   expect(readdirSync(folder)).toEqual(["node.run"]);
 });
 
