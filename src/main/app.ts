@@ -8,6 +8,7 @@ import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
 import type { PersonActions } from "./agents/runs";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./application/shell/quit/quit-passes";
 import { enterDegradedStart } from "./application/shell/startup/degraded-start";
+import { createStartTimes, type StartTimes } from "./application/shell/startup/start-times";
 import { forgetData, runStartupSteps, type StartupStep } from "./application/shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
 import { wireAgents } from "./wiring/agents";
@@ -57,9 +58,15 @@ interface HostOptions {
   developmentServer?: string | undefined;
   /** For a host that runs from its sources, with no build beside it. */
   shadowThreadProgram?: string;
+  /** With what came before the host. */
+  startTimes?: StartTimes;
 }
 
-export function createHost({ ground, desktop, developmentServer, shadowThreadProgram }: HostOptions): Host {
+/** By then all has begun that this desktop needs for itself. */
+const TELL_TIMES_AFTER_MS = 15_000;
+
+export function createHost(options: HostOptions): Host {
+  const { ground, desktop, developmentServer, shadowThreadProgram, startTimes = createStartTimes() } = options;
   const base = wireBase(ground, desktop);
   const shell = wireShell(base);
   const services = wireServices(base);
@@ -123,6 +130,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "reconcileWorkspaceShadowOnStartup", kind: "with-data", afterMs: 3000, run: captures.reconcile },
     { label: "runStartupAgentTranscriptAudit", kind: "with-data", afterMs: 8000, run: diagnosis.auditTranscripts },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
+    { label: "tellStartTimes", kind: "after-start", afterMs: TELL_TIMES_AFTER_MS, run: startTimes.tell },
   );
   quit.remoteCleanup.unshift(
     { label: "automations", run: automations.stop },
@@ -192,7 +200,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     });
     try {
       tellStart({ args: process.argv.slice(2), cwd: process.cwd() });
-      await runStartupSteps(startup, isLeftOut(), shell.firstPage);
+      const firstPage = startTimes.during("firstPage", () => shell.firstPage);
+      await runStartupSteps(startup, isLeftOut(), { firstPage, times: startTimes });
     } catch (error) {
       // A window that was closed while it opened is no fault.
       if (quitPasses.hasBegun) return;

@@ -22,6 +22,7 @@ import { takeGround, type Ground } from "./ground";
 import { noteOwnPort } from "./own-ports";
 import { prepareProcess, quitOnSignals } from "./process";
 import { tellTerminal } from "./application/shell/log/log-file";
+import { createStartTimes } from "./application/shell/startup/start-times";
 
 type DesktopManners = Pick<ChromiumDesktopOptions, "platform">;
 
@@ -91,7 +92,8 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
   if (installation && isOnTrial()) noteTrial(installation);
   const composed = Promise.withResolvers<Host>();
   composed.promise.catch(() => {}); // heard below
-  const desktop = await startChromiumDesktop({
+  const startTimes = createStartTimes();
+  const desktopOptions: ChromiumDesktopOptions = {
     ...manners,
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
@@ -103,12 +105,15 @@ async function runOn(ground: Ground, adjust: (host: Host) => void, manners: Desk
     startCommand: installation?.startCommand ?? sourceCommand(),
     whileBrowserStarts(desktop) {
       // The features are built into a file of their own, so that the browser does not wait for them however many there are.
-      const composing = import("./app").then(({ createHost }) =>
-        createHost({ ground, desktop, developmentServer: developmentServer(process.env) }),
+      const composing = startTimes.during("features", () =>
+        import("./app").then(({ createHost }) =>
+          createHost({ ground, desktop, developmentServer: developmentServer(process.env), startTimes }),
+        ),
       );
       composed.resolve(composing);
     },
-  });
+  };
+  const desktop = await startTimes.during("browser", () => startChromiumDesktop(desktopOptions));
   desktop.application.onEnded(() => void ground.release().finally(() => process.exit()));
   quitOnSignals(() => desktop.application.quit());
 

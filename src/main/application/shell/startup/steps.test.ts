@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { createStartTimes } from "./start-times";
 import { runStartupSteps, type StartupStep } from "./steps";
 
 afterEach(() => vi.restoreAllMocks());
@@ -38,7 +39,7 @@ test("nothing waits for a background step that hangs", async () => {
 test("what nobody waits for leaves the machine to the first page", async () => {
   const { promise: firstPage, resolve: pageReady } = Promise.withResolvers<void>();
   const run = vi.fn();
-  await runStartupSteps([{ label: "idle", kind: "after-start", afterMs: 0, run }], undefined, firstPage);
+  await runStartupSteps([{ label: "idle", kind: "after-start", afterMs: 0, run }], undefined, { firstPage });
   await new Promise((resolve) => setTimeout(resolve, 10));
   expect(run).not.toHaveBeenCalled();
   pageReady();
@@ -50,4 +51,20 @@ test("what comes due while the program quits is left out", async () => {
   await runStartupSteps([{ label: "late", kind: "after-start", run: late }], () => true);
   await new Promise((resolve) => setTimeout(resolve, 10));
   expect(late).not.toHaveBeenCalled();
+});
+
+test("one line of the log names the slow steps, and what has not ended", async () => {
+  const log = vi.spyOn(console, "info").mockImplementation(() => {});
+  let clock = 0;
+  const times = createStartTimes(() => clock);
+  const step = (label: string, run: () => unknown): StartupStep => ({ label, kind: "background", run });
+  const steps = [
+    step("quick", () => (clock += 10)),
+    step("slow", () => (clock += 300)),
+    step("hangs", () => new Promise(() => {})),
+  ];
+  await runStartupSteps(steps, undefined, { times });
+  clock += 1000;
+  times.tell();
+  expect(log.mock.lastCall).toEqual(["[启动] 较慢的步骤: hangs 1000ms（仍在进行）、slow 300ms"]);
 });

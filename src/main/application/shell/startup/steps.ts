@@ -3,6 +3,7 @@
  * features add their rows in their wiring.
  */
 import { setTimeout as pause } from "node:timers/promises";
+import { createStartTimes, type StartTimes } from "./start-times";
 
 export interface StartupStep {
   label: string;
@@ -28,18 +29,31 @@ export interface StartupStep {
 /** A page that never shows itself holds up nothing else. */
 const PAGE_LIMIT_MS = 10_000;
 
+interface Surroundings {
+  firstPage?: Promise<void>;
+  times?: StartTimes;
+}
+
 /** What comes due later asks whether it `isLeftOut`: after a quit it would open again what that has closed. */
 export async function runStartupSteps(
   steps: readonly StartupStep[],
   isLeftOut: (step: StartupStep) => boolean = () => false,
-  firstPage: Promise<void> = Promise.resolve(),
+  { firstPage = Promise.resolve(), times = createStartTimes() }: Surroundings = {},
 ): Promise<void> {
+  const run = (step: StartupStep) => times.during(step.label, () => step.run());
+  async function runLogged(step: StartupStep): Promise<void> {
+    try {
+      await run(step);
+    } catch (error) {
+      console.error(`[启动] 步骤 ${step.label} 失败:`, error);
+    }
+  }
   const runLater = (step: StartupStep) =>
     setTimeout(() => isLeftOut(step) || void runLogged(step), step.afterMs ?? 0).unref();
   for (const step of steps) {
     switch (step.kind) {
       case "essential":
-        await step.run();
+        await run(step);
         break;
       case "awaited":
         await runLogged(step);
@@ -64,13 +78,5 @@ export function forgetData(steps: readonly StartupStep[]): void {
     } catch (error) {
       console.error(`[启动] 步骤 ${label} 未能放下数据:`, error);
     }
-  }
-}
-
-async function runLogged(step: StartupStep): Promise<void> {
-  try {
-    await step.run();
-  } catch (error) {
-    console.error(`[启动] 步骤 ${step.label} 失败:`, error);
   }
 }
