@@ -183,6 +183,12 @@ test.each(["pi", "claude"] as const)(
     expect(readdirSync(root).sort()).toEqual([".env", ".git", ".gitignore", ".riziro", "报告.md"]);
     expect(statSync(join(root, ".git/hooks/pre-commit")).mode & 0o100).toBe(0);
     expect(readFileSync(join(root, ".riziro/mcp.local.json"), "utf8")).toContain("sk-env");
+    // It waits for an approval here. "Off" in this file would be everybody's.
+    const shared = (folder: string) => readFileSync(join(folder, ".riziro/mcp.json"), "utf8");
+    expect(shared(root)).toBe(shared(cwd));
+    expect((await next.page.call("agent:get-project-status", workspace.id)).claims).toMatchObject([
+      { kind: "mcp-server" },
+    ]);
     expect(readFileSync(join(root, ".git/config"), "utf8")).not.toContain("fsmonitor");
 
     const before = old.provider.requests.length;
@@ -262,6 +268,7 @@ test.runIf(process.platform === "linux")(
         .sort(),
     );
     expect(readFileSync(join(root, "待办/绝对"), "utf8")).toBe("README.md");
+    expect(existsSync(join(root, ".riziro/skills/weekly/SKILL.md"))).toBe(true);
     expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
     expect(readFileSync(gbk(root), "utf8")).toBe("报告");
     expect(existsSync(join(root, setAside))).toBe(false);
@@ -290,4 +297,34 @@ test("a project that travels by Git has its conversations, and takes them along 
   const { messages } = await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 20 });
   expect(JSON.stringify(messages)).toContain("蓝鲸");
   expect(existsSync(join(clone, ".riziro/sessions", old.sessionId, "messages.jsonl"))).toBe(true);
+});
+
+test("two projects of one name come along, and a name that is taken can be changed", async () => {
+  const old = await start();
+  const folders = ["客户甲", "客户乙"].map((client) => join(old.layout.configDir, "..", client, "官网"));
+  for (const [index, rootPath] of folders.entries()) {
+    mkdirSync(rootPath, { recursive: true });
+    writeFileSync(join(rootPath, "谁.txt"), `${index}`);
+    await old.page.call("agent:create-project-workspace", { rootPath });
+  }
+  const { path } = await exported(old, "mine.riziro-backup");
+
+  const next = await start();
+  const { tempDir, manifest, workspaces, projectsFolder } = await opened(next, path);
+  const mappingsWith = (rename: (name: string) => string) =>
+    workspaces!.map(({ workspaceSlug, existsLocally, freeName }) => ({
+      sourceSlug: workspaceSlug,
+      action: existsLocally ? ("merge" as const) : ("create" as const),
+      newWorkspaceName: rename(freeName),
+    }));
+  const choices = { tempDir, manifest, pathMappings: {} };
+  const oneName = { ...choices, workspaceMappings: mappingsWith(() => "官网") };
+  const refused = await next.page.call("migration:confirmImport", oneName);
+  expect(refused).toMatchObject({ success: false, nameTakenFor: [expect.any(String)] });
+  const workspaceMappings = mappingsWith((name) => name);
+  expect(await next.page.call("migration:confirmImport", { ...choices, workspaceMappings })).toMatchObject({
+    success: true,
+  });
+  const texts = ["官网", "官网 2"].map((name) => readFileSync(join(projectsFolder!, name, "谁.txt"), "utf8"));
+  expect(texts.sort()).toEqual(["0", "1"]);
 });

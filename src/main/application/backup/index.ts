@@ -26,6 +26,7 @@ import { removeCutOffExports, withNote } from "./export/cut-off";
 import { isPackageName, registerBackupHandlers } from "./handlers";
 import { importPackage, settleImports } from "./import";
 import { removeUndecidedImports } from "./import/journal";
+import { namesTaken } from "./import/plan";
 import { readJson } from "./import/read-json";
 import { openPackage, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
@@ -110,6 +111,8 @@ export function createBackup(ports: BackupPorts) {
       const known = opened.get(options.tempDir);
       if (!known) throw new Error("这个包已经关闭，请重新选择文件");
       const { folder, manifest } = known;
+      const nameTakenFor = namesTaken(ports, { manifest, options: { ...options, manifest } });
+      if (nameTakenFor.length > 0) return { success: false, nameTakenFor };
       opened.delete(folder);
       importsUnderWay++;
       return imports

@@ -56,6 +56,7 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
               name={workspace.workspaceName}
               targets={preview.localWorkspaces}
               mapping={mappingOf(workspace)}
+              isNameTaken={wizard.nameTakenFor.includes(workspace.workspaceSlug)}
               onChange={(patch) => wizard.mapWorkspace(workspace.workspaceSlug, patch)}
             />
           ))}
@@ -135,12 +136,13 @@ interface WorkspaceRowProps {
   name: string;
   targets: BackupImportPreview["localWorkspaces"];
   mapping: WorkspaceMapping | undefined;
+  isNameTaken: boolean;
   onChange(patch: Partial<WorkspaceMapping>): void;
 }
 
 const MERGE = "merge:";
 
-function WorkspaceRow({ name, targets, mapping, onChange }: WorkspaceRowProps) {
+function WorkspaceRow({ name, targets, mapping, isNameTaken, onChange }: WorkspaceRowProps) {
   const { action = "skip", targetWorkspaceId = "" } = mapping ?? {};
   return (
     <div className="flex flex-wrap items-center gap-2">
@@ -168,6 +170,7 @@ function WorkspaceRow({ name, targets, mapping, onChange }: WorkspaceRowProps) {
           <TextField
             aria-label={`${name} 的新名称`}
             value={mapping.newWorkspaceName ?? ""}
+            error={isNameTaken ? "这个名称已被使用，请换一个" : undefined}
             onChange={(newWorkspaceName) => onChange({ newWorkspaceName })}
           />
         </span>

@@ -15,6 +15,8 @@ interface State {
   preview: BackupImportPreview | null;
   pathMappings: PathMappings;
   workspaceMappings: WorkspaceMapping[];
+  /** The new workspaces that need another name, by their slugs. */
+  nameTakenFor: readonly string[];
   conflictResolution: "overwrite" | "keep";
   outcome: ImportOutcome | null;
   lockedPath: string | null;
@@ -28,6 +30,7 @@ const EMPTY: State = {
   preview: null,
   pathMappings: {},
   workspaceMappings: [],
+  nameTakenFor: [],
   conflictResolution: "overwrite",
   outcome: null,
   lockedPath: null,
@@ -116,9 +119,10 @@ export function useMigrationImport() {
 
   async function confirm(): Promise<void> {
     if (!preview || state.isImporting) return;
-    change({ isImporting: true, outcome: null });
+    change({ isImporting: true, outcome: null, nameTakenFor: [] });
     try {
       const {
+        nameTakenFor = [],
         warnings = [],
         restored = [],
         hasReplaced = false,
@@ -129,6 +133,7 @@ export function useMigrationImport() {
         ...(hasConflicts && { conflictResolution }),
         ...(preview.workspaces && { workspaceMappings }),
       });
+      if (nameTakenFor.length > 0) return change({ isImporting: false, nameTakenFor });
       change({ preview: null, outcome: { success: true, warnings, restored, hasReplaced } });
       announceSettingsChange();
     } catch (error) {
@@ -156,6 +161,7 @@ export function useMigrationImport() {
     mapWorkspace: (slug: string, patch: Partial<WorkspaceMapping>) =>
       setState((before) => ({
         ...before,
+        nameTakenFor: [],
         workspaceMappings: before.workspaceMappings.map((one) =>
           one.sourceSlug === slug ? { ...one, ...patch } : one,
         ),

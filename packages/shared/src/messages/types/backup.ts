@@ -139,7 +139,9 @@ export interface BackupImportOptions {
 }
 
 export interface BackupImportResult {
-  success: true;
+  success: boolean;
+  /** Nothing was done: by their slugs in the package, these new workspaces need another name. It stays open for that. */
+  nameTakenFor?: string[];
   warnings?: string[];
   restored?: string[];
   /** What was here before has been kept. */

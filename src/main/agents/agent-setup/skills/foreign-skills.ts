@@ -20,19 +20,26 @@ import type { SkillStore } from "./store";
 
 const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING];
 
-/** Answers the slugs of those that are new or other now. `keep` gets the folder that is about to be replaced. */
+/**
+ * Answers the slugs of those that are new or other now. `keep` gets the folder that is about to be replaced. In a project
+ * they wait for the person's approval, because what is switched off in its folder is off for everybody who shares it.
+ */
 export async function mergeWorkspaceSkills(
   store: SkillStore,
   workspaceSlug: string,
   unpacked: string,
   { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },
 ): Promise<string[]> {
-  async function take({ name, path }: { name: string; path: string }): Promise<boolean> {
+  const places = store.placesOf(workspaceSlug);
+  const isShared = store.workspaceOf(workspaceSlug).rootPath !== undefined;
+
+  async function take({ name, path }: { name: string; path: string }, isActive: boolean): Promise<boolean> {
     const slug = assertSafePathSegment(name, "导入 Skill slug");
     const own = store.findFolder(workspaceSlug, slug);
     if (own && (!overwrites || (await hashSkillDirectory(own.path)) === (await hashSkillDirectory(path)))) return false;
     if (own) await keep(own.path);
-    const target = join(store.placesOf(workspaceSlug).inactive, own?.slug ?? slug);
+    const place = isShared && isActive ? places.active : places.inactive;
+    const target = own && isShared ? own.path : join(place, own?.slug ?? slug);
     await replaceFolder(target, async (folder) => {
       await copySkillDirectory(path, folder, { exclude: NOT_COPIED });
       writeSourceMark(folder, { scope: "workspace", workspaceSkillId: randomUUID() });
@@ -43,12 +50,14 @@ export async function mergeWorkspaceSkills(
   }
 
   const taken: string[] = [];
-  for (const source of await skillFoldersIn(["active", "inactive"].map((name) => join(unpacked, name)))) {
-    try {
-      if (await take(source)) taken.push(source.name);
-    } catch (error) {
-      if (isDiskFull(error)) throw error;
-      warn(`没有导入 Skill「${source.name}」: ${(error as Error).message}`);
+  for (const state of ["active", "inactive"]) {
+    for (const source of await skillFoldersIn(join(unpacked, state))) {
+      try {
+        if (await take(source, state === "active")) taken.push(source.name);
+      } catch (error) {
+        if (isDiskFull(error)) throw error;
+        warn(`没有导入 Skill「${source.name}」: ${(error as Error).message}`);
+      }
     }
   }
   await mergeSwitchedOff(store, workspaceSlug, join(unpacked, "skill-overrides.json"), overwrites);
@@ -78,7 +87,7 @@ export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Pr
   const { globals, workspaces } = store;
   const taken: string[] = [];
   const [known, slugs] = [new Set(globals.list().map(({ skillId }) => skillId)), workspaces.listSkillWorkspaceSlugs()];
-  for (const { name: skillId, path } of await skillFoldersIn([join(unpacked, "user")])) {
+  for (const { name: skillId, path } of await skillFoldersIn(join(unpacked, "user"))) {
     if (known.has(assertSafePathSegment(skillId, "导入 Skill"))) continue;
     const slug = await slugIn(path);
     try {
@@ -101,12 +110,8 @@ async function slugIn(folder: string): Promise<string> {
   return assertSafePathSegment(isRecord(record) && record.slug, "导入 Skill slug");
 }
 
-async function skillFoldersIn(parents: readonly string[]): Promise<{ name: string; path: string }[]> {
-  const found = await Promise.all(
-    parents.map(async (parent) => {
-      const entries = existsSync(parent) ? await readdir(parent, { withFileTypes: true }) : [];
-      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: join(parent, name) }));
-    }),
-  );
-  return found.flat().filter(({ path }) => isSkillFolder(path));
+async function skillFoldersIn(parent: string): Promise<{ name: string; path: string }[]> {
+  const entries = existsSync(parent) ? await readdir(parent, { withFileTypes: true }) : [];
+  const folders = entries.filter((entry) => entry.isDirectory());
+  return folders.map(({ name }) => ({ name, path: join(parent, name) })).filter(({ path }) => isSkillFolder(path));
 }

@@ -110,7 +110,8 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
     },
 
     /**
-     * Takes in servers of another computer, switched off: each starts a program or gets data. What is here stays, unless
+     * Takes in servers of another computer. Each starts a program or gets data, so it comes switched off. In a project it
+     * waits for the person's approval instead: "off" would go to everybody who shares its file. What is here stays, unless
      * `overwrites` says otherwise. Answers the names of those that are new or other now.
      */
     async merge(
@@ -118,12 +119,13 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       [packed, packedLocal]: [shared: unknown, local: unknown],
       { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },
     ): Promise<string[]> {
-      const { path, effective } = open(slug);
+      const { path, effective, local } = open(slug);
       const foreign = withLocalOverlay(serversOf(packed), serversOf(packedLocal));
-      if (newServers(effective, foreign, overwrites, warn).some(([name]) => effective[name])) await keep(path);
+      const options = { overwrites, warn, isShared: local !== undefined };
+      if (newServers(effective, foreign, options).some(([name]) => effective[name])) await keep(path);
       // Somebody may have changed them meanwhile.
       const current = open(slug).effective;
-      const added = newServers(current, foreign, overwrites, warn);
+      const added = newServers(current, foreign, options);
       if (added.length > 0) store(slug, { ...current, ...Object.fromEntries(added) });
       return added.map(([name]) => name);
     },
@@ -147,12 +149,11 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
   };
 }
 
-/** Of another computer's servers, those that are not here yet or differ, switched off. One that is no good stays out. */
+/** Of another computer's servers, those that are not here yet or differ. One that is no good stays out. */
 function newServers(
   current: StoredServers,
   foreign: StoredServers,
-  overwrites: boolean,
-  warn: (text: string) => void,
+  { overwrites, warn, isShared }: { overwrites: boolean; warn(text: string): void; isShared: boolean },
 ): [string, StoredEntry][] {
   return Object.entries(foreign).flatMap(([name, stored]) => {
     const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
@@ -161,7 +162,7 @@ function newServers(
     const { isBuiltin: ___, lastTestResult: ____, ...known } = own ?? {};
     // It may have been switched on here meanwhile.
     if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
-    const added = { ...entry, enabled: false };
+    const added = { ...entry, enabled: isShared && (own ?? entry).enabled === true };
     try {
       assertServerEntry(added);
     } catch (error) {

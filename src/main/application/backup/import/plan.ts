@@ -39,18 +39,49 @@ interface Wish {
 type PackedWorkspace = Pick<BackupManifest, "workspaceId" | "workspaceSlug" | "workspaceName">;
 
 /**
- * Which one here a package's workspace is. Slugs are made from what of a name is Latin, so two computers have the same
- * ones for different things; only that of the first workspace says who it is.
+ * Which ones here the workspaces of a package are, each at most one. Slugs are made from what of a name is Latin, so two
+ * computers have the same ones for different things; only that of the first workspace says who it is.
  */
-export function sameWorkspaceIn(
+export function counterpartsOf(
   all: readonly AgentWorkspace[],
-  { workspaceId, workspaceSlug, workspaceName }: PackedWorkspace,
-): AgentWorkspace | undefined {
-  return (
-    all.find(({ id }) => id === workspaceId) ??
-    all.find(({ slug }) => slug === "default" && slug === workspaceSlug) ??
-    all.find(({ name }) => name === workspaceName)
+  packed: readonly PackedWorkspace[],
+): (AgentWorkspace | undefined)[] {
+  const found = packed.map(
+    ({ workspaceId, workspaceSlug }) =>
+      all.find(({ id }) => id === workspaceId) ?? all.find(({ slug }) => slug === "default" && slug === workspaceSlug),
   );
+  for (const [index, { workspaceName }] of packed.entries()) {
+    found[index] ??= all.find((one) => one.name === workspaceName && !found.includes(one));
+  }
+  return found;
+}
+
+/** Two projects can have one name, and here somebody else may have it. */
+export function freeNamesFor(packed: readonly PackedWorkspace[], all: readonly AgentWorkspace[]): string[] {
+  const taken = new Set(all.map(({ name }) => name));
+  return packed.map(({ workspaceName = "" }) => {
+    const wanted = checkedName(workspaceName);
+    let free = wanted;
+    for (let count = 2; taken.has(free); count++) free = `${wanted} ${count}`;
+    taken.add(free);
+    return free;
+  });
+}
+
+const wishesOf = ({ sessions }: BackupPorts, { manifest, options }: Pick<ImportJournal, "manifest" | "options">) =>
+  manifest.workspaces
+    ? wishesForMany(sessions, manifest.workspaces, options)
+    : [wishForOne(sessions, manifest, options)];
+
+/** Of the workspaces that the person wants created, those whose names are somebody else's, by their slugs. */
+export function namesTaken(ports: BackupPorts, choices: Pick<ImportJournal, "manifest" | "options">): string[] {
+  const taken = new Set(ports.sessions.listWorkspaces().map(({ name }) => name));
+  return wishesOf(ports, choices).flatMap(({ existing, newName, sourceSlug }) => {
+    if (existing) return [];
+    if (taken.has(newName)) return [sourceSlug];
+    taken.add(newName);
+    return [];
+  });
 }
 
 /** What is to be created must be possible before anything is changed. */
@@ -60,10 +91,8 @@ export async function planWorkspaces(
   journal: ImportJournal,
 ): Promise<PlannedWorkspace[]> {
   const { sessions } = ports;
-  const { manifest, options } = journal;
-  const wishes = manifest.workspaces
-    ? wishesForMany(sessions, manifest.workspaces, options)
-    : [wishForOne(sessions, manifest, options)];
+  const { manifest } = journal;
+  const wishes = wishesOf(ports, journal);
   const projectFilesOf = (slug: string) => join(folder, "workspaces", slug, PROJECT_FILES);
   const created = new Map(journal.created);
   const taken = new Set(sessions.listWorkspaces().map(({ name }) => name));
@@ -107,25 +136,27 @@ function wishesForMany(
   { workspaceMappings }: BackupImportOptions,
 ): Wish[] {
   const all = sessions.listWorkspaces();
+  const [counterparts, freeNames] = [counterpartsOf(all, packed), freeNamesFor(packed, all)];
   const mappings: NonNullable<BackupImportOptions["workspaceMappings"]> =
     workspaceMappings && workspaceMappings.length > 0
       ? workspaceMappings
-      : packed.map((one) => ({
-          sourceSlug: one.workspaceSlug,
-          action: sameWorkspaceIn(all, one) ? "merge" : "create",
+      : packed.map(({ workspaceSlug: sourceSlug }, index) => ({
+          sourceSlug,
+          action: counterparts[index] ? "merge" : "create",
         }));
   return mappings.flatMap(({ sourceSlug, action, targetWorkspaceId, newWorkspaceName }) => {
-    const source = packed.find(({ workspaceSlug }) => workspaceSlug === sourceSlug);
+    const index = packed.findIndex(({ workspaceSlug }) => workspaceSlug === sourceSlug);
+    const source = packed[index];
     if (!source || action === "skip") return [];
     const wish = {
       sourceId: source.workspaceId,
       sourceSlug,
       prefix: `workspaces/${sourceSlug}/`,
-      newName: checkedName(newWorkspaceName?.trim() || source.workspaceName || sourceSlug),
+      newName: newWorkspaceName?.trim() ? checkedName(newWorkspaceName) : freeNames[index]!,
       isProject: source.isProject,
     };
     if (action === "create") return [wish];
-    const existing = targetWorkspaceId ? all.find(({ id }) => id === targetWorkspaceId) : sameWorkspaceIn(all, source);
+    const existing = targetWorkspaceId ? all.find(({ id }) => id === targetWorkspaceId) : counterparts[index];
     return existing ? [{ ...wish, existing }] : [];
   });
 }
@@ -141,7 +172,7 @@ function wishForOne(
   if (createNewWorkspace) return { ...wish, newName };
   const existing = targetWorkspaceId
     ? all.find(({ id }) => id === targetWorkspaceId)
-    : (sameWorkspaceIn(all, { workspaceId, workspaceSlug, workspaceName }) ?? all[0]);
+    : (counterpartsOf(all, [{ workspaceId, workspaceSlug, workspaceName }])[0] ?? all[0]);
   if (!existing) throw new Error("无法确定目标工作区");
   return { ...wish, newName, existing };
 }

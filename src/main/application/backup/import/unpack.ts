@@ -15,7 +15,7 @@ import type { BackupPorts } from "../ports";
 import { makeLinks } from "../links";
 import { checkAttachedPaths } from "./attached-paths";
 import { UNPACKED } from "./journal";
-import { sameWorkspaceIn } from "./plan";
+import { counterpartsOf, freeNamesFor } from "./plan";
 import { readJson } from "./read-json";
 import { projectsFolderOf } from "./project-folder";
 import { disarmRepositories, isHook } from "./repositories";
@@ -179,10 +179,7 @@ async function describe(
   warnings: string[],
 ): Promise<BackupImportPreview> {
   const prefixes = manifest.workspaces?.map(({ workspaceSlug }) => `workspaces/${workspaceSlug}/`) ?? [""];
-  const isPersonal = manifest.mode === "personal";
-  const workspaces =
-    manifest.workspaces &&
-    (await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one, isPersonal))));
+  const workspaces = manifest.workspaces && (await describeWorkspaces(ports, folder, manifest));
   const isOffered = ({ id, archived }: AgentWorkspace) =>
     !archived || workspaces?.some(({ localWorkspaceId }) => localWorkspaceId === id);
   return {
@@ -207,43 +204,38 @@ async function describe(
   };
 }
 
-async function describeWorkspace(
+async function describeWorkspaces(
   { sessions }: BackupPorts,
   folder: string,
-  packed: NonNullable<BackupManifest["workspaces"]>[number],
-  isPersonal: boolean,
+  { mode, workspaces = [] }: BackupManifest,
 ) {
-  const { workspaceSlug, workspaceName } = packed;
-  const unpacked = join(folder, "workspaces", workspaceSlug);
   const all = sessions.listWorkspaces();
-  const local = sameWorkspaceIn(all, packed);
-  const skillNames = await namesIn(join(unpacked, "skills/active"));
-  const mcpServerNames = serverNamesIn(await readJson(join(unpacked, "config/mcp.json")));
-  const conflicts = all.map(async (one) => {
-    const { configDir } = sessions.storageOf(one);
-    const ownSkills = await namesIn(join(configDir, "skills"));
-    const ownServers = serverNamesIn(await readJson(join(configDir, "mcp.json")));
-    const isTaken = skillNames.some((name) => ownSkills.includes(name));
-    return isTaken || mcpServerNames.some((name) => ownServers.includes(name)) ? [one.id] : [];
+  const [counterparts, freeNames] = [counterpartsOf(all, workspaces), freeNamesFor(workspaces, all)];
+  const described = workspaces.map(async ({ workspaceSlug, workspaceName }, index) => {
+    const unpacked = join(folder, "workspaces", workspaceSlug);
+    const local = counterparts[index];
+    const skillNames = await namesIn(join(unpacked, "skills/active"));
+    const mcpServerNames = serverNamesIn(await readJson(join(unpacked, "config/mcp.json")));
+    const conflicts = all.map(async (one) => {
+      const { configDir } = sessions.storageOf(one);
+      const ownSkills = await namesIn(join(configDir, "skills"));
+      const ownServers = serverNamesIn(await readJson(join(configDir, "mcp.json")));
+      const isTaken = skillNames.some((name) => ownSkills.includes(name));
+      return isTaken || mcpServerNames.some((name) => ownServers.includes(name)) ? [one.id] : [];
+    });
+    return {
+      workspaceSlug,
+      workspaceName,
+      skillNames,
+      mcpServerNames,
+      existsLocally: local !== undefined,
+      ...(local && { localWorkspaceId: local.id }),
+      freeName: freeNames[index]!,
+      bringsProject: mode === "personal" && existsSync(join(unpacked, PROJECT_FILES)),
+      conflictsWith: (await Promise.all(conflicts)).flat(),
+    };
   });
-  return {
-    workspaceSlug,
-    workspaceName,
-    skillNames,
-    mcpServerNames,
-    existsLocally: local !== undefined,
-    ...(local && { localWorkspaceId: local.id }),
-    freeName: freeNameFor(workspaceName, all),
-    bringsProject: isPersonal && existsSync(join(unpacked, PROJECT_FILES)),
-    conflictsWith: (await Promise.all(conflicts)).flat(),
-  };
-}
-
-function freeNameFor(name: string, all: readonly AgentWorkspace[]): string {
-  const isTaken = (wanted: string) => all.some((one) => one.name === wanted);
-  let free = name;
-  for (let count = 2; isTaken(free); count++) free = `${name} ${count}`;
-  return free;
+  return Promise.all(described);
 }
 
 /** A package that is damaged there says so when it is imported. */
