@@ -243,21 +243,21 @@ describe("input in mid-turn", () => {
   it("steers after the current step, and follows after the last", async () => {
     const bench = await openBench();
     bench.decide = async (_tool, updatedInput) => {
-      await bench.adapter.sendQueuedMessage(SESSION, queued("最后这个"), {});
-      await bench.adapter.sendQueuedMessage(SESSION, queued("先这个", "now"), {});
+      await bench.adapter.joinTurn(SESSION, queued("最后这个"), {});
+      await bench.adapter.joinTurn(SESSION, queued("先这个", "now"), {});
       return { behavior: "allow", updatedInput };
     };
     bench.provider.play(call("ls"), say("甲"), say("乙"));
     expect(outline(await bench.turn("开始")).slice(2)).toEqual(["say 甲", "say 乙", "result success"]);
     expect(bench.lastBody()).toMatch(/开始.*先这个.*甲.*最后这个/);
-    await expect(bench.adapter.sendQueuedMessage(SESSION, queued("迟了"), {})).rejects.toThrow("没有正在运行");
+    await expect(bench.adapter.joinTurn(SESSION, queued("迟了"), {})).rejects.toThrow("没有正在运行");
   });
 
   it("interrupts, and is taken in the order of arrival", async () => {
     const bench = await openBench();
     const accepted: string[] = [];
     const interrupt = (text: string) =>
-      bench.adapter.sendQueuedMessage(SESSION, queued(text), {
+      bench.adapter.joinTurn(SESSION, queued(text), {
         interrupt: true,
         onAccepted: () => accepted.push(text),
       });
@@ -272,7 +272,7 @@ describe("input in mid-turn", () => {
   it("joins the first prompt when it interrupts before that has gone out", async () => {
     const bench = await openBench();
     const turn = bench.turn("开始");
-    await bench.adapter.sendQueuedMessage(SESSION, queued("等等"), { interrupt: true });
+    await bench.adapter.joinTurn(SESSION, queued("等等"), { interrupt: true });
     await turn;
     expect(bench.provider.requests).toHaveLength(1);
     expect(bench.lastBody()).toMatch(/开始.*等等/);
@@ -399,7 +399,7 @@ it("takes no more input once a limit is reached", async () => {
   const spend = vi.fn(countReply);
   bench.provider.play({ ...call("ls"), usage: { input: 10_000, output: 10_000 } });
   bench.decide = async (_tool, updatedInput) => {
-    await bench.adapter.sendQueuedMessage(SESSION, queued("还有"), {});
+    await bench.adapter.joinTurn(SESSION, queued("还有"), {});
     return { behavior: "allow", updatedInput };
   };
   const messages = await bench.turn("看看", { allowance: { spend, reachedLimit } });

@@ -117,7 +117,7 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
     query,
     abort: (sessionId) => void running.get(sessionId)?.stop(),
 
-    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
+    async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
       const current = running.get(sessionId);
       if (!current) throw new Error("当前会话没有正在运行的 Agent");
       if (isCurrent?.() === false) throw abortError();

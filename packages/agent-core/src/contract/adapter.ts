@@ -42,7 +42,7 @@ export interface AgentRuntimeAdapter {
    * before the model has read it: `onHeard` is called when the runtime's session holds it, at the latest before the
    * stream has ended.
    */
-  sendQueuedMessage(
+  joinTurn(
     sessionId: string,
     message: SDKUserMessage & { uuid: string; priority: "next" | "now" },
     options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void; onHeard?(): void },

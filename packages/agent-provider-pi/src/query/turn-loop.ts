@@ -4,7 +4,7 @@ import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { FailedEnd } from "@riziro/agent-core/run-limits";
 import { isNothingToCompact } from "./event-mapping";
 
-interface QueuedInput {
+interface JoiningInput {
   text: string;
   /** "interrupt" ends what runs; "steer" is read after the current step; "follow" when the agent would have ended. */
   manner: "interrupt" | "steer" | "follow";
@@ -14,7 +14,7 @@ interface QueuedInput {
   heard?(): void;
 }
 
-interface Waiting extends QueuedInput {
+interface Waiting extends JoiningInput {
   resolve(): void;
   reject(reason: unknown): void;
 }
@@ -45,9 +45,9 @@ export function createTurnLoop(
   let limit: FailedEnd | undefined;
   const waiting: Waiting[] = [];
   /** By the message that the library was handed. It drops those that it has not come to. */
-  const handed = new Map<object, QueuedInput>();
+  const handed = new Map<object, JoiningInput>();
   /** Of all that the next prompt, or the one that runs, is made of. */
-  let prompted: QueuedInput["heard"][] = [];
+  let prompted: JoiningInput["heard"][] = [];
   let session: AgentSession | undefined;
   let isStopped = false;
   let announceStop = () => {};
@@ -110,7 +110,7 @@ export function createTurnLoop(
 
   async function run(
     opened: AgentSession,
-    first: Pick<QueuedInput, "text" | "heard">,
+    first: Pick<JoiningInput, "text" | "heard">,
     taskPrompt = "",
   ): Promise<"ended" | "continuation-limit"> {
     session = opened;
@@ -173,7 +173,7 @@ export function createTurnLoop(
     },
 
     /** Resolves once the turn has taken the input. */
-    async add(input: QueuedInput): Promise<void> {
+    async add(input: JoiningInput): Promise<void> {
       if (limit) throw new Error(limit.errors[0]);
       if (isClosed) throw abortError();
       if (input.manner !== "interrupt" && session?.isStreaming && !isInterrupted) {

@@ -2,7 +2,7 @@ import type { AgentRuntime } from "../sessions";
 import { push, request } from "./row";
 import type { PendingRequests } from "./types/agent-request";
 import type {
-  AgentQueueRequest,
+  AgentJoinRequest,
   AgentSendRequest,
   AgentStreamEnvelope,
   AskUserResponse,
@@ -38,7 +38,7 @@ export const agentRunMessages = {
     .as("onAgentSessionActivityInvalidated"),
   "agent:session-released": push<[sessionId: string]>().servedByCore("session").as("onAgentSessionReleased"),
 
-  "agent:queue-message": request<[input: AgentQueueRequest], string>()
+  "agent:queue-message": request<[input: AgentJoinRequest], string>()
     .servedByCore("session-submission")
     .as("queueAgentMessage"),
 

@@ -77,7 +77,7 @@ export function createRunEntries(
         }
         const owner = turns.ownerOf(request.sessionId);
         if (!owner || owner.makesWayFor(request)) return untilAccepted(request, { ...asker, staysForWork: true });
-        const isTaken = await owner.queue({ ...request, interrupt }).then(
+        const isTaken = await owner.join({ ...request, interrupt }).then(
           () => true,
           () => false,
         );

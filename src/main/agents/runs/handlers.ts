@@ -18,7 +18,7 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
   const { sessions, person, turns, stream, titles } = ports;
 
   messages.handle("agent:send-message", ({ window }, request) => person.send(request, { window }));
-  messages.handle("agent:queue-message", ({ window }, request) => person.queue(request, { window }));
+  messages.handle("agent:queue-message", ({ window }, request) => person.join(request, { window }));
   messages.handle("agent:stop", (_, sessionId, runId) => person.stop(sessionId, runId));
   messages.handle("agent:get-pending-requests", () => person.pendingRequests());
   messages.handle("agent:permission:respond", (_, response) => person.answerPermission(response));

@@ -9,7 +9,7 @@ import { autoNameAgentSession, collectAgentTitleSources } from "./auto-naming";
 import type { RunsPorts } from "./ports";
 import type { RunStream } from "./stream";
 import type { RunContext } from "./turn/admission";
-import { userMessageOf } from "./turn/queued-input";
+import { userMessageOf } from "./turn/joining-input";
 
 export interface SessionTitles {
   autoGenerateTitle(turn: RunContext): Promise<void>;

@@ -122,7 +122,7 @@ export function withCoresElsewhere(
         const core = coreOf(id);
         return (core ?? person).stop(id, runId);
       },
-      queue: either(person.queue, (core, asked) => core.ask("agent:queue-message", asked)),
+      join: either(person.join, (core, asked) => core.ask("agent:queue-message", asked)),
       answerPermission: either(person.answerPermission, (core, asked) => core.ask("agent:permission:respond", asked)),
       answerQuestions: either(person.answerQuestions, (core, asked) => core.ask("agent:ask-user:respond", asked)),
       answerPlan: either(person.answerPlan, (core, asked) => core.ask("agent:exit-plan-mode:respond", asked)),

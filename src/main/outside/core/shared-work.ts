@@ -43,7 +43,7 @@ interface SessionChanges {
 }
 export type SharedSessions = Pick<Sessions, Readings> & Patient<SessionChanges>;
 export type SharedPerson = Pick<PersonActions, "send" | "stop"> &
-  Patient<Pick<PersonActions, Answers | "queue" | "setPermissionMode" | "setEffort">>;
+  Patient<Pick<PersonActions, Answers | "join" | "setPermissionMode" | "setEffort">>;
 export interface SharedRuns extends Pick<Runs, "follow" | "isRunning" | "findRunByTrigger" | "runUnattended" | "stop"> {
   /** However the session stands: a running agent reads it next, one that is ending is waited for. */
   deliver(message: TextMessage, options: { interrupt: boolean; signal: AbortSignal }): Promise<void>;
@@ -127,7 +127,7 @@ export function shareWork(
 
   const sharedPerson: SharedPerson = {
     send: person.send,
-    queue: either(person.queue, (request) => localCore.ask("agent:queue-message", request)),
+    join: either(person.join, (request) => localCore.ask("agent:queue-message", request)),
     stop: either(person.stop, localCore.stop),
     pendingRequests: either(person.pendingRequests, () => localCore.ask("agent:get-pending-requests")),
     answerPermission: either(person.answerPermission, (answer) => localCore.ask("agent:permission:respond", answer)),

@@ -30,7 +30,7 @@ export interface AgentSendRequest {
 }
 
 /** A message for the turn that is running. */
-export interface AgentQueueRequest extends AgentSendRequest {
+export interface AgentJoinRequest extends AgentSendRequest {
   uuid: string;
   /** The turn breaks off its step to read it. */
   interrupt: boolean;

@@ -124,7 +124,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
       promptsFor: () => ({ systemPrompt: buildLightBasePrompt(policy.preset.name) }),
       promptOf: ({ followsEmptyOutput }) =>
         Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
-      async queuedPromptOf(text, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
+      async joiningPromptOf(text, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
         const mentioned = [mentionedSkills, mentionedMcpServers, mentionedSessionIds];
         if (isSmallTalk(text) && !mentioned.some((names) => names?.length)) return { text };
         throw new Error("当前简短对话即将结束；请在回复结束后发送任务，以加载完整的任务上下文。");
@@ -218,7 +218,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         );
       },
       onHeard: () => void newsOnTheWay.delete(session.id),
-      async queuedPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
+      async joiningPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
         const asked = await skills?.route(queued, mentionedSkills);
         const references = referencedSessions(turn, mentionedSessionIds);
         const named = paragraphs(buildMentionedToolsBlock(servers, mentionedMcpServers), references.block);

@@ -84,7 +84,7 @@ export interface TurnPrompts {
   /** The runtime's session holds the prompt, and the news that it brought need not be told again. */
   onHeard?(): void;
   /** The text of a message for the running turn. Throws, in words for the person, when this turn cannot take it. */
-  queuedPromptOf(message: string, mentions?: Mentions): Promise<{ text: string; notice?: string | undefined }>;
+  joiningPromptOf(message: string, mentions?: Mentions): Promise<{ text: string; notice?: string | undefined }>;
 }
 
 export interface Prompts {

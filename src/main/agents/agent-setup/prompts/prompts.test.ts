@@ -84,7 +84,7 @@ test.each([
 
   const plain = await turnOf();
   expect(JSON.stringify(plain.promptsFor([tool]))).not.toContain(marker);
-  expect((await plain.queuedPromptOf(message)).text).toContain(marker);
+  expect((await plain.joiningPromptOf(message)).text).toContain(marker);
   expect((await turnOf({ message })).promptsFor([tool])).toEqual({
     systemPrompt: plain.promptsFor([tool]).systemPrompt,
     taskPrompt: expect.stringContaining(marker) as string,
@@ -122,7 +122,7 @@ test("what concerns only the person has no place in a project's folder, which is
 test("only small talk at a session's beginning gets the light prompt, and such a turn takes no task", async () => {
   const light = await turnOf({ message: "你好！" });
   expect(await light.promptOf({ memory: "none" })).toBe("你好！");
-  await expect(light.queuedPromptOf("修好测试")).rejects.toThrow("当前简短对话即将结束");
+  await expect(light.joiningPromptOf("修好测试")).rejects.toThrow("当前简短对话即将结束");
   for (const turn of [
     turnOf({ message: "你好，修好测试" }),
     turnOf({ message: "你好" }, { permissionMode: "plan" }),

@@ -2,14 +2,14 @@
  * What a person can do with their agents, in any session and without a window. Pages, phones and messengers call these
  * functions with what they were sent, so the checks are here; a refusal is thrown, in words for the person.
  */
-import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
+import type { AgentJoinRequest, AgentSendRequest } from "@riziro/shared/messages";
 import type { Approvals } from "../../approvals";
 import { askCompanions } from "../companions";
 import type { RunEntries } from "../entries";
 import type { RunsPorts } from "../ports";
 import { addedByPerson } from "../request/run-request";
 import type { Asker, Turns } from "../turn";
-import { NOT_RUNNING } from "../turn/queued-input";
+import { NOT_RUNNING } from "../turn/joining-input";
 import { createSessionChoices, type SessionChoices } from "./session-choices";
 
 /** What can be said to a request stands in `shared/permissions`, for whoever shows it. */
@@ -19,7 +19,7 @@ export interface PersonActions extends Pick<Approvals, Requests>, SessionChoices
   /** Begins a turn, and resolves as soon as the message is stored. With a `source` it is no page or phone that asks. */
   send(request: AgentSendRequest, asker?: Asker): Promise<void>;
   /** Gives a message to the turn that is running; one that only waits for a command makes way for it. Gives its id. */
-  queue(request: AgentQueueRequest, asker?: Asker): Promise<string>;
+  join(request: AgentJoinRequest, asker?: Asker): Promise<string>;
   /** Resolves when the session is free again. With a `runId` only that run is stopped. */
   stop(sessionId: string, runId?: string): Promise<"stopped" | "already_finished">;
 }
@@ -32,7 +32,7 @@ interface PersonPorts extends Pick<RunsPorts, "sessions" | "approvals" | "compan
 export function createPersonActions({ sessions, approvals, companions, entries, turns }: PersonPorts): PersonActions {
   const { pendingRequests, follow, answerPermission, answerQuestions, answerPlan } = approvals;
 
-  async function queue(sent: AgentQueueRequest, asker?: Asker): Promise<string> {
+  async function join(sent: AgentJoinRequest, asker?: Asker): Promise<string> {
     const request = addedByPerson(sent);
     const { sessionId, uuid } = request;
     const owner = turns.ownerOf(sessionId);
@@ -40,11 +40,11 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
     if (owner.isWaiting) await entries.send(sent, asker);
     else if (owner.isStopping && !owner.hasMadeWay) throw new Error("会话正在停止，无法追加消息");
     else {
-      await owner.queue(request).catch(async (refusal: unknown) => {
+      await owner.join(request).catch(async (refusal: unknown) => {
         // It came while the agent was saying its last words, or behind what another turn begins with.
         if (!owner.hasMadeWay) throw refusal;
         await owner.released;
-        await (turns.ownerOf(sessionId) ? queue(sent, asker) : entries.send(sent, asker));
+        await (turns.ownerOf(sessionId) ? join(sent, asker) : entries.send(sent, asker));
       });
     }
     return uuid;
@@ -59,7 +59,7 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
     ...createSessionChoices(sessions, turns.ownerOf),
     send: entries.send,
 
-    queue,
+    join,
 
     async stop(sessionId, runId) {
       const owner = turns.ownerOf(sessionId);

@@ -1,7 +1,7 @@
 /** What pages send is read through these lists: a field that is not named here never reaches a run. */
 import { isAbsolute } from "node:path";
 import { readThrough, type EveryField } from "@riziro/shared";
-import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
+import type { AgentJoinRequest, AgentSendRequest } from "@riziro/shared/messages";
 import { EFFORT_LEVELS } from "@riziro/shared/reasoning";
 import { optional } from "@riziro/shared/schemas";
 import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
@@ -30,12 +30,12 @@ const sendFields = {
   mentionedSessionIds: names,
 } satisfies EveryField<AgentSendRequest>;
 const sendRequest = z.object(sendFields);
-const queueRequest = z.object({
+const joinRequest = z.object({
   ...sendFields,
   uuid: name,
   interrupt: z.boolean().default(false),
   steers: optional(z.boolean()),
-} satisfies EveryField<AgentQueueRequest>);
+} satisfies EveryField<AgentJoinRequest>);
 
 const reader =
   <Value>(schema: z.ZodType<Value>, refusal: string) =>
@@ -52,7 +52,7 @@ function messageReader<Value extends { userMessage: string }>(schema: z.ZodType<
 }
 
 export const readSendRequest = messageReader<AgentSendRequest>(sendRequest);
-export const readQueueRequest = messageReader<AgentQueueRequest>(queueRequest);
+export const readJoinRequest = messageReader<AgentJoinRequest>(joinRequest);
 export const readSessionIds = reader(names, "无效的会话列表");
 export const readPermissionMode = reader(permissionMode, "无效的权限模式");
 export const readRuntime = reader(runtime, "无效的 Agent 内核");

@@ -1,8 +1,8 @@
 /** What a turn is asked to do, and on whose behalf. */
-import type { AgentQueueRequest, AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
+import type { AgentJoinRequest, AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
 import { IMAGE_ONLY_TURN_PROMPT } from "@riziro/shared/run-prompts";
-import { readQueueRequest, readSendRequest } from "./inputs";
+import { readJoinRequest, readSendRequest } from "./inputs";
 
 export interface TaskOrigin {
   actor: Actor;
@@ -54,7 +54,7 @@ export const promptTextFor = ({ internalPrompt, userMessage }: RunRequest): stri
 
 /** Keeps the fields that a person may set, and no others: a page cannot pose as anybody else. */
 export const requestOfPerson = (sent: AgentSendRequest): RunRequest => signedByPerson(readSendRequest(sent));
-export const addedByPerson = (sent: AgentQueueRequest) => signedByPerson(readQueueRequest(sent));
+export const addedByPerson = (sent: AgentJoinRequest) => signedByPerson(readJoinRequest(sent));
 
 function signedByPerson<Request extends AgentSendRequest>(request: Request): Request & RunRequest {
   const { uuid } = request;

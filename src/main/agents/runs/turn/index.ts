@@ -26,7 +26,7 @@ export interface Asker {
 
 export interface SessionOwner extends Pick<
   Turn,
-  "runId" | "isStopping" | "isWaiting" | "makesWayFor" | "hasMadeWay" | "queue" | "permissionMode" | "setPermissionMode"
+  "runId" | "isStopping" | "isWaiting" | "makesWayFor" | "hasMadeWay" | "join" | "permissionMode" | "setPermissionMode"
 > {
   /** Resolves when the session is free again. Rejects when its runtime had to be killed for that. */
   stopAndWait(reason: StopReason): Promise<void>;

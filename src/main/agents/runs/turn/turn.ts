@@ -21,7 +21,7 @@ import { AgentRuntimeError, displayTextOf, errorMessageFor, interruptionRecord }
 import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { isOver, type Phase } from "./phase";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
-import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
+import { createJoiningInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./joining-input";
 import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
 import type { Spending } from "./spending";
@@ -63,7 +63,7 @@ export interface Turn {
   endCompanions(completion: RunCompletion): Promise<void>;
   /** The first reason counts. */
   stop(reason: StopReason): void;
-  queue(request: AddedRequest): Promise<void>;
+  join(request: AddedRequest): Promise<void>;
   permissionMode(): PermissionMode;
   setPermissionMode(mode: PermissionMode): void;
 }
@@ -111,7 +111,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   });
   const meter = spending.openMeter(sessionId, transcript.tell);
   const unheard = createUnheardMessages();
-  const input = createQueuedInput({
+  const input = createJoiningInput({
     adapter,
     transcript,
     entry,
@@ -390,7 +390,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
       if (note) sessions.enqueueMessages(sessionId, [note]);
     },
     endCompanions: companions.end,
-    queue: input.queue,
+    join: input.join,
     permissionMode: guard.permissionMode,
     setPermissionMode: (mode) => void guard.setMode(mode),
   };

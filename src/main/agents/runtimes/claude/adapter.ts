@@ -32,7 +32,7 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
 
     abort: (sessionId) => queries.get(sessionId)?.abort(),
 
-    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
+    async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
       const query = queries.get(sessionId);
       const assertCurrent = () => {
         if (!query?.takesInput() || isCurrent?.() === false) throw new Error("[Claude 适配器] 队列消息所属运行已失效");

@@ -65,7 +65,7 @@ test("a call that is broken off before the library waits for the person is not s
   const decide = askingPerson((command) => person.push(command));
   const { said } = await turn({
     async canUseTool(...call) {
-      void adapter.sendQueuedMessage(SESSION, queued, { interrupt: true });
+      void adapter.joinTurn(SESSION, queued, { interrupt: true });
       await wait(0);
       return decide(...call);
     },

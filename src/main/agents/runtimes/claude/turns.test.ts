@@ -159,14 +159,14 @@ test.each<[string, Script, boolean]>([
   let sent: Promise<void> | undefined;
   const send = async () => {
     if (name.includes("command")) await vi.waitUntil(() => existsSync(join(cwd, "begun")));
-    await adapter.sendQueuedMessage(SESSION, queued("还有一件事"), { interrupt });
+    await adapter.joinTurn(SESSION, queued("还有一件事"), { interrupt });
   };
   const { said, results } = await turn({}, (message) => void (message.type === "assistant" && (sent ??= send())));
   await sent;
   expect(said).toEqual(["第一句", "第二句"]);
   expect(lastSent()).toContain("还有一件事");
   expect(results).toMatchObject([{ subtype: "success", terminal_reason: "completed" }]);
-  await expect(adapter.sendQueuedMessage(SESSION, queued("太晚了"), {})).rejects.toThrow("队列消息所属运行已失效");
+  await expect(adapter.joinTurn(SESSION, queued("太晚了"), {})).rejects.toThrow("队列消息所属运行已失效");
 });
 
 test.each<[string, Script, string, RegExp, number]>([

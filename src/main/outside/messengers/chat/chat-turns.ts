@@ -149,7 +149,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
     const words = await wordsOf(message, attachments);
     if (!isFollowed()) return false;
     try {
-      await person.queue({ sessionId, ...words, ...RIGHTS, uuid: randomUUID(), interrupt: false, steers: true });
+      await person.join({ sessionId, ...words, ...RIGHTS, uuid: randomUUID(), interrupt: false, steers: true });
     } catch (error) {
       log(`正在运行的 Agent 没有接受这条消息: ${String(error)}`);
       return false;

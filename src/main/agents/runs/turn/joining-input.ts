@@ -21,9 +21,9 @@ export interface TakenInput {
   context: TaskContext;
 }
 
-interface QueuedInput {
-  /** The same message is handed over once, however often it is queued. */
-  queue(request: AddedRequest): Promise<void>;
+interface JoiningInput {
+  /** The same message is handed over once, however often it comes. */
+  join(request: AddedRequest): Promise<void>;
   /** A query runs, and is handed what comes. While the turn waits it is held for the next. */
   open(prompts: TurnPrompts): void;
   /** Resolves when something is held, or will never be. */
@@ -35,7 +35,7 @@ interface QueuedInput {
   close(): void;
 }
 
-interface QueuedInputPorts {
+interface JoiningInputPorts {
   adapter: AgentRuntimeAdapter;
   transcript: Transcript;
   entry: RunEntry;
@@ -73,7 +73,7 @@ export function messagesOfRequest(request: RunRequest, context: TaskContext): SD
   return [...(notice ? [{ ...trigger, message: notice }] : []), userMessageOf(request)];
 }
 
-export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
+export function createJoiningInput(ports: JoiningInputPorts): JoiningInput {
   const { adapter, transcript, entry, unheard, phase, goesOn, onSaid } = ports;
   let opened = Promise.withResolvers<TurnPrompts | undefined>();
   let arrival = Promise.withResolvers<void>();
@@ -98,7 +98,7 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
     const { sessionId, uuid, interrupt = false, steers = false } = input.request;
     const priority = steers ? "now" : "next";
     const text = withTaskOrigin(promptTextFor(input.request), input.context);
-    const { text: content, notice } = await prompts.queuedPromptOf(text, input.request);
+    const { text: content, notice } = await prompts.joiningPromptOf(text, input.request);
     const isCurrent = () => !isPaused() && !isClosed();
     let isTaken = false;
     function onAccepted(): void {
@@ -108,7 +108,7 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
       transcript.tell(notice);
     }
     try {
-      await adapter.sendQueuedMessage(
+      await adapter.joinTurn(
         sessionId,
         { type: "user", uuid, priority, parent_tool_use_id: null, message: { role: "user", content } },
         { interrupt, isCurrent, onAccepted, onHeard: () => unheard.hear(input.request) },
@@ -136,7 +136,7 @@ export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
   }
 
   return {
-    queue(request) {
+    join(request) {
       const known = deliveries.get(request.uuid);
       if (known) return known;
       const delivery = deliver(request);
