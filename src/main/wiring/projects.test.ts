@@ -576,11 +576,14 @@ test("a preset that another branch of a project lacks is waited for, and nothing
   rmSync(preset);
   // Whatever changes presets looks after the drafts too.
   const other = await page.call("agent:create-preset", workspace.slug, { name: "另一个" });
-  for (const work of [sessions.getSession(id)!, sessions.getSession(draft.id)!, ...automations]) {
+  const begun = await newSession("在这个分支上新建", workspace.id);
+  for (const work of [sessions.getSession(id)!, sessions.getSession(draft.id)!, begun, ...automations]) {
     expect(() => presets.referenceOf(work)).toThrow("可能在另一个分支上");
   }
   turnToBranchWithIt();
-  expect(presets.policyOf(sessions.getSession(id)!).permissionMode).toBe("plan");
+  for (const session of [id, begun.id]) {
+    expect(presets.policyOf(sessions.getSession(session)!).permissionMode).toBe("plan");
+  }
   const used = [sessions.getSession(draft.id)!, ...automations].map((work) => presets.referenceOf(work)?.presetId);
   expect(used).toEqual(["team", "team", "team"]);
 

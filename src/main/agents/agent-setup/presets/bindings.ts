@@ -29,15 +29,22 @@ export function createPresetBindings(
 ) {
   const { listAll, slugOf, defaultOf, bindingTo } = catalog;
 
-  /** To the named preset if the workspace can use it, else to its default; undefined when it can use none. */
+  /**
+   * To the named preset if the workspace can use it, else to its default; undefined when it can use none. A default that
+   * is missing is waited for, and brings its mode when it is back.
+   */
   function forNewSession(slug: string | undefined, presetId?: string): PresetBinding | undefined {
     const usable = listAll(slug).filter(isUsable);
-    const preset = usable.find(({ id }) => id === presetId) ?? defaultOf(slug) ?? usable[0];
+    const named = usable.find(({ id }) => id === presetId);
+    const presetReference = named ? undefined : catalog.missingDefaultOf(slug);
+    if (presetReference) return { presetId: presetReference.presetId, presetReference };
+    const preset = named ?? defaultOf(slug) ?? usable[0];
     return preset && bindingTo(presetReferenceTo(preset), slug);
   }
 
   /** Only for a session in which nothing was said: what was, goes to another provider by nobody's choice but the person's. */
   function modelForNewSession(slug: string | undefined, reference: PresetReference): ModelChoice | undefined {
+    if (isSamePreset(reference, catalog.missingDefaultOf(slug))) return undefined;
     const { channelId, modelId } = catalog.resolve(reference, slug);
     if (!channelId || !modelId) return undefined;
     // Nobody has chosen another one for it: the session says what it lacks, and the person chooses.

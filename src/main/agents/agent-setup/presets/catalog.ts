@@ -1,4 +1,5 @@
 /** The presets of all three scopes as one workspace sees them. Nothing is held: the files say what there is. */
+import { isRecord } from "@riziro/shared";
 import {
   buildAgentPresetPolicy,
   presetReferenceTo,
@@ -67,6 +68,25 @@ export function createPresetCatalog({ globalPresetsPath, sessions, channels }: C
   const isElsewhere = (slug: string | undefined, scope: PresetScope | undefined) =>
     (scope === undefined || scope === "workspace") && isProject(slug);
 
+  /** What a project names for those who name none. It can be missing; a colleague's global one always is. */
+  function defaultIdIn(slug: string | undefined): string | undefined {
+    if (!isProject(slug)) return undefined;
+    const { defaultPresetId, defaultPresetReference } = workspaces.read(slug).config;
+    const isGlobal = isRecord(defaultPresetReference) && defaultPresetReference["presetScope"] === "user-global";
+    return isGlobal ? undefined : defaultPresetId;
+  }
+
+  /** Why a preset may be missing although nobody deleted it. */
+  function damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
+    const isWaiting = scope !== "user-global" && workspaces.read(slug).waiting.some(({ id }) => id === presetId);
+    if (isWaiting) return "它来自项目，内容还没有得到你的确认。请查看项目的请求，或改用其他预设";
+    const ownFiles = [`${presetId}.json`, LEGACY_FILE];
+    const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
+    if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;
+    const damage = scope === "workspace" ? undefined : global.read().damage;
+    return damage ?? (isElsewhere(slug, scope) ? ELSEWHERE : undefined);
+  }
+
   return {
     global,
     workspaces,
@@ -106,7 +126,7 @@ export function createPresetCatalog({ globalPresetsPath, sessions, channels }: C
       throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在: ${presetScope}/${presetId}`);
     },
 
-    bindingTo(presetReference: PresetReference, slug: string | undefined): PresetBinding {
+    bindingTo(presetReference: PresetReference, slug: string | undefined): Required<PresetBinding> {
       const { preset, permissionMode } = buildAgentPresetPolicy(resolve(presetReference, slug), presetReference);
       return { presetId: preset.id, presetReference, permissionMode, permissionModeSource: "preset" };
     },
@@ -114,19 +134,15 @@ export function createPresetCatalog({ globalPresetsPath, sessions, channels }: C
     isElsewhere,
     channels,
 
-    /** What a project names for those who name none. It can be missing too. */
-    defaultIdIn: (slug: string | undefined) =>
-      isProject(slug) ? workspaces.read(slug).config.defaultPresetId : undefined,
+    defaultIdIn,
+    damageOf,
 
-    /** Why a preset may be missing although nobody deleted it. */
-    damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
-      const isWaiting = scope !== "user-global" && workspaces.read(slug).waiting.some(({ id }) => id === presetId);
-      if (isWaiting) return "它来自项目，内容还没有得到你的确认。请查看项目的请求，或改用其他预设";
-      const ownFiles = [`${presetId}.json`, LEGACY_FILE];
-      const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
-      if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;
-      const damage = scope === "workspace" ? undefined : global.read().damage;
-      return damage ?? (isElsewhere(slug, scope) ? ELSEWHERE : undefined);
+    /** The project's own default, while nobody can have it although nobody deleted it. */
+    missingDefaultOf(slug: string | undefined): PresetReference | undefined {
+      const presetId = defaultIdIn(slug);
+      const isThere = !slug || !presetId || listAll(slug).some(({ id }) => id === presetId);
+      if (isThere || !damageOf(slug, presetId, "workspace")) return undefined;
+      return { presetId, presetScope: "workspace", workspaceSlug: slug };
     },
   };
 }

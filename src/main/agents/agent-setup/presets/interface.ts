@@ -17,8 +17,9 @@ interface PolicyOptions extends Omit<PresetPolicyOptions, "userPermissionMode" |
 export interface PresetBinding {
   presetId: string;
   presetReference: PresetReference;
-  permissionMode: PermissionMode;
-  permissionModeSource: "preset";
+  /** Absent while the preset is missing. */
+  permissionMode?: PermissionMode;
+  permissionModeSource?: "preset";
 }
 
 export interface Presets {

@@ -3,7 +3,12 @@
  * field that is added to the record later does not arrive by accident, be it a path, a right or text for a prompt.
  */
 import type { EveryField } from "@riziro/shared";
-import { stricterChoice, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import {
+  knownPermissionMode,
+  stricterChoice,
+  stricterPermissionMode,
+  type PermissionMode,
+} from "@riziro/shared/permissions";
 import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
 import * as z from "zod";
 import type { StoredAgentSession } from "../interface";
@@ -136,6 +141,7 @@ export function presetOf(
 ) {
   const usual = presets.bindingForNewSession(workspaceSlug, undefined);
   const own = presets.bindingForNewSession(workspaceSlug, typeof presetId === "string" ? presetId : undefined);
-  const isTame = own && stricterPermissionMode(own.permissionMode, usual?.permissionMode) === own.permissionMode;
+  const usualMode = usual && knownPermissionMode(usual.permissionMode);
+  const isTame = own?.permissionMode && stricterPermissionMode(own.permissionMode, usualMode) === own.permissionMode;
   return isTame ? own : usual;
 }
