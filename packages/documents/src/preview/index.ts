@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { messageOf } from "@riziro/shared";
+import type { EndingsIn, HostReadEnding } from "@riziro/shared/preview";
 import type { DocumentPreview } from "../document-reader";
 import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
@@ -60,7 +61,7 @@ const readers = {
 
 type Format = keyof typeof readers;
 
-const extensionsOf: Record<Format, string> = {
+const extensionsOf = {
   word: "doc dot wps wpt",
   slides: "ppt pps pot dps dpt",
   workbook: "xls xlt xlsb xlsm xltx xltm et ett ods fods numbers",
@@ -86,12 +87,14 @@ const extensionsOf: Record<Format, string> = {
   printedPages: "xps oxps",
   postScript: "eps ps",
   keynote: "key",
-};
-const formats: ReadonlyMap<string, Format> = new Map(
+} as const satisfies Record<Format, string>;
+/** What the catalog of previews promises, and nothing here reads: the compiler names it below. */
+type Unread = Exclude<HostReadEnding, `.${EndingsIn<(typeof extensionsOf)[Format]>}`>;
+const formats = new Map<string, Format>(
   Object.entries(extensionsOf).flatMap(([format, extensions]) =>
     extensions.split(" ").map((extension) => [`.${extension}`, format as Format] as const),
   ),
-);
+) satisfies Unread extends never ? unknown : `no reader for ${Unread}`;
 
 const picturesAlone: readonly (Format | undefined)[] = [
   "tiff",

@@ -5,6 +5,22 @@ const LEGACY_OFFICE_REASON =
 const LONG_TAIL_ONLY_REASON = "该格式由长尾预览器承接，排版与交互可能不完整。";
 const UNSUPPORTED_BINARY_REASON = "该格式没有可用的渲染器，浏览器内无法有意义地预览。";
 
+const OLDER_OFFICE = ".doc .xls .ppt";
+const OTHER_OFFICE =
+  ".docm .dot .dotm .dotx .xlsb .xlsm .xlt .xltm .xltx .potx .potm .pps .ppsx .ppsm .pptm .odt .ods .odp .fodt .fods .fodp .rtf .wps .et .dps .numbers .key";
+const RARE =
+  ".epub .ofd .xps .oxps .eml .msg .mbox .xmind .tif .tiff .heic .heif .jxl .cur .eps .ps .psb .parquet .avro .webarchive";
+/** A font, and three-dimensional models. */
+const WITH_OWN_PAGE = ".eot .stl .ply .3mf .usd .usda .usdc .usdz";
+
+export type EndingsIn<List extends string> = List extends `${infer First} ${infer Others}`
+  ? First | EndingsIn<Others>
+  : List;
+/** Files that a page of their own draws. */
+export type OwnPageEnding = EndingsIn<typeof WITH_OWN_PAGE>;
+/** Files that the host reads, so that a page can show what it has found. */
+export type HostReadEnding = EndingsIn<typeof OLDER_OFFICE | typeof OTHER_OFFICE | typeof RARE>;
+
 /** Of two rows that name the same extension, the first counts. */
 export const SPECS: readonly PreviewSpec[] = [
   {
@@ -89,7 +105,7 @@ export const SPECS: readonly PreviewSpec[] = [
     agentOpen: true,
   },
   {
-    exts: extensions(".doc .xls .ppt"),
+    exts: extensions(OLDER_OFFICE),
     kind: "unknown",
     human: "long-tail",
     fidelity: "degraded",
@@ -98,9 +114,7 @@ export const SPECS: readonly PreviewSpec[] = [
     reason: LEGACY_OFFICE_REASON,
   },
   {
-    exts: extensions(
-      ".docm .dot .dotm .dotx .xlsb .xlsm .xlt .xltm .xltx .potx .potm .pps .ppsx .ppsm .pptm .odt .ods .odp .fodt .fods .fodp .rtf .wps .et .dps .numbers .key",
-    ),
+    exts: extensions(OTHER_OFFICE),
     kind: "unknown",
     human: "long-tail",
     fidelity: "degraded",
@@ -109,9 +123,7 @@ export const SPECS: readonly PreviewSpec[] = [
     reason: LEGACY_OFFICE_REASON,
   },
   {
-    exts: extensions(
-      ".epub .ofd .xps .oxps .eml .msg .mbox .xmind .tif .tiff .heic .heif .jxl .cur .eps .ps .psb .parquet .avro .webarchive .eot .stl .ply .3mf .usd .usda .usdc .usdz",
-    ),
+    exts: extensions(`${RARE} ${WITH_OWN_PAGE}`),
     kind: "unknown",
     human: "long-tail",
     fidelity: "degraded",

@@ -1,3 +1,4 @@
+import type { OwnPageEnding } from "@riziro/shared/preview";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { OpeningNotice } from "../../../ui/opening-notice";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -8,12 +9,27 @@ import type { PreviewViewProps } from "../preview-view";
 /** What is made of it takes many times as much memory. */
 const largestFile = 256 * 1024 * 1024;
 
-/** What the host's page is asked for, and what the person sees in it. */
-function pageFor(filePath: string): { question: string; name: string } | undefined {
-  const ending = /\.(stl|ply|3mf|usd[acz]?|eot)$/i.exec(filePath)?.[1]?.toLowerCase();
-  if (ending === "eot") return { question: "font", name: "字体" };
-  return ending ? { question: `model=${ending}`, name: "三维模型" } : undefined;
+interface OwnPage {
+  /** What the host's page is asked for. */
+  question: string;
+  /** What the person sees in it. */
+  name: string;
 }
+
+const model = (format: string): OwnPage => ({ question: `model=${format}`, name: "三维模型" });
+const pages: Record<OwnPageEnding, OwnPage> = {
+  ".eot": { question: "font", name: "字体" },
+  ".stl": model("stl"),
+  ".ply": model("ply"),
+  ".3mf": model("3mf"),
+  ".usd": model("usd"),
+  ".usda": model("usda"),
+  ".usdc": model("usdc"),
+  ".usdz": model("usdz"),
+};
+
+const pageFor = (filePath: string): OwnPage | undefined =>
+  pages[/\.[^.]+$/.exec(filePath)?.[0].toLowerCase() as OwnPageEnding];
 
 export const hasOwnPage = (filePath: string): boolean => pageFor(filePath) !== undefined;
 
