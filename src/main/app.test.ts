@@ -1,8 +1,9 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { messageCatalog } from "@riziro/shared/messages";
+import { TOOL_GROUPS } from "@riziro/shared/product-tools";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../tools/testing/remove-folder";
 import { trialGround } from "../../tools/testing/trial-ground";
@@ -30,4 +31,14 @@ test("every message that a page can send has a handler", () => {
     .map(([name]) => name);
 
   expect(sent.filter((name) => !handled.has(name))).toEqual([]);
+});
+
+test("every tool that a preset can switch off is defined", () => {
+  const defining = readdirSync(import.meta.dirname, { recursive: true, encoding: "utf8" })
+    .filter((path) => /^(?!.*\.test\.ts$).*\.ts$/.test(path))
+    .map((path) => readFileSync(join(import.meta.dirname, path), "utf8"))
+    .filter((source) => source.includes("defineAgentTool"))
+    .join("\n");
+  const named = TOOL_GROUPS.flatMap(({ tools }) => tools.map(({ name }): string => name));
+  expect(named.filter((name) => !defining.includes(`"${name}"`))).toEqual([]);
 });
