@@ -155,7 +155,9 @@ test("files wait with their messages, until these are sent or their session is d
   expect([...(await later.call("drafts:read-held-file", b))!]).toEqual([0, 255]);
   await later.call("drafts:forget-held-files", "core:x:s");
   expect(await later.call("drafts:read-held-file", b)).toBeNull();
-  await expect(later.call("drafts:read-held-file", { sessionId: "s", id: "../a" })).rejects.toThrow("附件信息不完整");
+  for (const file of [{ sessionId: "s", id: "../a" }, undefined]) {
+    await expect(later.call("drafts:read-held-file", file as HeldFile)).rejects.toThrow("附件信息不完整");
+  }
 });
 
 test("a page decides no path", async () => {
