@@ -104,7 +104,7 @@ export interface WindowOptions {
   bounds?: Rectangle | { width: number; height: number } | ((workAreas: readonly Rectangle[]) => Rectangle);
   /** The application ends although this window is still there. */
   isPopup?: boolean;
-  /** It comes up behind the person's work, and smaller than a sight where the system can do that. */
+  /** The window comes up behind the person's work, and smaller than a sight where the system can do that. */
   isQuiet?: boolean;
 }
 
@@ -122,7 +122,7 @@ export interface PopupManner {
   hasFrame?: boolean;
   /** Other windows may cover it. */
   isOrdinary?: boolean;
-  /** It stands in the lists of windows. */
+  /** The window stands in the lists of windows. */
   isListed?: boolean;
   isOnEveryDesktop?: boolean;
   /** How small and how large the person can make it. */
@@ -207,7 +207,7 @@ export interface DesktopWindow {
   on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Release;
 
   // These reject with a `WindowClosedError` once the window is closed, or closes before they are done.
-  /** What is left out stays as it is. */
+  /** A side that is left out stays as it is. */
   setBounds(bounds: Partial<Rectangle>): Promise<void>;
   minimize(): Promise<void>;
   maximize(): Promise<void>;
@@ -239,7 +239,7 @@ export interface HiddenPageOptions {
   signal?: AbortSignal;
 }
 
-/** What of a page is laid out at once. */
+/** How much of a page is laid out at once. */
 export interface PageView {
   width: number;
   height: number;
@@ -248,13 +248,13 @@ export interface PageView {
 }
 
 /**
- * It reaches our own addresses and nothing else, and knows nothing of the person: it runs in a browser apart, which is
- * there only as long as such pages are open.
+ * A page that nobody sees. It reaches our own addresses and nothing else, and knows nothing of the person: it runs in a
+ * browser apart, which is there only as long as such pages are open.
  */
 export interface HiddenPage {
   readonly id: string;
   readonly isClosed: boolean;
-  /** It was closed, or its browser is gone. */
+  /** The page was closed, or its browser is gone. */
   onClosed(listener: () => void): Release;
   send<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;
 
@@ -403,7 +403,7 @@ export interface SecureStorage {
   isAvailable(): boolean;
   /** A sentence for the person, with what helps; undefined when it is available. */
   whyUnavailable(): string | undefined;
-  /** Not available yet: the keychain is slow, or waits to be unlocked. Nothing is lost. */
+  /** The keychain is not available yet: it is slow, or waits to be unlocked. Nothing is lost. */
   isWaiting(): boolean;
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
@@ -432,7 +432,7 @@ export interface SystemServices {
   installedEditors(): Promise<TextEditor[]>;
   /** A program is only text there, and does not run. */
   openInEditor(editor: TextEditor, path: string): Promise<void>;
-  /** What `openPath` would start. */
+  /** The program that `openPath` would start. */
   defaultApplicationFor(path: string): Promise<DefaultApplication | undefined>;
   /** The names of the programs that keep a file from being changed; none on systems where no program does that. */
   programsHolding(path: string): Promise<string[]>;

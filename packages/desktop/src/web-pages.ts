@@ -19,7 +19,7 @@ export interface WebPageOptions {
   profile: string;
   /** Host and port of the HTTP proxy that every connection takes, those to this machine included. */
   proxyAddress: string;
-  /** What the proxy wants to see. The pages never do. */
+  /** The login that the proxy wants to see. The pages never do. */
   proxyLogin?: ProxyLogin;
 }
 
@@ -40,7 +40,7 @@ export interface WebPage {
   /** The frame that holds all others. */
   readonly mainFrameId: string;
   readonly isClosed: boolean;
-  /** It was closed, or its browser is gone. Pages can also close themselves. */
+  /** The page was closed, or its browser is gone. Pages can also close themselves. */
   onClosed(listener: (byItself: boolean) => void): Release;
   /** Commands to the page; what is sent to a closed one fails. Places are in CSS pixels of the page, whatever its zoom. */
   readonly devtools: DevToolsSession;

@@ -7,7 +7,9 @@ export interface BrowserSettings {
   isHeadless: boolean;
   /** Its pages are foreign: they find no way past our server by asking for names either. */
   isConfined?: boolean;
-  /** Its pages are those of the web, which go out through the proxy alone; it names itself like this. */
+  /**
+   * For a browser that shows pages of the web: they go out through the proxy alone, and hear this name of the browser.
+   */
   webUserAgent?: string;
   /** For developers of the pages: the browser's keys do what they do in a browser. */
   hasDeveloperTools?: boolean;
@@ -52,7 +54,7 @@ const webFlags = (userAgent: string) => [
   "--disable-blink-features=AutomationControlled",
   // Calls between browsers would go around the proxy.
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
-  // What the browser itself would ask its maker in spite of the flags below. It goes nowhere.
+  // Questions that the browser would ask its maker in spite of the flags below. They go nowhere.
   "--component-updater=disable-background-downloads,url-source=http://127.0.0.1:1",
   "--gaia-url=http://127.0.0.1:1",
 ];

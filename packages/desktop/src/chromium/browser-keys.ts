@@ -40,7 +40,7 @@ export const framedKeysScript = (tell: string, hasDeveloperTools: boolean) => `{
     /^[^acvxyz]$/i.test(event.key);
   const pass = (event) => {
     if (!event.isTrusted || event.defaultPrevented || (${hasDeveloperTools} && isTool(event))) return;
-    // Some wait for the key that is held.
+    // Some shortcuts wait for the key that is held.
     const isReleased = event.type === "keyup" && /^(Control|Meta|Alt)$/.test(event.key);
     const isForBrowser = event.type === "keydown" && isBrowserKey(event);
     if (isForBrowser) event.preventDefault();

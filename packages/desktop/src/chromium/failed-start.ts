@@ -11,7 +11,7 @@ import { findBrowser } from "./find-browser.mjs";
 interface WayOut {
   /** Of the button. */
   label: string;
-  /** What the person can do where there are no buttons. */
+  /** The same offer in words, for where there are no buttons. */
   byHand: string;
 }
 

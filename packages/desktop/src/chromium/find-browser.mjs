@@ -42,7 +42,7 @@ export function findBrowser({
     places.map((folder) => path.join(folder, program)).filter(isProgram),
   );
   if (system === "darwin" && found.length > 1) {
-    // There two programs that are the same take each other's links and clicks.
+    // On macOS two programs that are the same take each other's links and clicks.
     const own = `/${path.basename(ownBrowser())}/`;
     return { path: found.find((program) => !program.includes(own)) ?? found[0] };
   }

@@ -33,7 +33,7 @@ export function createPopup(
       popup = undefined;
       isShown = false;
     });
-    // It would come back as a window like any other.
+    // A popup that has crashed would come back as a window like any other.
     window.on("crashed", () => void window.destroy().catch(() => {}));
     const added = (await knownWindows()).find((id) => !before.has(id));
     const float = leavesFocus ? detachWindow : (id: number) => floatWindow(id, manner);
@@ -73,12 +73,13 @@ export function createPopup(
       isShown = true;
       try {
         const { window, floating } = await opened();
-        // Who leaves the focus may be asked for while it is in sight, and stays where the person has put it.
+        // A popup that leaves the focus where it is may be asked for while it is in sight, and stays where the person
+        // has put it.
         if (leavesFocus ? !wasShown : isThere) await floating?.show();
         if (isThere && !(leavesFocus && wasShown)) {
           const workArea = await workAreaAtPointer();
           const moved = workArea && window.setBounds(place(workArea));
-          // Who leaves the focus is wanted at once, and takes its place meanwhile.
+          // A popup that leaves the focus where it is is wanted at once, and takes its place meanwhile.
           if (leavesFocus) moved?.catch(() => {});
           else await moved;
         }

@@ -7,7 +7,7 @@ import type { Browser } from "./browser-process";
 const tickMs = 10_000;
 /** A host that is merely busy never misses that much. */
 const sleptMs = 60_000;
-/** By then the first window has what it needs. */
+/** After this long the first window has what it needs. */
 const calmMs = 3_000;
 
 const nextState = `new Promise((resolve) => {

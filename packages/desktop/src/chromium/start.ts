@@ -172,7 +172,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     return browser;
   }
 
-  /** It knows nothing of the person, and what it draws for agents is foreign. */
+  /** This browser knows nothing of the person, and what it draws for agents is foreign. */
   async function startBackgroundBrowser(): Promise<Browser> {
     const profile = join(usedProfile, "riziro", "background");
     await removePatiently(profile);

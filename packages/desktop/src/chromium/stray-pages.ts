@@ -25,7 +25,7 @@ export function createStrayPages({ platform, browserPath, isInFront, onCalled }:
   }
 
   return ({ url, openerId }) => {
-    // What a page opens has an opener or begins without an address.
+    // A window that a page opens has an opener or begins without an address.
     if (platform !== "darwin" || openerId || !url || url === "about:blank" || url.startsWith(startAddress))
       return false;
     handOn(/^(https?|file):/.test(url) ? [url] : []).catch((error: unknown) =>

@@ -55,7 +55,7 @@ export function createWindows({
   onAllClosed,
 }: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
-  /** Those of them that keep no application alive. */
+  /** Popups keep no application alive. */
   const popups = new Set<string>();
   const arrivals = createPageArrivals(currentBrowser);
   const zoom = createZoom(currentBrowser);
@@ -129,7 +129,7 @@ export function createWindows({
         onQuitKey,
         onFocused() {
           focusedAt = Date.now();
-          // Its page believes to have the focus, which is still where it was.
+          // The page of a quiet window believes to have the focus, which is still where it was.
           if (isQuiet) return;
           for (const other of all()) if (other !== opened) other.loseFocus();
         },

@@ -39,7 +39,7 @@ if (window === top) {
 /** A small page of the browser's own that may change its settings; the settings themselves cannot be opened unseen. */
 const settingsAddress = "chrome://password-manager/";
 const factors = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
-/** Who changes the size tries several. */
+/** How long that page stays open: who changes the size of text tries several. */
 const keepMs = 20_000;
 const openLooks = 100;
 

@@ -11,7 +11,8 @@ const ELSEWHERE = 0x1000 | 0x40000 | 0x400000;
 
 /** OneDrive and iCloud list files that they fetch from the net as soon as somebody reads them. */
 export function isOnlyListed(file: string, { size, blocks }: Stats): boolean {
-  // Others have no blocks either: Windows keeps small ones in its table, and Linux does not count those of some disks.
+  // Files that are here may have no blocks either: Windows keeps small ones in its table, and Linux does not count
+  // those of some disks.
   if (size === 0 || blocks > 0 || process.platform === "linux") return false;
   if (process.platform !== "win32") return true;
   const attributes = GetFileAttributesW(path.toNamespacedPath(file));

@@ -41,7 +41,7 @@ function takePlaceOfOpen(from: string | Buffer, to: string): boolean {
   try {
     rmSync(aside, { force: true });
   } catch {
-    // It goes with the next one.
+    // What cannot be removed now goes with the next one.
   }
   return true;
 }

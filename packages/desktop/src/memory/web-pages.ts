@@ -9,7 +9,7 @@ interface MemoryWebPage extends WebPage {
   /** What was sent to the page, oldest first. */
   readonly commands: readonly { name: string; parameters: unknown }[];
   tell(event: DevToolsEvent): void;
-  /** It closes itself. */
+  /** The page closes itself. */
   leave(): void;
   give(download: PageDownload): void;
 }

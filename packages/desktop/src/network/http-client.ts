@@ -37,7 +37,7 @@ export interface HttpRequest {
   answerTimeoutMs?: number;
   /** How long it may be silent within the answer. */
   silenceTimeoutMs?: number;
-  /** Others have named the address: it must lead neither to this machine nor into the person's own network. */
+  /** For an address that others have named: it must lead neither to this machine nor into the person's own network. */
   staysOutside?: boolean;
 }
 
@@ -45,7 +45,7 @@ export interface HttpAnswer {
   readonly status: number;
   /** By their names in lower case. */
   readonly headers: Readonly<Record<string, string | string[] | undefined>>;
-  /** What arrives, as it arrives. To stop reading ends the request. */
+  /** The content, as it arrives. To stop reading ends the request. */
   readonly body: AsyncIterable<Uint8Array>;
   /** The first so many bytes of the body as text; what follows is never fetched. */
   readText(maximumBytes: number): Promise<{ text: string; isComplete: boolean }>;
@@ -57,8 +57,8 @@ interface HttpClientOptions {
   /** For a proxy of ours that judges every address. */
   proxiesThisMachine?: boolean;
   /**
-   * The other side is known by its key, and no authority has to vouch for it: "sha256/" and the digest of the key. Nothing
-   * is sent to anybody else. There is no proxy then.
+   * For a service that is known by its key alone, and for which no authority has to vouch: "sha256/" and the digest of
+   * the key. Nothing is sent to anybody else. There is no proxy then.
    */
   pinnedKey?: string | undefined;
   /** Some services turn away who does not say what it is. */
@@ -79,7 +79,7 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
     if (!proxy) return (direct ??= new Agent());
     if (proxied?.proxy === proxy) return proxied.dispatcher;
     void proxied?.dispatcher.close(); // once its last answer has been read
-    // Only what is encrypted needs a tunnel; many proxies refuse one for anything else.
+    // Only encrypted requests need a tunnel; many proxies refuse one for anything else.
     proxied = { proxy, dispatcher: new ProxyAgent({ uri: proxy, proxyTunnel: false }) };
     return proxied.dispatcher;
   }

@@ -36,7 +36,7 @@ export function explainFailure(error: unknown, url: string, proxy: string | unde
   if (refusal === "407") return new HttpFailure("proxy", "代理要求登录，请检查它的用户名和密码", { cause: error });
   if (refusal) return new HttpFailure("proxy", `代理拒绝转发到 ${hostOf(url)} (${refusal})`, { cause: error });
 
-  // So the client calls it when the connection ends within an answer that comes in chunks.
+  // The client says "Invalid EOF state" when the connection ends within an answer that comes in chunks.
   const sign = message.includes("Invalid EOF state") ? "UND_ERR_SOCKET" : (code ?? name);
   const [, kind, sentence] = explanations.find(([codes]) => codes.test(sign)) ?? [];
   if (!kind || !sentence) return new HttpFailure("other", `请求 ${hostOf(url)} 失败`, { cause: error });

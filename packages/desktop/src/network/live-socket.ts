@@ -7,7 +7,7 @@ export interface SocketRequest {
   /** Begins with `wss:` or `ws:`. */
   url: string;
   headers?: Readonly<Record<string, string>>;
-  /** What the other side must speak. */
+  /** The protocol that the other side must speak. */
   protocol?: string;
   /** Gives up before it is open. */
   signal?: AbortSignal;
@@ -16,19 +16,22 @@ export interface SocketRequest {
   /** How often it is asked for a sign of life; it counts as dead when two have not come. */
   beatMs?: number;
   hear(data: string | Uint8Array): void;
-  /** It has ended by itself. Once, and never after `close`. `isBroken` when the other side has not ended it in order. */
+  /**
+   * The line has ended by itself. Once, and never after `close`. `isBroken` when the other side has not ended it in
+   * order.
+   */
   lost(isBroken: boolean): void;
 }
 
 export interface LiveSocket {
   /** What is sent on a line that has just been lost is lost too. */
   send(data: string | Uint8Array): void;
-  /** What waits here because the other side reads slowly. */
+  /** How much waits here because the other side reads slowly. */
   unsentBytes(): number;
   close(code?: number, reason?: string): void;
 }
 
-/** There is somebody, who answers with a status instead of opening the line. */
+/** Somebody is there, who answers with a status instead of opening the line. */
 export class SocketRefused extends HttpFailure {
   constructor(
     host: string,

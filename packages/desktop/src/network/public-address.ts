@@ -17,8 +17,8 @@ export function isPrivateAddress(host: string): boolean {
 }
 
 /**
- * Some programs carry all that a machine sends, and answer for every name with an address that stands for it. Where that
- * leads is theirs to judge; no network has such addresses.
+ * Some programs carry all that a machine sends, and answer for every name with such an address, which stands for it.
+ * Where that leads is theirs to judge; no network has these addresses.
  */
 const standIns = new BlockList();
 standIns.addSubnet("198.18.0.0", 15);

@@ -10,7 +10,7 @@ const timeLimitMs = 30_000;
 interface PictureRequest {
   /** The only site that may lie in the person's own home or on this machine; that of the address when absent. */
   trustedOrigin?: string;
-  /** Only the trusted site gets it. */
+  /** The key for the trusted site; no other gets it. */
   authorization?: string;
   signal?: AbortSignal;
   mostBytes?: number;
@@ -33,7 +33,7 @@ export async function fetchPicture(
   return { bytes, mediaType };
 }
 
-/** What such an address gives when it is asked for a picture, whatever it is. */
+/** The file at such an address, whatever the service really gives when it is asked for a picture. */
 export async function fetchPictureFile(
   http: HttpClient,
   address: unknown,

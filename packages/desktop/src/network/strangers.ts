@@ -34,7 +34,7 @@ export function createStrangers() {
       socket.once("close", () => forget(socket));
       if (strangers.size > MOST_AT_ONCE) dismiss(mostDispensable());
     },
-    /** It has done what costs whoever only knocks more than knocking. */
+    /** This connection has done what costs whoever only knocks more than knocking. */
     comesFurther(socket: Duplex): void {
       const stranger = strangers.get(socket);
       if (stranger) stranger.from += " further";

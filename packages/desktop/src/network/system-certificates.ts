@@ -5,7 +5,7 @@
 import { Worker } from "node:worker_threads";
 import { messageOf } from "@riziro/shared";
 
-/** Some systems take seconds for it. */
+/** Some systems take seconds to list their certificates. */
 const LIMIT_MS = 10_000;
 const READER = `require("node:worker_threads").parentPort.postMessage(require("node:tls").getCACertificates("system"))`;
 

@@ -25,7 +25,7 @@ export function programAt(file: string): string | undefined {
   return (isWhole ? [file] : WINDOWS_ENDINGS.map((ending) => file + ending)).find(isProgram);
 }
 
-/** One that Windows brings along. A search could find another of that name. */
+/** A program that Windows brings along. A search could find another of that name. */
 export const windowsProgram = (place: string, environment: Environment = process.env): string =>
   path.win32.join(environment["SystemRoot"] || "C:\\Windows", "System32", place);
 
@@ -39,7 +39,7 @@ function pathEntries(environment: Environment): string[] {
   const isWindows = process.platform === "win32";
   const name = isWindows ? Object.keys(environment).find((key) => key.toUpperCase() === "PATH") : "PATH";
   const entries = (name && environment[name])?.split(path.delimiter) ?? [];
-  // Its own programs are found there whatever the PATH says, which many an installer has spoilt.
+  // Windows' own programs are found there whatever the PATH says, which many an installer has spoilt.
   if (isWindows) entries.push(windowsProgram("."));
   return entries.filter((entry) => path.isAbsolute(entry));
 }
@@ -47,7 +47,7 @@ function pathEntries(environment: Environment): string[] {
 function isProgram(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
-    // What comes from Windows' Store is an alias there, which runs but cannot be followed.
+    // Programs from Windows' Store are aliases there, which run but cannot be followed.
     return process.platform === "win32" ? !lstatSync(file).isDirectory() : statSync(file).isFile();
   } catch {
     return false;

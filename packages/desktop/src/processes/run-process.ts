@@ -57,7 +57,7 @@ export async function runProcess(
     const { stdout, stderr } = await output.rest();
     return {
       ...exit,
-      // Only for those who ask: decoding megabytes that are no text would hold up the host.
+      // Decoded only for those who ask: megabytes that are no text would hold up the host.
       get stdout() {
         return decodeOutput(stdout);
       },

@@ -22,7 +22,7 @@ interface SystemParts {
   readonly secureStorage: SystemSecureStorage;
   readonly system: SystemServices;
   readonly presence: Omit<Presence, "onPower" | "onTimeZone" | "keepAwake">;
-  /** Undefined for what other parts of the runtime know. */
+  /** Undefined for abilities that other parts of the runtime know. */
   whyUnavailable(ability: Ability): string | undefined;
 }
 

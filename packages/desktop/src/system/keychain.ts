@@ -28,7 +28,7 @@ export async function takeSteps(steps: KeychainSteps, signal: AbortSignal): Prom
   while (!step.done) {
     const { command, args, input } = step.value;
     const result = await runProcess(command, args, { input, signal });
-    // Whoever lets us wait is most likely asking the user.
+    // A keychain that lets us wait is most likely asking the user.
     if (result.interruption) throw new KeychainLocked();
     step = steps.next(result);
   }

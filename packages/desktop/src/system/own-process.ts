@@ -14,7 +14,7 @@ interface OwnProgram<Tools, Request> {
   request: Request;
 }
 
-/** It writes the answer as JSON. */
+/** Runs the text of a function in another process, which writes its answer as JSON. */
 export function runInOwnProcess<Tools, Request>(
   { tools, answer, request }: OwnProgram<Tools, Request>,
   options: Parameters<typeof runProcess>[2],

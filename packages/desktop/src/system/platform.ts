@@ -13,7 +13,7 @@ export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultA
   loginItem: LoginItem;
   showBadge?(count: number): Promise<void>;
   pasteText: SystemServices["pasteText"];
-  /** Absent where only the browser is told. */
+  /** Absent where only the browser is told whether it may listen. */
   microphoneAccess?: SystemServices["microphoneAccess"];
   showTray?(options: TrayOptions): Promise<Tray>;
   registerShortcut?: Presence["registerShortcut"];

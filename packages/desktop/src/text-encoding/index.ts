@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { encodingOfText, withoutMark } from "@riziro/shared/text-encoding";
 
-/** What cannot be told from its bytes, and would be damaged when it is written back. */
+/** The sign for bytes that cannot be told, and would be damaged when they are written back. */
 const UNKNOWN = "\ufffd";
 const MARK = "\ufeff";
 
@@ -11,7 +11,7 @@ interface DecodedText {
   isWhole: boolean;
 }
 
-/** Undefined for what is no text. */
+/** Undefined for bytes that are no text. */
 export function decodeText(bytes: Uint8Array): DecodedText | undefined {
   const encoding = encodingOfText(bytes);
   if (!encoding) return undefined;
@@ -36,7 +36,7 @@ export async function loadEncoder(): Promise<EncodeLike> {
     const isOfWindows = encoding === "gb18030" && text.includes("€") && isGbk(before) && isGbk(text);
     return iconv.encode(text, isOfWindows ? "gbk" : encoding, { addBOM: hasMark });
   };
-  /** They differ in the euro sign, and programs that know one have no sign in the other's place. */
+  /** GBK and GB18030 differ in the euro sign, and programs that know one have no sign in the other's place. */
   function isGbk(content: Uint8Array | string): boolean {
     const text = typeof content === "string" ? content : iconv.decode(content, "gb18030");
     const bytes = iconv.encode(text, "gbk");

@@ -11,7 +11,7 @@ test("a page that comes back gets what it lacks, once and in order", () => {
   for (const text of ["a", "b", "c"]) queue.add(push(text), true);
   queue.received(2);
   queue.add(push("while away"), false);
-  // It had confirmed two, and has received three.
+  // This page had confirmed two, and has received three.
   expect(texts(queue.resume("first", 3).pushes)).toEqual(["c", "while away"]);
   expect(texts(queue.resume("first", 3).pushes)).toEqual(["c", "while away"]);
 });

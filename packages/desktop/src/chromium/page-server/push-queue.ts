@@ -57,7 +57,7 @@ export function createPushQueue(): PushQueue {
     },
 
     resume(next, received) {
-      // What went to a page that is gone was for that page; what came later is for this one.
+      // Pushes to a page that is gone were for that page; what came later is for this one.
       drop(next === page ? Math.min(received - had, sent) : sent);
       page = next;
       had = received;

@@ -18,7 +18,7 @@ export async function respond(
   const { method } = request;
   const path = decodedPath(url.pathname);
   if (method !== "GET" && method !== "HEAD") return refuse(response, 405);
-  // It would answer for pages, without their policy.
+  // A service worker would answer for pages, without their policy.
   if (request.headers["service-worker"]) return refuse(response, 403);
   if (path === undefined) return refuse(response, 400);
   if (!answer) return refuse(response, 404);

@@ -6,7 +6,10 @@ import type { PageDownload } from "../../web-pages";
 import type { Browser } from "../browser-process";
 
 export interface BrowserDownloads {
-  /** What a page has begun. It goes on without the page: one that was opened for a file alone closes at once. */
+  /**
+   * Takes what a page has begun to load. It goes on without the page: one that was opened for a file alone closes at
+   * once.
+   */
   take(begun: { guid: string; url: string; suggestedFilename: string }): PageDownload;
 }
 
@@ -16,7 +19,7 @@ interface Running {
   failed(size: number): void;
 }
 
-/** It removes what it has got of a file before it tells that it gives up. */
+/** With less room than this beside the file the disk was full: the browser removes what it has got before it tells that it gives up. */
 const NEARLY_FULL_BYTES = 16 * 1024 * 1024;
 
 /** The browser asks nobody where its files go: all lie in this folder, under names that nobody can choose. */

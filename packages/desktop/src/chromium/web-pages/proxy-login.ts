@@ -25,7 +25,7 @@ export function logInToProxy(
   openPage: () => Promise<DevToolsSession>,
 ): ProxyLoginKeeper {
   const answered = new Set<string>();
-  /** What was shown before they came may be forgotten by now. */
+  /** Requests for a login. Each needs a page that is opened after it: the login of an earlier one may be forgotten by now. */
   const waiting: (() => void)[] = [];
   let current: Promise<void> | undefined;
   let isForgettingUntil = -Infinity;

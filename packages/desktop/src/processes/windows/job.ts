@@ -37,7 +37,7 @@ export function createJob({ withoutChildren = false } = {}): Job {
   return {
     add(pid) {
       const program = kernel.OpenProcess(MAY_TERMINATE_AND_SET_QUOTA, 0, pid);
-      // It has ended already, or belongs to the system.
+      // That process has ended already, or belongs to the system.
       if (!program) return;
       AssignProcessToJobObject(job, program);
       kernel.CloseHandle(program);

@@ -16,7 +16,7 @@ export function systemFunctions<Name extends string>(
 ): Readonly<Record<Name, SystemFunction>> {
   let loaded: Koffi.LibraryHandle | undefined;
   function create(declaration: string): SystemFunction {
-    // Each costs memory that is never given back.
+    // Each declared function costs memory that is never given back.
     let known: Koffi.KoffiFunc<(...values: unknown[]) => number> | undefined;
     const found = () => (known ??= (loaded ??= load(library)).func(declaration));
     return Object.assign((...values: unknown[]) => found()(...values), {

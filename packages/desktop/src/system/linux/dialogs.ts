@@ -58,7 +58,7 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
 
   /** Programs end with 1 when the user cancelled, and also when they found no display. */
   async function run(args: string[], signal?: AbortSignal): Promise<ProcessResult> {
-    // What has no folder of its own is saved where the person's files are.
+    // A file without a folder of its own is saved where the person's files are.
     const place = { cwd: homedir(), env: await environmentToShow() };
     const result = await runProcess(name, args, { ...place, ...(signal && { signal }) });
     if (result.interruption) return result;

@@ -28,7 +28,7 @@ interface GtkAnswer {
 
 export const hasGtk = (): boolean => FOLDERS.some((folder) => existsSync(join(folder, LIBRARY)));
 
-/** Undefined when it could not be shown. */
+/** Undefined when the dialog could not be shown. */
 export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Promise<GtkAnswer | undefined> {
   const program = { tools: openLibrary, answer: show, request };
   const { exitCode, stdout, stderr, interruption } = await runInOwnProcess(program, {
@@ -41,7 +41,7 @@ export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Pro
   return undefined;
 }
 
-// Their texts run in the other process, so these two name nothing outside themselves.
+// The texts of these functions run in the other process, so these two name nothing outside themselves.
 
 function openLibrary(koffi: typeof Koffi) {
   const gtk = koffi.load("libgtk-3.so.0");
@@ -91,7 +91,7 @@ function show(call: ReturnType<typeof openLibrary>, request: GtkRequest): GtkAns
     call("void *gtk_dialog_add_button(void *, str, int)", dialog, label.replaceAll("_", "__"), response);
   }
   call("void gtk_dialog_set_default_response(void *, int)", dialog, accept);
-  // It is no child of the browser's window, and would get lost behind it.
+  // The dialog is no child of the browser's window, and would get lost behind it.
   call("void gtk_window_set_keep_above(void *, int)", dialog, 1);
   call("void gtk_window_set_position(void *, int)", dialog, 1);
   const response = call("int gtk_dialog_run(void *)", dialog) as number;

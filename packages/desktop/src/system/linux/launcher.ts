@@ -6,7 +6,7 @@ import { runProcess } from "../../processes";
 
 export const launcherName = "riziro.desktop";
 const linkType = "x-scheme-handler/riziro";
-/** What a person takes along to another computer, or gets from somebody. */
+/** The kind of file that a person takes along to another computer, or gets from somebody. */
 const packageType = "application/x-riziro-package";
 const packageDescription = `<?xml version="1.0" encoding="UTF-8"?>
 <mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">

@@ -22,7 +22,7 @@ export function createBusNotices() {
     };
     bus.connection.on("error", lose).on("close", lose).on("message", hear);
     await bus.addMatch(`type='signal',sender='${service}',interface='${service}'`);
-    // It ends with the host, and does not keep it alive.
+    // The connection ends with the host, and does not keep it alive.
     (bus.connection.stream as Socket).unref();
     return bus;
   }

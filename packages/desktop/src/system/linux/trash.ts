@@ -12,7 +12,7 @@ export async function moveToTrash(path: string): Promise<void> {
   for (const folder of [files, notes]) await mkdir(folder, { recursive: true, mode: 0o700 });
   const localTime = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
   const note = `[Trash Info]\nPath=${path.split("/").map(encodeURIComponent).join("/")}\nDeletionDate=${localTime}\n`;
-  // Its end is kept: the note's name is longer, and must still fit.
+  // The end of the name is kept: the note's name is longer, and must still fit.
   const given = [...basename(path)].slice(-56).join("");
 
   for (let count = 1; ; count++) {

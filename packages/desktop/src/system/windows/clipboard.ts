@@ -11,7 +11,7 @@ export const windowsClipboard: Clipboard = {
   },
 };
 
-// Their texts run in another process, so these two name nothing outside themselves.
+// The texts of these functions run in another process, so these two name nothing outside themselves.
 
 function read({ call, text, openClipboard }: Shell): string {
   openClipboard();
@@ -21,7 +21,7 @@ function read({ call, text, openClipboard }: Shell): string {
   return words;
 }
 
-/** What is there belongs to the system from then on. */
+/** The memory with the content belongs to the system from then on. */
 function write({ call, openClipboard }: Shell, { text, png }: { text?: string; png?: string }): void {
   const put = (kind: unknown, content: unknown) => {
     if (!call("user32", "uintptr_t SetClipboardData(uint32_t, uintptr_t)", kind, content)) throw new Error("refused");

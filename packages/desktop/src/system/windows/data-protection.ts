@@ -22,9 +22,9 @@ const { RtlMoveMemory: readFrom } = systemFunctions("kernel32.dll", {
   RtlMoveMemory: "void RtlMoveMemory(void *, uintptr_t, uintptr_t)",
 });
 
-/** Only the signed-in person's programs can change it back. */
+/** Protects bytes or gives them back: only the signed-in person's programs can do that. */
 function changed(how: keyof typeof cryptography, bytes: Buffer): Buffer {
-  // Each is a length with an address.
+  // Each blob is a length with an address.
   const [given, answer] = [Buffer.alloc(16), Buffer.alloc(16)];
   const place = memory.LocalAlloc(0, bytes.length);
   writeTo(place, bytes, bytes.length);

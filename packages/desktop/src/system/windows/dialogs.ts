@@ -71,7 +71,7 @@ const newControls = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>
     processorArchitecture="*" publicKeyToken="6595b64144ccf1df" language="*"/></dependentAssembly></dependency>
 </assembly>`;
 
-// Their texts run in another process, so these two name nothing outside themselves.
+// The texts of these functions run in another process, so these two name nothing outside themselves.
 
 function chooseFiles(shell: Shell, { kind, title, folder, name, filters, multiple }: FileRequest): string[] {
   const cancelled = "0x800704c7";
@@ -80,7 +80,7 @@ function chooseFiles(shell: Shell, { kind, title, folder, name, filters, multipl
     ? shell.create("C0B4E2F3-BA21-4773-8DBA-335EC946EB8B", "84BCCD23-5FDE-4CDB-AEA4-AF64B83D78AB")
     : shell.create("DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7", "D57C7288-D4AD-4768-BE02-9D969532D960");
   const set = (place: number, type: string, value: unknown) => shell.method(dialog, place, [type], value);
-  // It leaves the working folder alone, offers only what has a path, and asks before a file is replaced.
+  // The options: it leaves the working folder alone, offers only what has a path, and asks before a file is replaced.
   set(9, "uint32_t", { open: 0x1848, folder: 0x868, save: 0x84a }[kind] | (multiple ? 0x200 : 0));
   set(17, "str16", title);
   if (filters.length > 0) {
@@ -96,7 +96,7 @@ function chooseFiles(shell: Shell, { kind, title, folder, name, filters, multipl
     const place: unknown[] = [null];
     const declaration = "int SHCreateItemFromParsingName(str16, void *, void *, _Out_ void **)";
     const kindOfItem = shell.id("43826D1E-E718-42EE-BC55-A1E261C37BFE");
-    // One that is gone is no reason not to ask.
+    // A folder that is gone is no reason not to ask.
     if (shell.call("shell32", declaration, folder, null, kindOfItem, place) === 0) set(12, "void *", place[0]);
   }
   try {
@@ -149,7 +149,7 @@ function showMessage(shell: Shell, request: MessageRequest): number {
     size: koffi.sizeof(box),
     owner: shell.owner(),
     module: null,
-    // It can be closed without a button, and is as wide as its text needs.
+    // The message can be closed without a button, and is as wide as its text needs.
     flags: 0x1000008,
     commonButtons: 0,
     title: "Riziro",

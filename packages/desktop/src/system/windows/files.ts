@@ -9,9 +9,9 @@ export const programsHolding = async (path: string) => (await askShell(holders, 
 export const defaultApplicationFor = async (path: string) =>
   (await askShell(application, path, { timeoutMs: 4_000 })) ?? undefined;
 
-// Their texts run in another process, so these name nothing outside themselves.
+// The texts of these functions run in another process, so these name nothing outside themselves.
 
-/** Only what does not fit into the bin is asked about, before it is deleted for good. */
+/** Only a file that does not fit into the bin is asked about, before it is deleted for good. */
 function trash({ koffi, owner }: Shell, path: string): void {
   const operation = koffi.struct({
     window: "uintptr_t",
@@ -86,7 +86,7 @@ function application({ call }: Shell, path: string): DefaultApplication | null {
     const line = points.subarray(row * side * 4, (row + 1) * side * 4);
     for (let at = 0; at < line.length; at += 4) {
       line.subarray(at, at + 3).reverse();
-      // It has no transparency of its own, and nothing is drawn where it is black.
+      // An old icon has no transparency of its own, and nothing is drawn where it is black.
       if (isOld && line.readUIntLE(at, 3) > 0) line[at + 3] = 255;
     }
     return Buffer.concat([Buffer.alloc(1), line]);

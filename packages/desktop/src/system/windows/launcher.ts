@@ -3,7 +3,7 @@ import { commandLine } from "./run-key";
 import { askShell, type Shell } from "./shell-process";
 
 const classes = "HKCU\\Software\\Classes";
-/** What a person takes along to another computer, or gets from somebody. */
+/** The kind of file that a person takes along to another computer, or gets from somebody. */
 const packageKind = "Riziro.Package";
 const packageEndings = [".riziro-backup", ".riziro-share"];
 
@@ -32,7 +32,7 @@ export function registryValues(startCommand: readonly string[]): [key: string, n
   ];
 }
 
-/** Its text runs in another process, so it names nothing outside itself. */
+/** The text of this function runs in another process, so it names nothing outside itself. */
 function saveShortcut({ call, create, method, get, id, text }: Shell, to: { program: string; words: string }): void {
   const startMenu = id("A77F5D77-2E2B-44C3-A6A2-ABA601054A51");
   const folder = [null];

@@ -9,7 +9,7 @@ export async function showInFolder(path: string): Promise<void> {
   await askShell(select, path);
 }
 
-// Their texts run in another process, so these two name nothing outside themselves.
+// The texts of these functions run in another process, so these two name nothing outside themselves.
 
 /** The system itself says what it cannot open, and asks with what when no program is known. */
 function open({ koffi, owner }: Shell, target: string): void {

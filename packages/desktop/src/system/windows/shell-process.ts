@@ -1,6 +1,6 @@
 /**
- * What only Windows' own libraries do and what may take a while there. It does not need PowerShell, which is slow to start
- * and forbidden on many machines.
+ * Work that only Windows' own libraries do, and that may take a while there. It does not need PowerShell, which is slow
+ * to start and forbidden on many machines.
  */
 import type * as Koffi from "koffi";
 import type { Job } from "../../processes";
@@ -10,7 +10,7 @@ type Type = Parameters<typeof Koffi.sizeof>[0];
 /** An object of the system, by its address. */
 type ComObject = unknown;
 
-/** What the other process has to work with. */
+/** The tools that the other process has. */
 export interface Shell {
   koffi: typeof Koffi;
   /** Calls a function of a library by its declaration in C. */
@@ -39,7 +39,7 @@ interface Options {
   job?: Job;
 }
 
-/** Undefined when it was interrupted. */
+/** Undefined when the question was interrupted. */
 export async function askShell<Request, Answer>(
   answer: (shell: Shell, request: Request) => Answer,
   request: Request,
@@ -54,7 +54,7 @@ export async function askShell<Request, Answer>(
   return JSON.parse(stdout) as Answer;
 }
 
-/** Its text runs in the other process, so it names nothing outside itself. */
+/** The text of this function runs in the other process, so it names nothing outside itself. */
 function openShell(koffi: typeof Koffi): Shell {
   const check = (result: unknown) => {
     if ((result as number) < 0) throw new Error(`0x${((result as number) >>> 0).toString(16)}`);
@@ -68,7 +68,7 @@ function openShell(koffi: typeof Koffi): Shell {
   };
   const id = (text: string) => {
     const bytes = Buffer.from(text.replaceAll("-", ""), "hex");
-    // Its first three numbers lie the other way round.
+    // The first three numbers of an id lie the other way round.
     for (const [start, end] of [
       [0, 4],
       [4, 6],
@@ -107,7 +107,7 @@ function openShell(koffi: typeof Koffi): Shell {
       const [inFront, frameless] = [0x88, 0x80000000];
       const window = createWindow(inFront, frameless, ...corner, 0, 0, 0);
       for (const show of [5, 5]) call("user32", "int ShowWindow(uintptr_t, int)", window, show);
-      // Only who has had the last input may come to the front: this one is of the pointer, and says nothing.
+      // Only the process with the last input may come to the front: this input is of the pointer, and says nothing.
       call("user32", "uint32_t SendInput(uint32_t, void *, int)", 1, Buffer.alloc(40), 40);
       call("user32", "int SetForegroundWindow(uintptr_t)", window);
       return window;

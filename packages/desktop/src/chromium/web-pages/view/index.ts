@@ -27,7 +27,7 @@ export interface PageViewPorts {
   sound: Pick<ReturnType<typeof createPageSound>, "muted">;
 }
 
-/** What a page does at once, it does for the person who has just clicked or typed. */
+/** So long after a click or a key, what a page does is done for the person. */
 const personsWorkMs = 5_000;
 
 /** The host's end of the line to a window that shows the page. */

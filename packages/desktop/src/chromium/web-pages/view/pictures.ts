@@ -14,7 +14,7 @@ interface ShownPlace extends PagePlace {
   isShown: boolean;
 }
 
-/** One is drawn while the next arrives; a slow window gets no more than it can draw. */
+/** One picture is drawn while the next arrives; a slow window gets no more than it can draw. */
 const mostUndrawn = 3;
 /** A page that takes no size for so long stands still. */
 const standstillMs = 500;
@@ -113,7 +113,7 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     const isStandingStill = await Promise.race([placed.then(() => false), wait(standstillMs, true)]);
     if (!isShown) return; // The window has gone meanwhile.
     start();
-    // It waits for an answer, and whoever gives that wants to see what it is about.
+    // A page that stands still waits for an answer, and whoever gives that wants to see what it is about.
     if (isStandingStill) void placed.then(() => !wanted && isShown && restart());
   }
 

@@ -29,7 +29,7 @@ declare module "x11" {
     target: number;
     property: number;
   }
-  /** What we wanted is there; 0 as its property says that it is not to be had. */
+  /** The answer to a request for a selection; its property is 0 when that is not to be had. */
   export interface SelectionNotify extends Omit<SelectionRequest, "name"> {
     name: "SelectionNotify";
   }

@@ -35,11 +35,11 @@ export async function pasteText(text: string): Promise<void> {
     const [before] = await Promise.all([Promise.all(places.map(selections.read)), untilReleased(server)]);
 
     isOffering = true;
-    // It stays ours to hand out until somebody copies something else.
+    // The text stays ours to hand out until somebody copies something else.
     void selections.isOver.then(() => client.terminate());
     for (const place of places) await selections.offer(place, selections.textAs(text));
     await delay(settledMs);
-    // Others look at what was copied too, whenever they like.
+    // Other programs look at what was copied too, whenever they like.
     const taken = new Promise<boolean>((resolve) =>
       selections.onTaken((window) => (isNobody(focus) || server.isSameProgram(window, focus)) && resolve(true)),
     );
@@ -61,7 +61,7 @@ export async function pasteText(text: string): Promise<void> {
   }
 }
 
-/** Then the keys go to whatever lies under the pointer. */
+/** With these the keys go to whatever lies under the pointer. */
 const isNobody = (focus: number) => focus <= 1;
 
 /**

@@ -43,7 +43,7 @@ const usefulForms = [
   "x-special/gnome-copied-files",
   "STRING",
 ];
-/** These are questions and no content. */
+/** Targets that are questions and no content. */
 const questions = /^(TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|INSERT_\w+)$/;
 
 export async function openSelections(server: ScreenServer): Promise<Selections> {
@@ -121,7 +121,7 @@ export async function openSelections(server: ScreenServer): Promise<Selections> 
     let news = next(isNews, end);
     const content = await take();
     if (content.type !== incremental) return content;
-    // What is large comes in pieces, each of which is fetched before the next one is sent.
+    // Large content comes in pieces, each of which is fetched before the next one is sent.
     const pieces: Buffer[] = [];
     for (let bytes = 0; await news;) {
       news = next(isNews, end);

@@ -14,7 +14,7 @@ const introductionMs = 10_000;
 const withdrawalMs = 1_000;
 const [substructureNotify, propertyChange] = [0x80000, 0x400000];
 const everyDesktop = 0xffffffff;
-/** What window managers listen to. */
+/** The events that window managers listen to. */
 const substructure = substructureNotify | 0x100000;
 
 export interface FloatingWindow {
@@ -22,7 +22,7 @@ export interface FloatingWindow {
   /** Shows it again, in front. */
   show(): Promise<void>;
   letClicksThrough(isLetting: boolean): Promise<void>;
-  /** It has closed. */
+  /** The window has closed. */
   end(): void;
 }
 
@@ -63,7 +63,7 @@ export async function textProperty(
  * window and gives it ours: once for the empty page that it begins with, and once for the page itself.
  */
 export async function introduceWindow(title: string, isNew: (shown: string) => boolean): Promise<void> {
-  // Its own way there: what it follows is told to nobody else, and no longer when it closes.
+  // A connection of its own: what it follows is told to nobody else, and no longer when it closes.
   const server = await connectToScreen();
   const { client, root, atom } = server;
   const [name, text, icon, cardinal] = await Promise.all(
@@ -90,7 +90,8 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
     clearTimeout(timer);
     client.terminate();
   }
-  // One after the other: what still asks when the last one has closed the connection fails, and each failure is costly.
+  // Windows are introduced one after the other: what still asks when the last one has closed the connection fails, and
+  // each failure is costly.
   let introduced = Promise.resolve();
   client.on("event", (event) => {
     if (untitledPages === 0) return;
@@ -142,7 +143,7 @@ export async function floatWindow(
 
 /** The browser puts the frame back whenever its colours change. Returns the end of it. */
 async function keepFrameless(window: number): Promise<() => void> {
-  // Its own way there: what it follows is told to nobody else.
+  // A connection of its own: what it follows is told to nobody else.
   const { client, ask, atom } = await connectToScreen();
   const hints = await atom("_MOTIF_WM_HINTS");
   async function takeFrame(): Promise<void> {
