@@ -3,7 +3,7 @@
  * conversation numbers their words, and the requests to the provider are laid beside the log.
  */
 import { randomUUID } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
@@ -104,4 +104,26 @@ test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, o
   await compare("a change of model", 14);
   await host.restart({ isKilled: true });
   await compare("a restart", 15);
+});
+
+test("what pi remembers from before its transcripts lay with their sessions goes on, and is deleted with them", async ({
+  expect,
+  onTestFinished,
+}) => {
+  const host = await startAgentHost("pi", { answer });
+  onTestFinished(host.end);
+  const { sessionId, layout } = host;
+  await host.turn("问7");
+  const [own, shared] = [join(layout.sdkConfigDir, "pi-sessions", sessionId), join(layout.sdkConfigDir, "sessions/pi")];
+  mkdirSync(shared, { recursive: true });
+  const [name] = readdirSync(own).filter((one) => one.endsWith(".jsonl"));
+  renameSync(join(own, name!), join(shared, "前.jsonl"));
+
+  await host.restart();
+  await until(() => readdirSync(shared).length === 0);
+  expect(readdirSync(own)).toContain("前.jsonl");
+  await host.turn("问8");
+  expect(readFileSync(join(own, "前.jsonl"), "utf8")).toContain("答8");
+  await host.page.call("agent:delete-session", sessionId);
+  await until(() => !existsSync(own));
 });

@@ -3,7 +3,7 @@
  * `session-data.ts` what it owns and what becomes of that when it is deleted or moved. Pages never get a record's
  * runtime fields.
  */
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/storage/root";
 import { createSessionIndexStore, loggedSessions, rebuildSessionIndex } from "@riziro/storage/sessions";
@@ -32,6 +32,7 @@ import { registerProjectHandlers } from "./projects/handlers";
 import { createMirrors } from "./projects/mirrors";
 import { createWorkSigns } from "./projects/work-signs";
 import { createRecords } from "./records";
+import { takeInTranscripts } from "./shared-transcripts";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
 import type { WithSessionLock } from "../session-locks";
@@ -155,6 +156,13 @@ export function createSessions(ports: SessionsPorts) {
     } catch (error) {
       console.error("[Agent 会话] 无法核对会话和工作区列表:", error); // a list that cannot be read is left as the person wanted
     }
+  }
+
+  async function takeInSharedTranscripts(): Promise<void> {
+    if (index.isReadOnly()) return;
+    const sharedDir = join(layout.sdkConfigDir, "sessions", "pi");
+    const taken = await takeInTranscripts(sharedDir, index.read().sessions, logFiles.runtimeFolderOf);
+    for (const [id, piSessionFile] of taken) records.update(id, { piSessionFile }, { inPassing: true, isSoon: true });
   }
 
   async function deleteWorkspace(id: string): Promise<void> {
@@ -302,6 +310,7 @@ export function createSessions(ports: SessionsPorts) {
       queue.readAgain();
       projects.approvals.readAgain();
       await listMissing();
+      await takeInSharedTranscripts();
       const unfinished = await moves.finishInterrupted();
       if (unfinished.length > 0) ports.tellUnfinished(`${unfinished.join("\n")}\n对话记录完好，下次启动时会再试。`);
       await deletion.work();
