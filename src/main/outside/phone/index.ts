@@ -124,8 +124,6 @@ export function createPhone(ports: PhonePorts) {
   }
 
   const preferredPort = () => Number(environment.RIZIRO_REMOTE_PORT) || settings.get().kelvoModePort || DEFAULT_PORT;
-  /** Who has not turned it on is not reached from elsewhere. */
-  const hostFor = (isWanted: boolean) => environment.RIZIRO_REMOTE_HOST || (isWanted ? "0.0.0.0" : "127.0.0.1");
 
   /** Phones that are known come in without any of this, so nobody waits for a keychain that has not been unlocked yet. */
   function unseal(): void {
@@ -146,19 +144,19 @@ export function createPhone(ports: PhonePorts) {
     }
   }
 
-  async function start(isWanted: boolean): Promise<void> {
-    const host = hostFor(isWanted);
-    if (service?.host !== host) await restart(host);
+  async function start(): Promise<void> {
+    if (!service) await restart();
   }
   /** The tunnel leads to the port, so it goes and comes with it. */
-  async function restart(host: string): Promise<void> {
+  async function restart(): Promise<void> {
     const hadTunnel = tunnel.isWanted();
     if (service) await stop();
-    await open(host);
+    await open();
     if (service) await tunnel.follow(hadTunnel);
   }
 
-  async function open(host: string): Promise<void> {
+  async function open(): Promise<void> {
+    const host = environment.RIZIRO_REMOTE_HOST || "0.0.0.0";
     error = warning = undefined;
     const preferred = preferredPort();
     try {
@@ -250,14 +248,14 @@ export function createPhone(ports: PhonePorts) {
   async function setEnabled(isOn: unknown): Promise<void> {
     if (typeof isOn !== "boolean") throw new Error("移动模式开关参数无效");
     if (isOn) {
-      await start(true);
+      await start();
       // The switch stays where it was, so that nobody waits for a phone that cannot come.
       if (!service) throw new Error(error);
     } else await stop();
     try {
       settings.update({ kelvoModeEnabled: isOn });
     } catch (cause) {
-      await (isOn ? stop() : start(true));
+      await (isOn ? stop() : start());
       throw cause;
     }
   }
@@ -268,7 +266,7 @@ export function createPhone(ports: PhonePorts) {
     settings.update({ kelvoModePort: port });
     const isWanted = settings.get().kelvoModeEnabled === true;
     // One that could not start may be able to now.
-    if (service ? service.port !== preferredPort() : isWanted) await restart(hostFor(isWanted));
+    if (service ? service.port !== preferredPort() : isWanted) await restart();
   }
 
   /** They stay out also when the disk does not take it now. Then the person hears that, and can try again. */
@@ -303,9 +301,8 @@ export function createPhone(ports: PhonePorts) {
 
   return {
     async start(): Promise<void> {
-      const isWanted = settings.get().kelvoModeEnabled === true;
-      if (isWanted || environment.RIZIRO_REMOTE) {
-        await inTurn(() => start(isWanted));
+      if (settings.get().kelvoModeEnabled || environment.RIZIRO_REMOTE) {
+        await inTurn(start);
         if (error) ports.tellPerson("手机现在连不上这台电脑", error);
       } else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
     },

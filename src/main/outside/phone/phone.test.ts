@@ -13,7 +13,7 @@ import { createPhone, type PhonePorts } from ".";
 let folder: string;
 let isLocked: boolean;
 let isFull: boolean;
-const environment = { RIZIRO_REMOTE_HOST: "" };
+const environment = { RIZIRO_REMOTE_HOST: "", RIZIRO_REMOTE: "" };
 let phone: ReturnType<typeof createPhone>;
 const handlers = new Map<string, (event: unknown, ...given: unknown[]) => unknown>();
 const call = async <Answer = RemoteServiceStatus>(name: string, ...given: unknown[]) =>
@@ -25,6 +25,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "riziro-phone-"));
   isLocked = isFull = false;
   environment.RIZIRO_REMOTE_HOST = "127.0.0.1";
+  environment.RIZIRO_REMOTE = "";
   const settings = { kelvoModePort: await freePort() };
   const nothing = () => () => {};
   phone = createPhone({
@@ -94,6 +95,17 @@ test("after a restart known phones come in before the keychain is unlocked", asy
   await expect(connect(byHand, place)).rejects.toThrow("authentication failed");
   await known.command("list_channels");
   known.leave();
+});
+
+// Elsewhere only the first of this machine's own addresses is there.
+test.skipIf(process.platform === "darwin")("the environment alone lets phones in from the network", async () => {
+  await phone.start();
+  expect((await call("settings:get-kelvo-mode-status")).running).toBe(false);
+  Object.assign(environment, { RIZIRO_REMOTE_HOST: "", RIZIRO_REMOTE: "1" });
+  await phone.start();
+  const { running, enabled, port } = await call("settings:get-kelvo-mode-status");
+  expect({ running, enabled }).toEqual({ running: true, enabled: false });
+  expect(await (await fetch(`http://127.0.0.2:${port}/health`)).json()).toEqual({ ok: true });
 });
 
 test("what could not be saved does not stay open to the network", async () => {

@@ -121,10 +121,13 @@ test("a page with unsaved input asks before it closes", async () => {
   expect(session.tabs.size).toBe(0);
 });
 
-test("a page that nobody uses rests, unless somebody sees it or has written there", async () => {
-  const { answers, session, actions, target } = setUp();
+test("a page that nobody uses rests, unless somebody sees it or has written there, or it sends a file", async () => {
+  const { webPages, answers, session, actions, target } = setUp();
   await actions.newTab(target, "http://shop/");
   const tab = session.agentTab();
+  const [page] = webPages.all();
+  const request = (name: string, type: string) =>
+    page!.tell({ name, sessionId: undefined, payload: { requestId: type, type, request: {} } } as never);
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   onTestFinished(letPagesRest(() => session.tabs.values()));
@@ -137,7 +140,12 @@ test("a page that nobody uses rests, unless somebody sees it or has written ther
   await vi.advanceTimersByTimeAsync(40 * 60_000);
   expect(tab.live).toBeDefined();
   tab.downloads.clear();
+  request("Network.requestWillBeSent", "EventSource");
+  request("Network.requestWillBeSent", "XHR");
+  await vi.advanceTimersByTimeAsync(40 * 60_000);
+  expect(tab.live).toBeDefined();
   tab.change({ visible: true });
+  request("Network.loadingFinished", "XHR");
   await vi.advanceTimersByTimeAsync(40 * 60_000);
   expect(tab.live).toBeDefined();
   tab.change({ visible: false });

@@ -1,7 +1,10 @@
 import type { Release } from "@riziro/desktop";
+import type { LivePage } from "./page/live-page";
 import type { BrowserTab } from "./sessions/tab";
 
 const UNUSED_MS = 30 * 60_000;
+/** Large files go in parts, with a moment between them. */
+const BETWEEN_PARTS_MS = 5000;
 
 /** Pages that nobody needs give their memory back. They come again when somebody looks at them or works there. */
 export function letPagesRest(tabs: () => Iterable<BrowserTab>): Release {
@@ -13,8 +16,12 @@ export function letPagesRest(tabs: () => Iterable<BrowserTab>): Release {
 
 const isUnused = ({ live, state, downloads, isOperated, usedAt }: BrowserTab) =>
   live !== undefined &&
-  !(state.visible || state.audible || state.dialog || downloads.size > 0 || isOperated) &&
+  !(state.visible || state.audible || state.dialog || downloads.size > 0 || isOperated || isTransferring(live)) &&
   performance.now() - usedAt > UNUSED_MS;
+
+/** It sends or gets something that would be cut off. */
+const isTransferring = ({ requests }: LivePage) =>
+  requests.pending > 0 || performance.now() - requests.changedAt < BETWEEN_PARTS_MS;
 
 /** What somebody has written there and not sent would be lost. */
 async function restUnlessEdited(tab: BrowserTab): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { isChannelAgentUsable } from "../../state/channels/agent-use";
 import { announceSettingsChange } from "../../state/settings/app-settings";
 
@@ -28,13 +29,29 @@ export async function withoutChannel(defaults: AgentDefaults, id: string): Promi
 
 const firstModelOf = ({ models }: Channel): string | undefined => models.find(({ enabled }) => enabled)?.id;
 
+/** From now on the person's words go to somebody else. */
+async function tellOfReplacement(id: string): Promise<void> {
+  const channel = (await desktopAPI.listChannels({ localOnly: true })).find((one) => one.id === id);
+  toast.warning(`Agent 的默认渠道换成了「${channel?.name}」`, {
+    description: "Bot 和新的 Agent 会话从现在起使用它。要换成别的，在新会话里选择模型。",
+  });
+}
+
 let lastChange: Promise<unknown> = Promise.resolve();
 
 /** One change after the other, so that two channels that are switched together both get into the settings. */
 function changeAgentDefaults(
   change: (defaults: AgentDefaults) => AgentDefaults | Promise<AgentDefaults>,
 ): Promise<unknown> {
-  const saved = lastChange.then(async () => desktopAPI.updateSettings(await change(await desktopAPI.getSettings())));
+  const saved = lastChange.then(async () => {
+    const before = await desktopAPI.getSettings();
+    const changes = await change(before);
+    await desktopAPI.updateSettings(changes);
+    const { agentChannelId } = changes;
+    if (before.agentChannelId && agentChannelId && agentChannelId !== before.agentChannelId) {
+      await tellOfReplacement(agentChannelId);
+    }
+  });
   lastChange = saved.then(announceSettingsChange, () => {});
   return saved;
 }

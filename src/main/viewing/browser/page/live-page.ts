@@ -59,7 +59,13 @@ export interface LivePage {
   readonly web: WebPage;
   readonly mainFrame: PageFrame;
   readonly dialogs: PageDialogs;
-  readonly requests: { readonly started: number; readonly pending: number };
+  readonly requests: {
+    readonly started: number;
+    /** Without streams of news, which never end. */
+    readonly pending: number;
+    /** One has begun or ended then. */
+    readonly changedAt: number;
+  };
   /** How many other pages and files it has begun to give. */
   readonly given: number;
   /** Whose document is there. Undefined while none has come, or only the browser's own notice of a failure. */
@@ -105,6 +111,7 @@ export async function createLivePage(
   const frameSessions = new Map<string, DevToolsSession>();
   const pendingRequests = new Set<string>();
   let startedRequests = 0;
+  let requestsChangedAt = -Infinity;
   let given = 0;
   /** Why the latest document did not come. */
   let lastFailure = "";
@@ -137,21 +144,27 @@ export async function createLivePage(
         return listener.asksForFile();
       case "Network.requestWillBeSent":
         startedRequests += 1;
+        requestsChangedAt = performance.now();
         // A redirect asks without the form.
         if (payload.type === "Document") {
           if (payload.request.method === "POST") formAnswers.add(payload.loaderId);
           else formAnswers.delete(payload.loaderId);
         }
-        return void pendingRequests.add(`${sessionId}:${payload.requestId}`);
+        if (payload.type !== "EventSource") pendingRequests.add(`${sessionId}:${payload.requestId}`);
+        return;
       case "Network.loadingFailed":
         if (payload.type === "Document") lastFailure = payload.errorText;
-        return void pendingRequests.delete(`${sessionId}:${payload.requestId}`);
+        return endRequest(`${sessionId}:${payload.requestId}`);
       case "Network.loadingFinished":
-        return void pendingRequests.delete(`${sessionId}:${payload.requestId}`);
+        return endRequest(`${sessionId}:${payload.requestId}`);
       case "Target.detachedFromTarget":
         frameSessions.delete(payload.sessionId);
+        for (const request of pendingRequests) if (request.startsWith(`${payload.sessionId}:`)) endRequest(request);
     }
   });
+  function endRequest(request: string): void {
+    if (pendingRequests.delete(request)) requestsChangedAt = performance.now();
+  }
   function begin({ loaderId, url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     documentId = loaderId;
     arrivedAt = unreachableUrl ? undefined : url + urlFragment;
@@ -215,6 +228,9 @@ export async function createLivePage(
       },
       get pending() {
         return pendingRequests.size;
+      },
+      get changedAt() {
+        return requestsChangedAt;
       },
     },
     get given() {

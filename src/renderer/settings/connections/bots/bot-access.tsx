@@ -61,7 +61,7 @@ export function BotAccess({ workspaceId = USUAL, people, names, onWorkspace }: B
         <h3 className="text-control font-medium">允许使用的人</h3>
         <p className="text-caption text-muted-foreground">
           他们可以通过这个 Bot
-          指挥这台电脑：运行命令，读取和修改文件。要允许别人，先保存，再让对方发一条消息，然后在列表里点“允许”。
+          指挥这台电脑：运行命令，读取和修改文件，使用工作区在内置浏览器里登录的账号。要允许别人，先保存，再让对方发一条消息，然后在列表里点“允许”。
         </p>
         {kept.length > 0 && (
           <ul className="flex max-h-44 flex-col divide-y divide-border overflow-y-auto rounded-md border border-border">

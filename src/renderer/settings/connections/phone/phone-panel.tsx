@@ -43,10 +43,10 @@ export function PhonePanel() {
           label="允许手机连接这台电脑"
           description={running ? reachText(addresses, port) : "开启后，同一个 Wi-Fi 里配对过的手机就能连接。"}
         >
-          <Badge tone={isFault ? "danger" : enabled && running ? "primary" : "neutral"}>
+          <Badge tone={isFault ? "danger" : running ? "primary" : "neutral"}>
             {phoneServiceLabel(service, timedOut)}
           </Badge>
-          {enabled && running && !isFault && paired && (
+          {running && !isFault && paired && (
             <span className="text-caption text-muted-foreground">{paired.length} 台设备已配对</span>
           )}
           <Switch checked={isSwitching && !isFault ? !enabled : enabled} isBusy={isSwitching} onChange={toggle} />

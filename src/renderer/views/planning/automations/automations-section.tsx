@@ -66,7 +66,7 @@ export function AutomationsSection() {
     <div className="-mx-3 flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto pb-8">
       <div className="flex flex-wrap items-center gap-3 px-3">
         <p className="min-w-0 flex-1 text-control text-muted-foreground">
-          到点由 Agent 自动完成，并拥有全部权限：它做事之前不请你批准，请只交给它你放心的事。
+          到点由 Agent 自动完成。除非预设或目标会话的权限更严，它做事之前不请你批准，请只交给它你放心的事。
         </p>
         <Button kind="primary" icon={<Plus />} data-planning-primary-action="automations" onClick={create}>
           新建定时任务

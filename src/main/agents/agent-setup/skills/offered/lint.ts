@@ -36,7 +36,7 @@ export function lintSkill(input: SkillToLint): SkillLintDiagnostic[] {
     void findings.push({ code, severity, ...(field && { field }), message });
 
   if (frontmatterError) {
-    const message = `frontmatter 解析失败（路由会退回 skill-library.json 的描述）：${frontmatterError}`;
+    const message = `frontmatter 解析失败（这里仍会逐行读出名称和描述，其他 Agent 工具可能不加载这个 Skill）：${frontmatterError}`;
     report("frontmatter-invalid", "error", message, "frontmatter");
   }
   lintManifest(skill, report);

@@ -18,7 +18,7 @@ import { RefusedSenders } from "../refused-senders";
 import { usePlatformBots } from "../use-platform-bots";
 import { WeChatForm } from "./wechat-form";
 
-const WARNING = "扫码的人可以通过微信指挥这台电脑：运行命令，读取和修改文件。";
+const WARNING = "扫码的人可以通过微信指挥这台电脑：运行命令，读取和修改文件，使用工作区在内置浏览器里登录的账号。";
 
 /** The one account: its login, whether it answers, who may write to it, and its chats. */
 export function WeChatPanel() {

@@ -199,7 +199,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           </div>
           <ExecutionFields draft={draft} onChange={change} />
           <p className="text-caption text-muted-foreground">
-            任务运行时没有人在旁边，所以 Agent 拥有全部权限，做事之前不请你批准。
+            任务运行时没有人在旁边，所以 Agent 做事之前不请你批准。预设或目标会话的权限更严时，以它们为准。
           </p>
           {automation && (
             <>
