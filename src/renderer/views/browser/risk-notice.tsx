@@ -31,7 +31,8 @@ export function RiskNotice({ autoFocus }: { autoFocus: boolean }) {
         </h1>
         <ul className="flex list-disc flex-col gap-1.5 pl-5 text-muted-foreground">
           <li>
-            Agent 能打开网页、点击和填写。你在这里登录的账号，这个工作区的所有会话和定时任务都能用，能指挥机器人的人也能。
+            Agent
+            能打开网页、点击和填写。你在这里登录的账号，这个工作区的所有会话和定时任务都能用，能指挥机器人的人也能。
           </li>
           <li>网页上的文字可能误导 Agent，让它做你没有要求的事。</li>
           <li>付款、发布、删除这类操作，请看着它做，随时可以停止。</li>
