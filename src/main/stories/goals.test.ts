@@ -1,5 +1,6 @@
 /** An agent keeps at a goal, on the whole host with both real runtimes. */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AgentGoal } from "@riziro/shared/goals";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -13,6 +14,30 @@ const report = (status: string, summary: string, evidence: string[] = []) => [
   { steps: [{ call: "mcp__goal__update_goal", with: { status, summary, evidence } }] },
   { steps: [{ say: "本轮到此" }] },
 ];
+
+test.runIf(process.platform === "linux")(
+  "goals that an early version kept elsewhere are found with their sessions",
+  async ({ expect }) => {
+    const host = await startAgentHost("pi");
+    const { sessionId } = host;
+    try {
+      const counts = { iteration: 2, consecutiveFailures: 0, startedAt: 1, updatedAt: 2 };
+      const early = { status: "paused", ...counts, limits: { maxConsecutiveFailures: 3 } };
+      const folder = (name: string) => join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), name);
+      for (const [name, ofSession] of [
+        ["Riziro", sessionId],
+        ["riziro-elsewhere", "another"],
+      ] as const) {
+        const goals = [{ ...early, id: name, sessionId: ofSession, goal: "写一份说明" }];
+        mkdirSync(folder(name), { recursive: true });
+        writeFileSync(join(folder(name), "goals.json"), JSON.stringify({ version: 2, goals, history: [] }));
+      }
+      expect(await host.page.call("agent:goal-list")).toMatchObject([{ id: "Riziro", sessionId, status: "paused" }]);
+    } finally {
+      await host.end();
+    }
+  },
+);
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const host = await startAgentHost(runtime);

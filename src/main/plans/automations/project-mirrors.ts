@@ -12,7 +12,7 @@ import {
   resolveWithoutLinks,
 } from "@riziro/storage/files";
 import { isProjectThere } from "@riziro/storage/workspaces";
-import { isRecord } from "@riziro/shared";
+import { isRecord, shortened } from "@riziro/shared";
 import {
   computeNextRunAt,
   isWhole,
@@ -29,6 +29,7 @@ import { workFields, workOf } from "./record";
 const LARGEST_COPY = 1024 * 1024;
 const MOST_COPIES = 200;
 const LONGEST_NAME = 500;
+const SHOWN_NAME = 40;
 /** Occurrences are named after it, and the `:` in their names must stay theirs. */
 const ID = /^[\w-]{1,100}$/;
 
@@ -94,7 +95,11 @@ interface KnownProject {
   agreed: ReadonlyMap<string, string>;
 }
 
-export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPorts, "sessions" | "storageOf">) {
+const SWITCHED_OFF = "别人在项目里改了它，所以先停用。看过内容后，可以重新启用。";
+
+type MirrorPorts = Pick<AutomationsPorts, "sessions" | "storageOf" | "tellPerson">;
+
+export function createProjectMirrors({ sessions, storageOf, tellPerson }: MirrorPorts) {
   const startedAt = Date.now();
   /** Before a project's copy was read it is not written: it may hold what this machine does not know yet. */
   const known = new Map<string, KnownProject>();
@@ -124,7 +129,13 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
       own ?? ({ permissionMode: "bypassPermissions", runCount: 0, runHistory: [] } as unknown as Automation);
     const next = { ...before, ...copy, editedAt, workspaceId: workspace.id };
     // Its preset lies in the project too, and is looked up when the person turns it on.
-    return { ...next, active: false, presetReference: undefined, nextRunAt: computeNextRunAt(next) };
+    return {
+      ...next,
+      active: false,
+      ...(own?.active && { dispatchBlockReason: SWITCHED_OFF }),
+      presetReference: undefined,
+      nextRunAt: computeNextRunAt(next),
+    };
   }
 
   function merge(index: AutomationIndex, { copy, workspace }: { copy: Copy; workspace: AgentWorkspace }): boolean {
@@ -134,6 +145,16 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
     index.automations.splice(place < 0 ? index.automations.length : place, 1, automation);
     if (!automation.active) index.triggers = index.triggers.filter(({ automationId }) => automationId !== copy.id);
     return true;
+  }
+
+  const activeIn = ({ automations }: AutomationIndex) =>
+    new Set(automations.flatMap(({ id, active }) => (active ? [id] : [])));
+
+  function tellOfSwitchedOff(automations: readonly Automation[]): void {
+    const [first] = automations;
+    if (!first) return;
+    const names = automations.map(({ name }) => `「${shortened(name, SHOWN_NAME)}」`).join("");
+    tellPerson(first, `定时任务${names}已停用`, SWITCHED_OFF);
   }
 
   const ownOf = ({ automations }: AutomationIndex, { id }: AgentWorkspace) =>
@@ -172,6 +193,7 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
         pending: pendingIn(file.read(), one.workspace, one.before),
       }));
       const copies = found.flatMap(({ workspace, copies }) => copies?.map((copy) => ({ copy, workspace })) ?? []);
+      const wereActive = activeIn(file.read());
       try {
         const count = file.change((index) => copies.filter((each) => merge(index, each)).length || undefined);
         for (const { workspace, stamp, before, copies, pending } of found) {
@@ -179,6 +201,7 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
           const agreed = copies ? agreedOn(file.read(), workspace, copies, pending) : before?.agreed;
           known.set(keyOf(workspace), { stamp, agreed: agreed ?? new Map() });
         }
+        tellOfSwitchedOff(file.read().automations.filter(({ id, active }) => !active && wereActive.has(id)));
         return count !== undefined;
       } catch (error) {
         console.warn("[定时任务] 项目任务对账后写回全局索引失败:", error);

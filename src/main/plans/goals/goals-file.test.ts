@@ -47,12 +47,34 @@ test("what is saved is what is read again", () => {
   expect(openGoalsFile(path()).live()).toEqual([JSON.parse(JSON.stringify(goal))]);
 });
 
-test("the archive gives up its oldest goals when it grows too large, and never the last", () => {
+test("when the archive grows too large, old goals lose the records of their turns first, and the last stays", () => {
   const file = openGoalsFile(path());
   const goal = (id: string, length: number) =>
     ({ ...early, id, revision: 1, lifecycle: [], lastSummary: "长".repeat(length) }) as unknown as AgentGoal;
   for (const id of ["a", "b", "c", "d"]) file.archive(goal(id, 400_000));
   expect(file.archived().map(({ id }) => id)).toEqual(["c", "d"]);
+  const turn = {
+    iteration: 1,
+    startedAt: 5,
+    finishedAt: 9,
+    status: "continue",
+    summary: "长".repeat(250_000),
+    evidence: [],
+  };
+  const working = { ...goal("f", 0), history: [turn] } as unknown as AgentGoal;
+  for (const id of ["f", "g"]) file.archive({ ...working, id });
+  expect(file.archived().map(({ id, elapsedMs, history }) => [id, elapsedMs, history?.length])).toEqual([
+    ["d", undefined, undefined],
+    ["f", undefined, 1],
+    ["g", undefined, 1],
+  ]);
+  file.archive({ ...working, id: "h" });
+  expect(file.archived().map(({ id, elapsedMs, history }) => [id, elapsedMs, history?.length])).toEqual([
+    ["d", undefined, undefined],
+    ["f", 4, undefined],
+    ["g", undefined, 1],
+    ["h", undefined, 1],
+  ]);
   file.archive(goal("e", 2_000_000));
   expect(file.archived().map(({ id }) => id)).toEqual(["e"]);
 });

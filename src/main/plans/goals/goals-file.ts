@@ -123,11 +123,29 @@ function parse(stored: unknown): GoalsDocument {
   return { version: VERSION, goals, history, ...(unreadable.length > 0 && { unreadable }) };
 }
 
-/** An agent reports at length, turn after turn. The last goal stays whatever its size. */
-function newestOf(archived: readonly AgentGoal[]): AgentGoal[] {
-  let size = 0;
-  const first = archived.findLastIndex((goal) => (size += JSON.stringify(goal).length) > LARGEST_ARCHIVE);
-  return archived.slice(Math.min(first + 1, archived.length - 1)).slice(-MOST_ARCHIVED);
+/**
+ * An agent reports at length, turn after turn. So the oldest goals give up the records of their turns first, and only
+ * when that does not suffice themselves. The last one stays whatever its size.
+ */
+function fitted(archived: readonly AgentGoal[]): AgentGoal[] {
+  const sizeOf = (goal: AgentGoal) => JSON.stringify(goal).length;
+  let goals = archived.slice(-MOST_ARCHIVED);
+  let size = goals.reduce((sum, goal) => sum + sizeOf(goal), 0);
+  const last = goals.length - 1;
+  goals = goals.map((goal, place) => {
+    if (size <= LARGEST_ARCHIVE || place === last || !goal.history?.length) return goal;
+    const shorter = withoutTurns(goal);
+    size -= sizeOf(goal) - sizeOf(shorter);
+    return shorter;
+  });
+  while (size > LARGEST_ARCHIVE && goals.length > 1) size -= sizeOf(goals.shift()!);
+  return goals;
+}
+
+/** How long it has worked may be known only from them. */
+function withoutTurns({ history = [], ...goal }: AgentGoal): AgentGoal {
+  const worked = history.reduce((sum, { startedAt, finishedAt }) => sum + finishedAt - startedAt, 0);
+  return { ...goal, elapsedMs: goal.elapsedMs ?? worked };
 }
 
 /** The goals in a file of another computer: those that go on, and those that have ended. */
@@ -159,7 +177,7 @@ export function openGoalsFile(path: string) {
       const isOther = ({ id }: AgentGoal) => id !== goal.id;
       write({
         goals: value.goals.filter(isOther),
-        history: newestOf([...value.history.filter(isOther), goal]),
+        history: fitted([...value.history.filter(isOther), goal]),
       });
     },
   };

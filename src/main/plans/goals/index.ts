@@ -4,6 +4,7 @@
  * person resumes what waits for one.
  */
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { PlanningStore } from "@riziro/storage/planning";
@@ -23,6 +24,7 @@ import type { AppSettings } from "@riziro/shared/settings";
 import type { Delegations } from "../../agents/delegation";
 import type { Runs, TurnCompanion } from "../../agents/runs";
 import type { Sessions } from "../../workplace/sessions";
+import { readEarlierGoals } from "./earlier-goals";
 import { goalsIn, openGoalsFile, type GoalsFile } from "./goals-file";
 import { registerGoalHandlers } from "./handlers";
 import { createOutcomeRecords } from "./outcome-records";
@@ -79,14 +81,44 @@ export function createGoals(ports: GoalsPorts) {
   let opened: GoalsFile | undefined;
   function file(): GoalsFile {
     if (opened) return opened;
+    const isFirstTime = !existsSync(ports.path);
     opened = openGoalsFile(ports.path);
     runner.restore(opened.live());
     runner.list().forEach(records.skip);
+    if (isFirstTime) takeOverEarlier();
     return opened;
+  }
+  /** Another root's sessions may have been meant. */
+  function takeOverEarlier(): void {
+    for (const earlier of readEarlierGoals()) {
+      try {
+        if (
+          goalsIn(earlier)
+            .flat()
+            .some(({ sessionId }) => sessions.getSession(sessionId))
+        )
+          merge(earlier);
+      } catch (error) {
+        console.warn("[goal] 旧版本的 Goal 没能接过来", error);
+      }
+    }
   }
   function open(): typeof runner {
     file();
     return runner;
+  }
+
+  /** Takes in those of another computer whose sessions are here and have none. They rest until the person says so. */
+  function merge(packed: unknown): boolean {
+    const own = open();
+    const [live, archived] = goalsIn(packed);
+    const known = new Set([...own.list(), ...file().archived()].map(({ id }) => id));
+    const newcomers = live.filter(({ id, sessionId }) => !known.has(id) && sessions.getSession(sessionId));
+    const ended = archived.filter(({ id }) => !known.has(id));
+    own.restore(newcomers);
+    if (newcomers.length > 0) file().saveLive(own.list());
+    for (const goal of ended) file().archive(goal);
+    return newcomers.length + ended.length > 0;
   }
 
   /** Whatever hinders the records, the goal goes on. */
@@ -214,18 +246,7 @@ export function createGoals(ports: GoalsPorts) {
       opened = undefined;
       runner.forget();
     },
-    /** Takes in those of another computer whose sessions are here and have none. They rest until the person says so. */
-    merge(packed: unknown): boolean {
-      const own = open();
-      const [live, archived] = goalsIn(packed);
-      const known = new Set([...own.list(), ...file().archived()].map(({ id }) => id));
-      const newcomers = live.filter(({ id, sessionId }) => !known.has(id) && sessions.getSession(sessionId));
-      const ended = archived.filter(({ id }) => !known.has(id));
-      own.restore(newcomers);
-      if (newcomers.length > 0) file().saveLive(own.list());
-      for (const goal of ended) file().archive(goal);
-      return newcomers.length + ended.length > 0;
-    },
+    merge,
     hearRequest(sessionId: string, event: ApprovalEvent): void {
       if ("request" in event) runner.noteRequest(sessionId, event.request.requestId, true);
       else if ("requestId" in event) runner.noteRequest(sessionId, event.requestId, false);

@@ -57,7 +57,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
           </button>
           {presetName && <Badge>{presetName}</Badge>}
           {isRunning(automation) && <Badge tone="primary">运行中</Badge>}
-          {dispatchBlockReason && (
+          {active && dispatchBlockReason && (
             <Tooltip text={dispatchBlockReason}>
               <span className="z-10 flex">
                 <Badge tone="warning">受阻</Badge>
@@ -66,7 +66,11 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
           )}
           {consecutiveFailures > 0 && <Badge tone="danger">最近失败</Badge>}
         </span>
-        <span className="truncate text-caption text-muted-foreground">{shortened(prompt, PROMPT_LENGTH)}</span>
+        {!active && dispatchBlockReason ? (
+          <span className="truncate text-caption text-warning">{dispatchBlockReason}</span>
+        ) : (
+          <span className="truncate text-caption text-muted-foreground">{shortened(prompt, PROMPT_LENGTH)}</span>
+        )}
       </div>
       <Tooltip text={active ? detail : undefined}>
         <span className="z-10 text-caption text-muted-foreground tabular-nums group-focus-within:hidden group-hover:hidden">
