@@ -93,6 +93,22 @@ async function allow(): Promise<boolean> {
   return page.call("plugin:authorize", ID);
 }
 const listed = async () => (await page.call("plugin:list"))[0];
+test("all that a plugin asks for is read before anything is allowed, however long the list is", async () => {
+  const origins = Array.from({ length: 20 }, (_, place) => `https://${place}.example.com`);
+  const permissions = ["network.fetch"];
+  await install(zip({ ...notes, "plugin.json": manifest({ permissions, network: { origins } }) }));
+  const asked = vi.spyOn(desktop.dialogs, "showMessage");
+  asked.mockResolvedValueOnce(1).mockResolvedValueOnce(0);
+  expect(await page.call("plugin:authorize", ID)).toBe(false);
+  asked.mockClear().mockResolvedValue(1);
+  expect(await page.call("plugin:authorize", ID)).toBe(true);
+  const boxes = asked.mock.calls.map(([box]) => box);
+  expect(boxes.map(({ buttons }) => buttons?.[1])).toEqual(["看下一页", "允许"]);
+  const text = boxes.map((box) => box.text).join("\n");
+  expect(origins.filter((origin) => !text.includes(`• 网络：${origin}\n`) && !text.endsWith(origin))).toEqual([]);
+  expect(Math.max(...boxes.map((box) => box.text.length))).toBeLessThan(1200);
+});
+
 const open = () => page.call("plugin:open-view", ID, "main", { kind: "tab" }, "load");
 
 test("a package is installed, asked about when it is there, replaced and removed; its data stays", async () => {

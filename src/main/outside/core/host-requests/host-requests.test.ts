@@ -69,10 +69,15 @@ test.each<[string, Partial<HostRequest>]>([
     "Core 预览内容校验失败",
     { operation: "preview.open", payload: { content: { ...contentOf("a", "a"), byteLength: 2 } } },
   ],
+  [
+    "该格式没有可用的渲染器，浏览器内无法有意义地预览。",
+    { operation: "preview.open", payload: { content: contentOf("安装.exe", "a") } },
+  ],
   ["不支持的宿主操作", { operation: "shell.run" as never }],
 ])("refuses with %s", async (error, request) => {
-  const { handle, written } = createHost();
+  const { handle, written, shown } = createHost();
   expect(await handle(request)).toMatchObject({ ok: false, error });
+  expect(shown).not.toHaveBeenCalled();
   expect(written).not.toHaveBeenCalled();
 });
 

@@ -87,10 +87,10 @@ export function createHostRequests(ports: HostRequestPorts) {
       case "preview.open": {
         const { filePath, sha256 } = await stage();
         const cwd = dirname(filePath);
+        const { agentOpen, hostReadyReceipt, reason } = getPreviewCapability(filePath);
+        if (!agentOpen) throw new Error(reason ?? "该格式无法在 Riziro 预览中打开。");
         // Only this viewer says when it is ready.
-        if (getPreviewCapability(filePath).hostReadyReceipt) {
-          return outcomeOf("open_file_preview", { filePath }, cwd);
-        }
+        if (hostReadyReceipt) return outcomeOf("open_file_preview", { filePath }, cwd);
         const shown = { requestId, sessionId: ports.pageNameOf(sessionId), filePath, revision: `sha256:${sha256}` };
         ports.show({ type: "preview_requested", ...shown, basePaths: [cwd], readOnly: true });
         return openedOutcome(filePath, sha256);

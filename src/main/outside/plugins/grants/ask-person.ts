@@ -8,6 +8,18 @@ export interface PersonPorts {
   nameOfWorkspace(id: string): string | undefined;
 }
 
+/** Boxes of the system are no higher than the screen, and some cut their text off. */
+const MOST_LINES = 12;
+const PART_OF_LINE = /.{1,80}/gsu;
+
+/** In as many boxes as it takes. Only the last one can allow anything. */
+function pagesOf(lines: readonly string[]): string[][] {
+  const parts = lines.flatMap((line) => `• ${line}`.match(PART_OF_LINE) ?? []);
+  return Array.from({ length: Math.ceil(parts.length / MOST_LINES) }, (_, page) =>
+    parts.slice(page * MOST_LINES, (page + 1) * MOST_LINES),
+  );
+}
+
 /** Shows all that the plugin asks for, and answers whether the person allows it. */
 export async function askPerson(
   { dialogs, nameOfWorkspace }: PersonPorts,
@@ -24,15 +36,20 @@ export async function askPerson(
     ),
     ...asked.providerScopes.map(({ providerId, fields }) => `模型供应商：${providerId}${inDetail(fields)}`),
   ];
-  const detail = lines.length > 0 ? lines.map((line) => `• ${line}`).join("\n") : "此插件没有申请宿主能力。";
-  const answer = await dialogs.showMessage({
-    window,
-    kind: "info",
-    title: "插件能力授权",
-    text: `允许「${manifest.name}」使用以下能力？\n\n${detail}`,
-    buttons: ["取消", "允许"],
-    defaultButton: 0,
-    cancelButton: 0,
-  });
-  return answer === 1;
+  const pages = lines.length > 0 ? pagesOf(lines) : [["此插件没有申请宿主能力。"]];
+  for (const [place, page] of pages.entries()) {
+    const isLast = place === pages.length - 1;
+    const count = pages.length > 1 ? `（第 ${place + 1} 页，共 ${pages.length} 页）` : "";
+    const answer = await dialogs.showMessage({
+      window,
+      kind: "info",
+      title: "插件能力授权",
+      text: `允许「${manifest.name}」使用以下能力？${count}\n\n${page.join("\n")}`,
+      buttons: ["取消", isLast ? "允许" : "看下一页"],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    if (answer !== 1) return false;
+  }
+  return true;
 }
