@@ -76,6 +76,29 @@ test("a Skill is listed, switched off and on, and its files are edited", async (
   expect(await page.call("agent:read-skill-card", slug, "weekly")).toMatchObject({ present: true });
 });
 
+test.runIf(knowsLinks)("a linked Skill is one like others, and the folder to which it leads stays", async () => {
+  const { page, slug, folder, root } = await startWithSkill();
+  const shared = join(root, "../shared/reports");
+  commonSkillAt(shared, "reports");
+  symlinkSync(shared, join(folder, "skills/reports"));
+  const find = async () => (await page.call("agent:get-skills", slug)).find((one) => one.slug === "reports");
+  expect(await find()).toMatchObject({ enabled: true, actualSource: "workspace" });
+  await page.call("agent:toggle-skill", slug, "reports", false);
+  expect(await find()).toMatchObject({ enabled: false });
+  await page.call("agent:delete-skill", slug, "reports");
+  expect([await find(), existsSync(join(shared, "SKILL.md"))]).toEqual([undefined, true]);
+
+  const project = join(root, "../project");
+  const { workspace } = await page.call("agent:create-project-workspace", {
+    rootPath: fileAt(join(project, "a"), "") && project,
+  });
+  commonSkillAt(join(project, "tools/own"), "own");
+  symlinkSync("../../tools/own", join(project, ".riziro/skills/own"));
+  symlinkSync(shared, join(project, ".riziro/skills/foreign"));
+  const ofProject = (await page.call("agent:get-skills", workspace.slug)).map((one) => one.slug);
+  expect([ofProject.includes("own"), ofProject.includes("foreign")]).toEqual([true, false]);
+});
+
 test("a Skill made for other tools is imported, updated, promoted and deleted, and its script still runs", async () => {
   const { page, layout, slug, skill } = await startWithSkill();
   // The program was killed in the middle of a replacement.

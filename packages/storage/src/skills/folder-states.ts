@@ -4,6 +4,7 @@
  * so a thread of its own looks.
  */
 import { createHash } from "node:crypto";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { errorCode, fileStamp } from "../files";
 import { createKeyedQueue, startThread, type Thread } from "../work";
@@ -14,6 +15,8 @@ export interface PlaceOfState {
   path: string;
   /** How far down to look: 0 for a file, 1 for a folder and what lies directly in it. */
   depth: number;
+  /** Links that lie directly in it are looked at like the folders to which they lead. */
+  followsLinks?: true;
 }
 
 /** Undefined when nobody can tell: something cannot be read, or has changed so lately that the next change may leave no trace. */
@@ -22,7 +25,7 @@ export function stateOfPlaces(places: readonly PlaceOfState[]): string | undefin
   const waiting = [...places];
   try {
     for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
-      const { path, depth } = next;
+      const { path, depth, followsLinks } = next;
       if (depth === 0) {
         lines.push(path, `${fileStamp(path)}`);
         continue;
@@ -34,7 +37,11 @@ export function stateOfPlaces(places: readonly PlaceOfState[]): string | undefin
       for (const { name, stamp, changedAt } of look.files) {
         if (isSkillContent(name)) lines.push(name, `${stamp}-${changedAt}`);
       }
-      for (const name of look.others) lines.push(name, `${fileStamp(join(path, name))}`);
+      for (const name of look.others) {
+        lines.push(name, `${fileStamp(join(path, name))}`);
+        const isFolder = followsLinks && statSync(join(path, name), { throwIfNoEntry: false })?.isDirectory();
+        if (isFolder) waiting.push({ path: join(path, name), depth: depth - 1 });
+      }
       for (const name of look.folders) {
         if (!isSkillContent(name) || name === ".git") continue;
         lines.push(name, "/");

@@ -10,7 +10,7 @@ import {
   type WorkspaceSkillCopy,
   type WorkspaceSkillOverrides,
 } from "@riziro/shared/skills";
-import { createJsonDocument, errorCode, isReplacementName, type JsonDocument } from "../files";
+import { createJsonDocument, errorCode, isReplacementName, isWithin, realpathSync, type JsonDocument } from "../files";
 import { holdsFile, lookInto, type FolderLook } from "./folder-look";
 import { describeSkill, hasSkillText, SKILL_FILE } from "./skill-files";
 import { identifySkill } from "./source-mark";
@@ -18,6 +18,8 @@ import { identifySkill } from "./source-mark";
 export interface WorkspaceSkillPlaces {
   active: string;
   inactive: string;
+  /** What comes with a project leads nowhere outside of it. Elsewhere the person's own links count like folders. */
+  linksWithin?: string | undefined;
   /** On this machine also for a project: what others switch off for themselves stays on here. */
   overridesPath: string;
 }
@@ -33,6 +35,8 @@ export interface FoundSkillFolder {
   slug: string;
   path: string;
   isActive: boolean;
+  /** It lies elsewhere. */
+  isLink?: true;
   /** Of the moment in which it was found. */
   look?: FolderLook;
 }
@@ -61,14 +65,16 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
 
   /** Active ones first. An unsafe name fails it all, so that nothing is silently passed over. */
   function skillFoldersOf(workspaceSlug: string): FoundSkillFolder[] {
-    const { active, inactive } = placesOf(assertSafePathSegment(workspaceSlug, "workspaceSlug"));
+    const { active, inactive, linksWithin } = placesOf(assertSafePathSegment(workspaceSlug, "workspaceSlug"));
     return [active, inactive].flatMap((folder) =>
-      foldersIn(folder).flatMap((slug) => {
+      foldersIn(folder, linksWithin).flatMap(({ slug, isLink }) => {
         const path = join(folder, slug);
         assertUsableName(slug, path);
         const look = lookIfReadable(path);
         const isSkill = look ? holdsFile(look, SKILL_FILE) : hasSkillText(path);
-        return isSkill ? [{ slug, path, isActive: folder === active, ...(look && { look }) }] : [];
+        return isSkill
+          ? [{ slug, path, isActive: folder === active, ...(isLink && { isLink }), ...(look && { look }) }]
+          : [];
       }),
     );
   }
@@ -159,14 +165,26 @@ function assertUsableName(slug: string, path: string): void {
 }
 
 /** Without those that are only there while another one is being replaced. */
-function foldersIn(folder: string): string[] {
+function foldersIn(folder: string, linksWithin: string | undefined): { slug: string; isLink?: true }[] {
   try {
-    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>
-      entry.isDirectory() && !isReplacementName(entry.name) ? [entry.name] : [],
-    );
+    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+      if (isReplacementName(entry.name)) return [];
+      if (entry.isDirectory()) return [{ slug: entry.name }];
+      const isLinked = entry.isSymbolicLink() && leadsToFolder(join(folder, entry.name), linksWithin);
+      return isLinked ? [{ slug: entry.name, isLink: true as const }] : [];
+    });
   } catch (error) {
     if (errorCode(error) === "ENOENT") return [];
     throw error;
+  }
+}
+
+function leadsToFolder(link: string, linksWithin: string | undefined): boolean {
+  try {
+    const isWithinReach = linksWithin === undefined || isWithin(realpathSync(linksWithin), realpathSync(link));
+    return isWithinReach && statSync(link).isDirectory();
+  } catch {
+    return false; // it leads nowhere
   }
 }
 

@@ -103,8 +103,8 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     async stateOf(workspaceSlug) {
       const { active, inactive, overridesPath } = store.placesOf(workspaceSlug);
       const state = await folderStateOf([
-        { path: active, depth: Infinity },
-        { path: inactive, depth: 2 },
+        { path: active, depth: Infinity, followsLinks: true },
+        { path: inactive, depth: 2, followsLinks: true },
         { path: ports.layout.globalSkillsDir, depth: Infinity },
         { path: overridesPath, depth: 0 },
       ]);

@@ -51,7 +51,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
     const dismissed = reminders.dismissed();
     const allowed = await approvals.allowedAmong(workspaceSlug, folders);
     const described = folders.map(async (folder): Promise<WorkspaceSkill> => {
-      const { slug, path, isActive, copy, mark } = folder;
+      const { slug, path, isActive, isLink, copy, mark } = folder;
       const { scope: _, name: __, path: ___, version: ____, ...place } = copy;
       const { frontmatter, hasManifest } = describeSkill(path);
       const importSource = importSourceOf(mark);
@@ -67,7 +67,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
         actualSource: isActive ? "workspace" : "none",
         ...(importSource && { importSource, hasUpdate: isOutdated }),
         ...(losesChanges && { losesChanges }),
-        ...(!hasManifest && !dismissed.has(reminder) && { needsCardReminder: true }),
+        ...(!hasManifest && !isLink && !dismissed.has(reminder) && { needsCardReminder: true }),
         ...(allowed && !allowed.has(path) && { awaitsApproval: true }),
         ...(fault && { fault: faultTexts[fault] }),
       };

@@ -65,12 +65,13 @@ export function createSkillStore(ports: SkillsPorts) {
   function placesOf(slug: string): WorkspaceSkillPlaces & { runtimeFolder: string } {
     const storage = sessions.storageOf(workspaceOf(slug));
     assertWorkspaceThere(storage);
-    const { rootPath, configDir, runtimeDir } = storage;
+    const { mode, rootPath, configDir, runtimeDir } = storage;
     const at = (name: string) =>
       existsSync(rootPath) ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);
     return {
       active: at("skills"),
       inactive: at("skills-inactive"),
+      linksWithin: mode === "project" ? rootPath : undefined,
       overridesPath: join(runtimeDir, "skill-overrides.json"),
       runtimeFolder: join(runtimeDir, "runtime-skills"),
     };
