@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { isTaskEnd } from "@riziro/shared/agent-messages";
 import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
 import { test, vi } from "vitest";
@@ -282,5 +283,39 @@ test.concurrent(
     expect(await way.execute(await way.prepare(served))).toMatchObject({ status: "committed" });
     await way.turn("第二问：重新开始");
     expect([host.events("external_run_started").length, (await host.log()).filter(isTaskEnd)]).toEqual([2, []]);
+  },
+);
+
+test.concurrent.for(["pi", "claude"] as const)(
+  "%s: what the person saves while a command runs stays, also where the command changes the same files",
+  async (runtime, { expect, onTestFinished }) => {
+    const host = await startAgentHost(runtime, { project: true });
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    const [bash = "", ...names] = [
+      runtime === "pi" ? "bash" : "Bash",
+      ...Array.from("甲乙丙丁戊己", (name) => `${name}.md`),
+    ];
+    for (const name of names) writeFileSync(way.at(name), "第一章\n\n正文\n");
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+
+    const begun = join(host.cwd, "..", `begun-${runtime}`);
+    const command = `touch '${begun}'; sleep 1.5; sed -i 's/第/No./' *.md`;
+    const running = way.turn("改名", call(bash, { command }));
+    await until(() => existsSync(begun));
+    await setTimeout(400);
+    for (const name of ["甲.md", "丙.md"]) writeFileSync(way.at(name), `${way.read(name)}我写的\n`);
+    await setTimeout(300);
+    writeFileSync(way.at("新.md"), "第二章\n");
+    const target = await running;
+    expect(way.read("甲.md")).toBe("No.一章\n\n正文\n我写的\n");
+
+    await way.execute(await way.prepare(target));
+    expect(["甲.md", "乙.md", "丙.md", "新.md"].map(way.read)).toEqual([
+      "第一章\n\n正文\n我写的\n",
+      "第一章\n\n正文\n",
+      "第一章\n\n正文\n我写的\n",
+      "第二章\n",
+    ]);
   },
 );

@@ -15,10 +15,12 @@ export function wireCaptures(
     git: environment.git,
     storageOf: sessions.storageOf,
     stagedIn: createRepositoryWayBack(environment.git).stagedIn,
+    followFiles: (sessionId) => void files.follow({ sessionId }).catch(() => {}),
     attachedFoldersOf: (sessionId) => files.attachedTo(sessionId).directories,
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
   files.onPersonWrites(captures.notePersonsWork);
+  files.onChanged(captures.noteChange);
   runs.addCompanion(captures.companion);
   approvals.connectCaptures(captures);
   sessions.addSessionData({

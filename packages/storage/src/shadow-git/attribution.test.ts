@@ -34,15 +34,19 @@ const fileCallOf = (path: string, more: Partial<WritingCall> = {}): WritingCall 
   return { seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, ...more };
 };
 
-/** Whose each of the changes is. */
-function judge(changes: SeenChange[], sighting: Partial<Sighting>, ...earlier: Sighting[]) {
-  const { changes: found } = attributeTurn({
+const attributed = (changes: SeenChange[], sighting: Partial<Sighting>, ...earlier: Sighting[]) =>
+  attributeTurn({
     roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
     calls: sighting.during ?? [],
     sightings: [...earlier, { changes, during: [], elsewhere: [], followsRewind: false, ...sighting }],
+    inHand: [],
     workDir: join(ROOT, ".riziro/sessions/s"),
     errorsLogPath: "",
   });
+
+/** Whose each of the changes is. */
+function judge(changes: SeenChange[], ...sightings: [Partial<Sighting>, ...Sighting[]]) {
+  const { changes: found } = attributed(changes, ...sightings);
   return changes.map(({ path }) => {
     const { attribution, doubtfulSeq } = found.find((change) => change.path === path)!;
     return attribution === "confirmed" ? "agent's" : doubtfulSeq ? "doubtful" : "another's";
@@ -76,6 +80,73 @@ test.each<[string, number, others: string[], whose: string]>([
   const quiet = { changes: [changeOf("a", { changedAt: -MINUTE })], during: [], elsewhere: [], followsRewind: false };
   const changes = ["a", ...others].map((name) => changeOf(name, { changedAt }));
   expect(judge(changes, { during: [await callOf("make")] }, quiet)[0]).toBe(whose);
+});
+
+test.each<[string, written: [at: number, bytes: number][], change: SeenChange, whose: string]>([
+  [
+    "has written nothing",
+    [
+      [0, 9],
+      [50, 9],
+      [200, 9],
+    ],
+    changeOf("a"),
+    "doubtful",
+  ],
+  [
+    "has written nothing, of a new file",
+    [
+      [0, 9],
+      [50, 9],
+      [200, 9],
+    ],
+    changeOf("+a"),
+    "doubtful",
+  ],
+  [
+    "has written as much",
+    [
+      [0, 9],
+      [50, 9],
+      [200, 109],
+    ],
+    changeOf("a"),
+    "agent's",
+  ],
+  [
+    "may have written later",
+    [
+      [0, 9],
+      [50, 9],
+    ],
+    changeOf("a"),
+    "agent's",
+  ],
+  [
+    "has written nothing and may have copied",
+    [
+      [0, 9],
+      [50, 9],
+      [200, 9],
+    ],
+    changeOf("a", { copyOf: "b" }),
+    "agent's",
+  ],
+])("a change at a time when the command %s", async (_, written, change, whose) => {
+  const call = await callOf("make", { written: written.map(([at, bytes]) => ({ at, bytes })) });
+  expect(judge([{ ...change, size: 100 }], { during: [call] })).toEqual([whose]);
+});
+
+test.each<[string, overtakenAt: number, others: string[], whose: string]>([
+  ["with many others", 2000, ["b", "c"], "doubtful"],
+  ["with many others, at once", 200, ["b", "c"], "agent's"],
+  ["alone", 2000, [], "agent's"],
+])("a version that a command replaces %s", async (_, at, others, whose) => {
+  const changes = ["a", ...others].map((name) => changeOf(name, { changedAt: at }));
+  const caught = changeOf("a", { overtaken: { at } });
+  const [later] = [{ ...changes[0]!, before: caught.after, after: version("last") }];
+  const { changes: found } = attributed([caught, later, ...changes.slice(1)], { during: [await callOf("make")] });
+  expect(found[0]).toMatchObject({ steps: [{ before: whose === "doubtful" ? caught.after : caught.before }] });
 });
 
 test("what a server does long after its start is doubtful, and so is what goes meanwhile", async () => {

@@ -25,6 +25,8 @@ export interface WritingCall {
   /** What a file tool writes. */
   file?: LocatedFile | undefined;
   command?: CommandWords | undefined;
+  /** How much its command had written by which time, where the system tells. */
+  written?: { at: number; bytes: number }[];
   /** It goes on while its turn does other things, such as a server. */
   isInBackground?: boolean;
   /** Something outside the roots that it names was gone after it: what it has made may be the only copy of that. */
@@ -49,6 +51,8 @@ export interface TurnEvidence {
   roots: readonly ShadowCaptureRoot[];
   calls: readonly WritingCall[];
   sightings: readonly Sighting[];
+  /** Those that have changed on their own during the turn, while no call ran. Absolute paths. */
+  inHand: readonly string[];
   /** The session's own folder, which lies among those of the others, and the one file in it that the host writes. */
   workDir: string;
   errorsLogPath: string;
@@ -56,12 +60,17 @@ export interface TurnEvidence {
 
 /** Some disks know only every other second. */
 export const DISK_TICK_MS = 2000;
+/** The disk's clock may be so far behind. */
+const CLOCK_MS = 20;
 /** So long after a command began, a file that changes on its own may have been saved by the person: "npm test". */
 const LATE_MS = 10_000;
 /** So soon comes what a command does at once: "sed -i". */
 const AT_ONCE_MS = 2000;
+const TWICE_MS = 500;
 /** A person saves no more files within a second. */
-const MOST_SAVED = 2;
+export const MOST_SAVED = 2;
+/** Who has written nothing may have had many files written by a program that was there before, such as Docker. */
+const MOST_FOREIGN = 8;
 
 interface ClaimedChange extends SeenChange {
   absolutePath: string;
@@ -72,9 +81,18 @@ interface ClaimedChange extends SeenChange {
 }
 
 export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "changes" | "unchangedEvidence"> {
-  const isAlone = lonelinessIn(evidence.sightings.flatMap(({ changes }) => changes));
-  const inHand = filesInHand(evidence);
-  const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence, { isAlone, inHand }));
+  const all = evidence.sightings.flatMap(({ changes }) => changes);
+  const isAlone = lonelinessIn(all);
+  const isOneOfFew = lonelinessIn(all, MOST_FOREIGN);
+  const seenInHand = filesInHand(evidence);
+  const heardInHand = new Set(evidence.inHand);
+  /** Who writes each file twice does so at once. */
+  const isOvertakenByMany = ({ changedAt = 0, ...change }: SeenChange, { at }: { at?: number }) =>
+    (at === undefined || at > changedAt + TWICE_MS) && !isAlone({ ...change, changedAt: at ?? 0 });
+  const isInHand = (change: SeenChange, path: string) => seenInHand.has(keyOf(change)) || heardInHand.has(path);
+  const seen = evidence.sightings.flatMap((sighting) =>
+    claimAll(sighting, evidence, { isAlone, isOneOfFew, isInHand, isOvertakenByMany }),
+  );
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
   const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history)]));
   const changed = new Set([...changes].flatMap(([path, change]) => (change ? folded(path) : [])));
@@ -98,10 +116,17 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   return { changes: inOrder, unchangedEvidence };
 }
 
+interface Signs {
+  isAlone(change: SeenChange): boolean;
+  isOneOfFew(change: SeenChange): boolean;
+  isInHand(change: SeenChange, path: string): boolean;
+  isOvertakenByMany(change: SeenChange, overtaken: { at?: number }): boolean;
+}
+
 function claimAll(
   { changes, during, elsewhere, followsRewind }: Sighting,
   evidence: TurnEvidence,
-  { isAlone, inHand }: { isAlone(change: SeenChange): boolean; inHand: ReadonlySet<string> },
+  { isAlone, isOneOfFew, isInHand, isOvertakenByMany }: Signs,
 ): ClaimedChange[] {
   const left = new Set(changes.flatMap(({ before, after }) => (after ? [] : (shaOf(before) ?? []))));
   const claimed = changes.flatMap((change): ClaimedChange[] => {
@@ -112,7 +137,13 @@ function claimAll(
     const isNamed = isAimedAt(own, absolutePath) || own.some((call) => names(call, absolutePath));
     if (!isNamed && !concerns(evidence, absolutePath)) return [];
     const others = elsewhere.filter((call) => mayHaveMade(call, change, absolutePath));
-    const signs = { isAlone: isAlone(change), isInHand: inHand.has(keyOf(change)) };
+    const { overtaken } = change;
+    const signs = {
+      isAlone: isAlone(change),
+      isOneOfFew: overtaken !== undefined || isOneOfFew(change),
+      isInHand: isInHand(change, absolutePath),
+      isOvertakenByMany: overtaken !== undefined && isOvertakenByMany(change, overtaken),
+    };
     const whose = followsRewind ? "another's" : judge({ ...change, ...signs, absolutePath }, own, others);
     const isTakenIn = own.some(({ hasTaken }) => hasTaken) && !left.has(shaOf(change.after) ?? "");
     return [
@@ -138,7 +169,9 @@ function claimAll(
 interface Judged extends SeenChange {
   absolutePath: string;
   isAlone: boolean;
+  isOneOfFew: boolean;
   isInHand: boolean;
+  isOvertakenByMany: boolean;
 }
 
 function judge(
@@ -166,12 +199,24 @@ function isByHand(change: Judged, own: readonly WritingCall[]): boolean {
   if (!change.after && !isInBackground) return false;
   if ((change.isOpen && isDocument(change.path)) || own.every(({ file }) => file)) return true;
   if (change.isByGit && !own.some(({ command }) => command?.line.includes("git"))) return true;
+  if (change.isOneOfFew && own.every((call) => hasNotWritten(call, change))) return true;
+  // What a command changes together with many others, it has not saved on its own before.
+  if (change.before && change.isOvertakenByMany) return true;
   const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
   const isInHand = change.isInHand || change.isOpen === true;
   // Beside a server the person goes on working, and of a new file there is no earlier version to go back to.
   if (isInBackground && change.isAlone && !change.before) return true;
   if (isAfter(LATE_MS)) return isInBackground || change.isAlone || isInHand;
   return change.isAlone && isInHand && isAfter(AT_ONCE_MS);
+}
+
+/** Copies and moved files need not be written, and what linkers make is written past the system's count. */
+function hasNotWritten({ written = [] }: WritingCall, change: Judged): boolean {
+  const { changedAt = 0, writtenAt = changedAt, size = 0, copyOf, after } = change;
+  if (copyOf || !after || !("sha" in after) || after.mode & 0o100 || shaOf(change.before) === after.sha) return false;
+  const before = written.findLast(({ at }) => at < Math.min(writtenAt, changedAt) - CLOCK_MS);
+  const then = written.find(({ at }) => at > changedAt + CLOCK_MS);
+  return before !== undefined && then !== undefined && then.bytes >= before.bytes && then.bytes - before.bytes < size;
 }
 
 const keyOf = ({ rootId, path }: SeenChange) => `${rootId}/${path}`;
@@ -185,12 +230,12 @@ function filesInHand({ sightings }: TurnEvidence): ReadonlySet<string> {
 }
 
 /** A program mostly changes many files at once. */
-function lonelinessIn(changes: readonly SeenChange[]): (change: SeenChange) => boolean {
+function lonelinessIn(changes: readonly SeenChange[], most = MOST_SAVED): (change: SeenChange) => boolean {
   const secondOf = ({ changedAt = 0 }: SeenChange) => Math.floor(changedAt / 1000);
   const files = new Map([...Map.groupBy(changes, secondOf)].map(([at, all]) => [at, new Set(all.map(keyOf))]));
   return (change) => {
     const at = secondOf(change);
-    return new Set([at - 1, at, at + 1].flatMap((second) => [...(files.get(second) ?? [])])).size <= MOST_SAVED;
+    return new Set([at - 1, at, at + 1].flatMap((second) => [...(files.get(second) ?? [])])).size <= most;
   };
 }
 

@@ -41,6 +41,11 @@ export interface SeenChange extends FileStep {
   path: string;
   /** By the disk's clock; unknown for what is gone. */
   changedAt?: number;
+  /** When its content was written, by the disk's clock, and how much that is. */
+  writtenAt?: number;
+  size?: number;
+  /** It was caught between two looks, and changed again at this time: unknown when it has gone. */
+  overtaken?: { at?: number };
   /** A call that began later has not made it. A look takes its time, and tells all at its end. */
   seenAt?: number;
   /** It says that it was last written before the look that did not find it so. */

@@ -4,7 +4,7 @@ import { rmSync, statSync, type Stats } from "node:fs";
 import { posix } from "node:path";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
-import { attributeTurn, type LocatedFile, type TurnEvidence } from "./attribution";
+import { attributeTurn, MOST_SAVED, type LocatedFile, type TurnEvidence } from "./attribution";
 import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { pathInside, shadowPathsOf } from "./layout";
@@ -197,6 +197,20 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
         for (const path of paths) changes.push(...(await lookAhead(watched, path)));
         await store.flush();
         return { changes };
+      });
+    },
+
+    /** Some of these texts have just changed. Of a few, their versions are kept: a person may have saved them. */
+    async glance(roots: readonly ShadowCaptureRoot[], paths: readonly string[]): Promise<void> {
+      const watched = watchesOf(roots);
+      await storing(async () => {
+        const places = paths.flatMap((file) => {
+          const watch = watched.find(({ root }) => pathInside(root.rootPath, file));
+          const path = watch && pathInside(watch.root.rootPath, file);
+          return path && watch.covers(path) ? { watch, path } : [];
+        });
+        const versions = (await Promise.all(places.map(({ watch, path }) => watch.glance(path)))).filter(Boolean);
+        if (versions.length <= MOST_SAVED) for (const remember of versions) remember!();
       });
     },
 

@@ -37,6 +37,14 @@ const onlyListed = ({ size, mtimeMs, ino, mode }: Stats): ShadowManifestEntry =>
   skipped: ONLY_LISTED,
 });
 
+/** What people write and save while they think. */
+const LONGEST_PASSING = 1024 ** 2;
+
+/** A version that a file had between two looks. */
+interface PassingVersion extends StoredVersion {
+  when: Required<Pick<SeenChange, "changedAt" | "writtenAt" | "size" | "seenAt">>;
+}
+
 /** They lie with their keys beside the files of a managed workspace, and so do copies of them. */
 const SERVER_SETTINGS = /^mcp\.json/;
 
@@ -64,6 +72,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const named = new Set<string>();
   /** The same, since the last look everywhere has begun. */
   const namedMeanwhile = new Set<string>();
+  const passing = new Map<string, PassingVersion>();
   const hasReplacedFiles = watchCheckouts(rootPath);
   let isByGit = false;
   /** What the look everywhere that goes on has still to take in, once it has found all files. */
@@ -166,13 +175,15 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes, isUrgent);
       const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
       const when = stats && {
-        changedAt: stats.ctimeMs,
+        ...timesOf(stats),
         ...(isAged && { isAged }),
         ...newFolderAround(path),
         ...(isOpenBy(openMarks, path) && { isOpen: true }),
         ...(isByGit && !isUrgent && { isByGit }),
       };
-      changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });
+      const change = { rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when };
+      changes.push(...parted(change, passing.get(path)));
+      passing.delete(path);
     }
     return withOrigins(changes);
   }
@@ -248,6 +259,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       finding.resolve(differing);
       const changes = await takeIn(differing, gone, false);
       found = undefined;
+      for (const [path, { when }] of passing) if (when.seenAt < at) passing.delete(path);
       last = { ...walk, at };
       return changes;
     },
@@ -272,6 +284,23 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       } finally {
         named.add(path);
       }
+    },
+
+    /**
+     * Reads a text that has just changed, while the next look is still to come. Answers with the way to remember that
+     * version, which that look then tells of too. Undefined for what is as it was.
+     */
+    async glance(path: string): Promise<(() => void) | undefined> {
+      const stats = last && statsAt(join(rootPath, path));
+      if (!stats?.isFile() || stats.size > LONGEST_PASSING || isUnchanged(path, stats)) return undefined;
+      const content = readContent(join(rootPath, path), stats, limits);
+      if (!content?.bytes || content.bytes.includes(0)) return undefined;
+      const sha = blobIdOf(content.bytes);
+      if (sha === storedOf(files.get(path))?.sha) return undefined;
+      await store.addBlob(sha, content.bytes);
+      const when = { ...timesOf(content.stats), seenAt: Date.now() };
+      const version = { sha, mode: content.stats.mode & 0o777, when };
+      return () => void passing.set(path, version);
     },
 
     /** Whether the last look at this path has kept what is there, and one everywhere will tell when it is gone. */
@@ -307,6 +336,31 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     /** Undefined while the files differ from the tree. */
     toRemember: (): ManifestRoot | undefined => (uncommitted.size === 0 ? { rootPath, treeSha, files } : undefined),
   };
+}
+
+const timesOf = ({ ctimeMs, mtimeMs, size }: Stats) => ({ changedAt: ctimeMs, writtenAt: mtimeMs, size });
+
+function statsAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(onDisk(path), { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
+
+/** Into what came before the version that was caught in between, and what came after it. */
+function parted(change: SeenChange, passed: PassingVersion | undefined): SeenChange[] {
+  const { isAged: _isAged, ...first } = change;
+  const { before, after, changedAt } = change;
+  const isAt = (version: FileVersion) => version !== null && "sha" in version && version.sha === passed?.sha;
+  if (!passed || isAt(before) || passed.when.changedAt === changedAt) return [change];
+  const { sha, mode, when } = passed;
+  const caught = { ...first, ...when, overtaken: { ...(changedAt && { at: changedAt }) } };
+  if (isAt(after)) return [caught];
+  return [
+    { ...caught, after: { sha, mode } },
+    { ...change, before: { sha, mode } },
+  ];
 }
 
 /** Of a project that holds more than we keep, the largest files are left out. */

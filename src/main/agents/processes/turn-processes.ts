@@ -1,6 +1,6 @@
 /** A turn's share of its session's processes. */
 import type { AgentQueryRequest, CommandWatch, HostCommands } from "@riziro/agent-core/contract";
-import { readProcessTable } from "@riziro/agent-core/processes";
+import { bytesWrittenBy, readProcessTable } from "@riziro/agent-core/processes";
 import { createOutputTail, createShell } from "@riziro/agent-core/shell";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 import { sentKey } from "@riziro/shared/providers";
@@ -18,6 +18,8 @@ export interface TurnProcesses {
   afterCall(): void;
   /** Undefined unless the command of this call still runs. */
   endOfTask(toolUseId: string): Promise<void> | undefined;
+  /** How much the command of a call that waits for it has written so far. Undefined where nobody can tell. */
+  bytesWritten(toolUseId: string): number | undefined;
   /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
   isAwaiting(): boolean;
   nextChange(): Promise<void>;
@@ -47,6 +49,8 @@ export function openTurnProcesses(
   const scope = registry.scope.openScope();
   const own = new WeakSet<Task>();
   const stopped: Task[] = [];
+  /** The shells of calls that wait for them, by the ids of their tool uses. */
+  const shells = new Map<string, number>();
   const concerns = (task: Task) => inheritsWork || own.has(task);
   let isStopped = false;
 
@@ -82,9 +86,11 @@ export function openTurnProcesses(
       const shell = createShell({ scope, executionEnv, secret: sentKey(provider, apiKey) });
       const commands: HostCommands = {
         watch(started, toolUseId) {
+          shells.set(toolUseId, started.pid);
           const mayGoOn = looksLikeService(started.command) || detachesItself(started.command);
           const kept = mayGoOn ? add({ ...started, toolUseId, isBackground: false }).watch : undefined;
-          return showOutput((output) => onOutput(toolUseId, output), kept);
+          const shown = showOutput((output) => onOutput(toolUseId, output), kept);
+          return { ...shown, onExit: (exitCode) => (shells.delete(toolUseId), shown.onExit(exitCode)) };
         },
         startInBackground: ({ command, description: intent, keeps_running: keepsRunning }, toolUseId) =>
           new Promise((resolve, reject) => {
@@ -112,6 +118,10 @@ export function openTurnProcesses(
     },
     afterCall: registry.lookInAWhile,
     endOfTask: (toolUseId) => registry.running().find((task) => task.toolUseId === toolUseId)?.ended,
+    bytesWritten(toolUseId) {
+      const pid = shells.get(toolUseId);
+      return pid === undefined ? undefined : bytesWrittenBy(pid);
+    },
     isAwaiting: () => registry.isAwaiting(concerns),
     nextChange: registry.nextChange,
     takeNews: registry.takeNews,

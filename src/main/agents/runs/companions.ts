@@ -46,6 +46,8 @@ export interface AccompaniedTurn extends RunContext {
   tellPerson(notice: string): void;
   /** For a call whose command still runs in the background. */
   endOfTask(toolUseId: string): Promise<void> | undefined;
+  /** How much the command of a call that waits for it has written so far. Undefined where nobody can tell. */
+  bytesWritten(toolUseId: string): number | undefined;
 }
 
 export interface TurnHooks {

@@ -82,6 +82,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
         listWorkspaces: () => [workspace],
       },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
+      followFiles() {},
       attachedFoldersOf: () => attached,
       stagedIn: async () => [],
     });
@@ -102,12 +103,14 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
     foldersOf.set(sessionId, own);
     let taskEnd: Promise<void> | undefined;
     const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
+    const bytesWritten: AccompaniedTurn["bytesWritten"] = () => undefined;
     const turn = {
       request,
       session: { id: sessionId },
       runtime: "pi",
       folders: own,
       endOfTask,
+      bytesWritten,
       tellPerson,
     } as AccompaniedTurn;
     const hooks = (await captures.companion.begin(turn)) as Required<TurnHooks>;

@@ -143,6 +143,9 @@ export function createCaptures(ports: CapturesPorts) {
     /** What the person does in Riziro itself while an agent's command runs is not taken for the command's. */
     notePersonsWork: neighbours.tellOfPerson,
 
+    /** Of a file, by its real path: while an agent works there, somebody else may have written it. */
+    noteChange: (path: string) => shadows.forEach((shadow) => shadow.hear(path)),
+
     /** Takes in what has changed while the host was away, so that the next turn finds little to do. */
     async reconcile(): Promise<void> {
       if (isClosed) return;

@@ -13,6 +13,8 @@ export interface CapturesPorts {
   /** What is staged in the repositories there. Absolute paths. */
   stagedIn(folder: string): Promise<string[]>;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  /** `noteChange` is told from now on when files change there. */
+  followFiles(sessionId: string): void;
   /** Those of the session and those of its workspace. */
   attachedFoldersOf(sessionId: string): readonly string[];
 }

@@ -30,6 +30,10 @@ export interface RunningCommand {
   ended: Promise<void>;
 }
 
+/** So often somebody asks how much a command has written. */
+const COUNTING_MS = 200;
+const MOST_COUNTS = 2000;
+
 type Stamps = readonly (string | undefined)[];
 
 /** `leftRunning` are the commands of this session, from turn to turn. */
@@ -51,6 +55,8 @@ export function accompanyTurn(
   const closedAt = new Map<WritingCall, number>();
   const inBackground = new Set<RunningCommand>();
   const sightings: Sighting[] = [];
+  const inHand = new Set<string>();
+  let counting: NodeJS.Timeout | undefined;
   const laterPromptIds: string[] = [];
   const staged = new Set<string>();
   /** By the id of the tool use, what was staged before it. */
@@ -77,9 +83,14 @@ export function accompanyTurn(
         });
       sightings.push({ ...sighting, changes: before ? changes : changes.filter(isOfTurn) });
     },
+    noteInHand: (paths) => paths.forEach((path) => inHand.add(path)),
+    get roots() {
+      return roots;
+    },
     miss: (why) => void (note ??= why),
   };
   workspace.witnesses.add(witness);
+  ports.followFiles(session.id);
 
   const logging = (what: string) => (error: unknown) => {
     note ??= (error as Error).message;
@@ -121,6 +132,7 @@ export function accompanyTurn(
     roots,
     calls,
     sightings,
+    inHand: [...inHand],
     workDir: own.workDir,
     errorsLogPath: own.errorsLogPath,
   });
@@ -163,6 +175,21 @@ export function accompanyTurn(
     if (before || isToldOfUnsaved) return;
     isToldOfUnsaved = true;
     turn.tellPerson(UNSAVED);
+  }
+
+  function countWritten(): void {
+    const commands = [...awaitingResult].filter(([, { command }]) => command);
+    if (commands.length === 0) {
+      clearInterval(counting);
+      counting = undefined;
+    }
+    for (const [toolUseId, { written = [] }] of commands) {
+      const bytes = written.length < MOST_COUNTS ? turn.bytesWritten(toolUseId) : undefined;
+      if (bytes === undefined) continue;
+      // While nothing is written, only the latest time counts.
+      if (written.at(-2)?.bytes === bytes && written.at(-1)?.bytes === bytes) written.pop();
+      written.push({ at: Date.now(), bytes });
+    }
   }
 
   const isOutside = (path: string) => !roots.some(({ rootPath }) => isWithin(rootPath, path));
@@ -221,11 +248,14 @@ export function accompanyTurn(
       try {
         const file = command ? void (await lookBeforeCommand(command)) : await lookBeforeWriting(path);
         if (command) stampsBefore.set(toolUseId, await stampsOf(command.paths));
-        const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
+        const at = Date.now();
+        const written = [{ at, bytes: 0 }];
+        const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: at, written };
         calls.push(call);
         open.add(call);
         workspace.tellNeighbours(roots, call);
         awaitingResult.set(toolUseId, call);
+        if (command) counting ??= setInterval(countWritten, COUNTING_MS).unref();
       } catch (error) {
         logging("工具执行前采集失败")(error);
       }
@@ -263,6 +293,7 @@ export function accompanyTurn(
 
     end({ backgroundTasksPending }) {
       hasEnded = true;
+      clearInterval(counting);
       const endedAt = performance.now();
       if (backgroundTasksPending) for (const running of inBackground) leftRunning.add(running);
       for (const call of open) call.endedAt ??= Date.now();

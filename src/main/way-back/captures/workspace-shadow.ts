@@ -17,6 +17,7 @@ import type { Sighting, WritingCall } from "@riziro/storage/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createKeyedQueue, createSingleFlight } from "@riziro/storage/work";
 import type { Neighbours } from "./neighbours";
+import { createOnlooker } from "./onlooker";
 import type { CapturesPorts } from "./ports";
 
 export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
@@ -27,6 +28,9 @@ export interface Witness {
   /** Those that are open, or were at this time. */
   callsSince(time: number): WritingCall[];
   see(sighting: Sighting): void;
+  /** These have changed while no call ran. */
+  noteInHand(paths: readonly string[]): void;
+  readonly roots: readonly ShadowCaptureRoot[];
   /** Changes may have gone by unseen. */
   miss(why: string): void;
 }
@@ -136,15 +140,23 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
     await thread?.end();
   }
 
+  const hear = createOnlooker(witnesses, async (paths) => {
+    const roots = new Map([...witnesses].flatMap((witness) => witness.roots).map((root) => [root.rootId, root]));
+    if (roots.size > 0) await runAtOnce((shadow) => shadow.call("glance", [...roots.values()], paths));
+  });
+
+  /** Past that queue, for looks at files that are named: a call that writes one does not wait for a capture. */
+  function runAtOnce<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
+    return namedFiles.run(workspaceId, async () => task(shadowOf(await open()))).finally(planTidying);
+  }
+
   return {
+    hear,
     /** In the order of the calls. Rejects when there is no repository to be had. */
     run<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
       return queue.run(workspaceId, async () => task(shadowOf(await open()))).finally(planTidying);
     },
-    /** Past that queue, for looks at files that are named: a call that writes one does not wait for a capture. */
-    runAtOnce<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
-      return namedFiles.run(workspaceId, async () => task(shadowOf(await open()))).finally(planTidying);
-    },
+    runAtOnce,
     witnesses,
     tellNeighbours,
     rest: () => tidyUp(true),

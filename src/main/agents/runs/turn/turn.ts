@@ -153,6 +153,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     emit: (event) => stream.emitEvent(sessionId, event),
     tellPerson: transcript.tell,
     endOfTask: processes.endOfTask,
+    bytesWritten: processes.bytesWritten,
   });
 
   const environment = {
