@@ -1,8 +1,10 @@
 import { open, stat } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
 import { encodingOfText } from "@riziro/shared/text-encoding";
 import type { Shell } from "../shell";
+import { hasEndlessRules } from "./search-rules";
 
 interface Search {
   /** For ripgrep. */
@@ -18,8 +20,12 @@ const ALWAYS = ["--no-config", "--hidden", "--no-require-git", "--color=never", 
 const NEVER = ["--glob=!.git", `--glob=${WITHOUT_SERVER_KEYS}`];
 /** More than any agent is told of one search. */
 const MOST_BYTES = 100 * 1024;
-/** A folder of a server that has gone, or a pipe that is called .gitignore, would keep it waiting for ever. */
+/** A folder of a server that has gone would keep it waiting for ever. */
 const LONGEST_SEARCH_MS = 60_000;
+/** Most searches have long ended. */
+const SUSPICIOUS_MS = 1_000;
+/** What rules would mostly have left out. */
+const WITHOUT_RULES = ["--no-ignore", "--glob=!node_modules", "--glob=!**/.riziro/sessions"];
 
 /** Runs our own ripgrep: the libraries would download one, or take whatever the PATH offers. */
 export const createSearch =
@@ -31,25 +37,37 @@ export const createSearch =
     // One zero in a log would keep all its lines back.
     const asText = found.isFile() && (await beginsAsText(within)) ? ["--text"] : [];
     const { rgPath } = await import("@vscode/ripgrep");
-    const enough = new AbortController();
-    const output: Buffer[] = [];
-    const complaints: Buffer[] = [];
-    let bytes = 0;
-    const { exitCode, timedOut } = await shell.runProgram(
-      rgPath,
-      [...ALWAYS, ...asText, ...options, ...NEVER, "--", path.relative(folder, within) || "."],
-      {
-        cwd: folder,
-        timeoutMs: LONGEST_SEARCH_MS,
-        signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : [])]),
-        onStdout(piece) {
-          output.push(piece);
-          if ((bytes += piece.length) > MOST_BYTES) enough.abort();
+
+    async function run(more: readonly string[], stop?: AbortSignal) {
+      const enough = new AbortController();
+      const output: Buffer[] = [];
+      const complaints: Buffer[] = [];
+      let bytes = 0;
+      const { exitCode, timedOut } = await shell.runProgram(
+        rgPath,
+        [...ALWAYS, ...asText, ...options, ...more, ...NEVER, "--", path.relative(folder, within) || "."],
+        {
+          cwd: folder,
+          timeoutMs: LONGEST_SEARCH_MS,
+          signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : []), ...(stop ? [stop] : [])]),
+          onStdout(piece) {
+            output.push(piece);
+            if ((bytes += piece.length) > MOST_BYTES) enough.abort();
+          },
+          onStderr: (piece) => void (complaints.length < 4 && complaints.push(piece)),
         },
-        onStderr: (piece) => void (complaints.length < 4 && complaints.push(piece)),
-      },
-    );
-    signal?.throwIfAborted();
+      );
+      signal?.throwIfAborted();
+      return { exitCode, timedOut, output, complaints };
+    }
+
+    const over = new AbortController();
+    const stuck = new AbortController();
+    wait(SUSPICIOUS_MS, undefined, { signal: over.signal })
+      .then(async () => (await hasEndlessRules(folder, over.signal)) && stuck.abort())
+      .catch(() => {}); // it has ended before
+    const first = await run([], stuck.signal).finally(() => over.abort());
+    const { exitCode, timedOut, output, complaints } = stuck.signal.aborted ? await run(WITHOUT_RULES) : first;
     const text = Buffer.concat(output).toString().replace(/^\.\//gm, "").replace(/\0+/g, "␀").trimEnd();
     if (!text && !timedOut && exitCode !== 0 && exitCode !== 1)
       throw new Error(Buffer.concat(complaints).toString().trim());

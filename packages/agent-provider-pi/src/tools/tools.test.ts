@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, statSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
@@ -254,6 +255,19 @@ describe("files", () => {
       "got src/a.ts",
       "got .gitignore\n.riziro/\nout/\nsrc/",
     ]);
+  });
+
+  it.skipIf(process.platform === "win32")("are found soon where what a search passes over is no file", async () => {
+    const bench = await openBench();
+    for (const folder of ["pipe", "device"]) mkdirSync(path.join(bench.cwd, folder));
+    for (const folder of ["pipe", "device"]) writeFileSync(path.join(bench.cwd, folder, "a.txt"), "你好");
+    execFileSync("mkfifo", [path.join(bench.cwd, "pipe/.gitignore")]);
+    symlinkSync("/dev/zero", path.join(bench.cwd, "device/.ignore"));
+    const searches = ["pipe", "device"].map((path): [string, object] => ["grep", { pattern: "你好", path }]);
+    bench.provider.play(together(...searches));
+    const before = performance.now();
+    expect(answersIn(await bench.turn("找"))).toEqual(["got a.txt:1:你好", "got a.txt:1:你好"]);
+    expect(performance.now() - before).toBeLessThan(30_000);
   });
 });
 
