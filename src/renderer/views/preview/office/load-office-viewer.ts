@@ -20,9 +20,13 @@ export async function loadOfficeViewer(
   source: string,
   events: Partial<OfficeViewerEvents> = {},
 ): Promise<OfficeViewer> {
-  const [open, bytes] = await Promise.all([viewers[kind](), bytesOf(source)]);
+  const [open, { withMendedPictures }, bytes] = await Promise.all([
+    viewers[kind](),
+    import("./viewers/mended-pictures"),
+    bytesOf(source),
+  ]);
   let failure: Error | undefined;
-  const viewer = await open(container, bytes, {
+  const viewer = await open(container, withMendedPictures(bytes), {
     onScaleChange: (scale) => events.onScaleChange?.(scale),
     onVisiblePartChange: (index, count) => events.onVisiblePartChange?.(index, count),
     onError(error) {

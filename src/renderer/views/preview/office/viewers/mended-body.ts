@@ -1,6 +1,5 @@
-import { strFromU8, strToU8, unzipSync, zipSync, type UnzipFileInfo } from "fflate";
 import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
-import { megabyte } from "./loading";
+import { withMendedParts } from "./mended-parts";
 
 const BODY = "word/document.xml";
 /** Underlined room at the end of a paragraph, where somebody is to write a name or a date. */
@@ -11,21 +10,9 @@ const blank =
  * What the library would leave out: characters in circles, and spaces at the end of a line with their underline, which
  * a sign without width keeps.
  */
-export function withMendedBody(document: ArrayBuffer): ArrayBuffer {
-  if (document.byteLength > 16 * megabyte) return document;
-  const bytes = new Uint8Array(document);
-  let size = 0;
-  const isBody = ({ name, originalSize }: UnzipFileInfo) => {
-    size += originalSize;
-    return name === BODY && originalSize < 8 * megabyte;
-  };
-  try {
-    const body = unzipSync(bytes, { filter: isBody })[BODY];
-    const text = body ? strFromU8(body) : "";
-    const kept = withEnclosedCharacters(text).replace(blank, "$&\u2060");
-    if (kept === text || size > 64 * megabyte) return document;
-    return zipSync({ ...unzipSync(bytes), [BODY]: strToU8(kept) }, { level: 0 }).buffer;
-  } catch {
-    return document; // Whoever shows it says what is wrong.
-  }
-}
+export const withMendedBody = (document: ArrayBuffer): ArrayBuffer =>
+  withMendedParts(
+    document,
+    (name) => name === BODY,
+    (text) => withEnclosedCharacters(text).replace(blank, "$&\u2060"),
+  );

@@ -1,6 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { withMendedBody } from "./mended-body";
+import { withMendedPictures } from "./mended-pictures";
 
 test("underlined room at the end of a paragraph is kept, and other spaces stay as they are", () => {
   const run = (text: string, line = "single") => `<w:r><w:rPr><w:u w:val="${line}"/></w:rPr><w:t>${text}</w:t></w:r>`;
@@ -10,4 +11,15 @@ test("underlined room at the end of a paragraph is kept, and other spaces stay a
   const parts = unzipSync(new Uint8Array(withMendedBody(document.buffer)));
   expect(strFromU8(parts["word/document.xml"]!)).toBe(body("\u2060"));
   expect(strFromU8(parts["word/styles.xml"]!)).toBe("<s/>");
+});
+
+test("drawings lose the web pages in them, and keep what stands in their place", () => {
+  const drawing = (...pages: string[]) => `<svg><switch>${pages.join("")}<text>甲</text></switch></svg>`;
+  const pages = [
+    "<foreignObject a='1'/>",
+    "<svg:foreignObject><p><foreignObject>乙</foreignObject></p></svg:foreignObject>",
+  ];
+  const document = zipSync({ "word/media/image1.SVG": strToU8(drawing(...pages)) });
+  const parts = unzipSync(new Uint8Array(withMendedPictures(document.buffer)));
+  expect(strFromU8(parts["word/media/image1.SVG"]!)).toBe(drawing());
 });
