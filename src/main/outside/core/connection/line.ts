@@ -67,6 +67,7 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
     if (!frame) return;
     if (frame.kind === "pong") return latency.answered();
     if (frame.kind === "host_request") {
+      if (!isRecord(frame.request)) return;
       const served = serve(frame.request).finally(() => serving.delete(served));
       return void serving.add(served);
     }
