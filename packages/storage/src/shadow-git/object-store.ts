@@ -52,6 +52,8 @@ export const blobIdOf = (bytes: Uint8Array) => objectIdOf("blob", bytes);
 const objectOf = (kind: string, bytes: Uint8Array) => Buffer.concat([Buffer.from(`${kind} ${bytes.length}\0`), bytes]);
 
 /** Of a disk that is full git tells only which of its own files it could not write. */
+const DAMAGED = "历史中保存的旧内容已损坏";
+
 const reasonIn = (stderr: string) =>
   /unable to write|no space left|write error/i.test(stderr) ? "文件快照无法写入磁盘，可能是空间不足" : stderr.trim();
 
@@ -259,20 +261,34 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
       const folder = join(tempDir, `restore-${randomUUID()}`);
       ensureFolder(folder);
       const fileOf = (sha: string) => join(folder, sha);
+      const damaged = new Set<string>();
       return {
-        read: (sha: string) => readFileSync(fileOf(sha)),
+        /** Whether git has failed to extract it. */
+        isDamaged: (sha: string) => damaged.has(sha),
+        read(sha: string): Buffer {
+          if (damaged.has(sha)) throw new Error(DAMAGED);
+          return readFileSync(fileOf(sha));
+        },
         put(bytes: Uint8Array): string {
           const sha = blobIdOf(bytes);
           writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
           return sha;
         },
         async extract(shas: readonly string[]): Promise<void> {
-          const wanted = shas.filter((sha) => !existsSync(fileOf(sha)));
+          const wanted = shas.filter((sha) => !damaged.has(sha) && !existsSync(fileOf(sha)));
           if (wanted.length === 0) return;
           const place = { workTree: folder, indexFile: join(folder, `index-${randomUUID()}`) };
           const input = wanted.map((sha) => `100644 ${sha}\t${sha}\n`).join("");
           await run(["update-index", "--add", "--index-info"], { ...place, input });
-          await run(["checkout-index", "--all"], place);
+          try {
+            await run(["checkout-index", "--all"], place);
+          } catch (error) {
+            // It names the first that it cannot read, and ends there.
+            const bad = wanted.filter((sha) => (error as Error).message.includes(sha));
+            if (bad.length === 0) throw error;
+            for (const sha of bad) damaged.add(sha);
+            await this.extract(wanted);
+          }
         },
         end: () => clear(folder),
       };

@@ -34,6 +34,7 @@ export interface PlanningTools {
 
 const LEFT_BEHIND: Outcome = { action: "skip", reason: "missing-root", detail: "改动发生在项目原来的文件夹里" };
 const MAX_MERGE_BYTES = 4 * 1024 ** 2;
+const MAX_TRIED_BYTES = 64 * 1024 ** 2;
 const SKIP_REASONS: Readonly<Record<string, string>> = {
   symlink: "符号链接",
   "not-regular-file": "不是普通文件",
@@ -93,7 +94,23 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     const found = (work || choice) && { currentRevision: revisionOf(target as Target) };
     planned.push({ entry: { ...place, ...outcome, ...found, ...(choice && { choice }) }, ...(work && { work }) });
   }
-  return [...(await withoutLosses(planned, files, tools)), ...writtenOutside(records)];
+  await extractSome(planned, { ...tools, sizes });
+  const readable = planned.map((file) =>
+    isUnreadable(file.work, tools.scratch) ? { entry: { ...file.entry, ...UNREADABLE } } : file,
+  );
+  return [...(await withoutLosses(readable, files, tools)), ...writtenOutside(records)];
+}
+
+export const UNREADABLE = skip("boundary-unreadable", "历史中保存的旧内容已损坏");
+/** The disk has damaged what would be put there. */
+export const isUnreadable = (work: PlannedFile["work"], scratch: Scratch) =>
+  work?.wanted ? scratch.isDamaged(work.wanted.sha) : false;
+
+/** Who is shown a plan hears of damage in it, unless it would take long to read all. */
+async function extractSome(planned: readonly PlannedFile[], { scratch, sizes }: Reversing): Promise<void> {
+  let room = MAX_TRIED_BYTES;
+  const shas = new Set(planned.flatMap(({ work }) => work?.wanted?.sha ?? []));
+  await scratch.extract([...shas].filter((sha) => sizes.has(sha) && (room -= sizes.get(sha)!) >= 0));
 }
 
 /** Files that were changed while the same commands ran belong together. */

@@ -16,7 +16,16 @@ import type { ShadowPaths } from "./layout";
 import { blobIdOf, type ObjectStore } from "./object-store";
 import { MOVED_HERE, type PlannedFile } from "./planned-file";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
-import { findPlace, folded, planRestore, revisionText, type RestoreOrder, type Scratch } from "./restore-plan";
+import {
+  findPlace,
+  folded,
+  isUnreadable,
+  planRestore,
+  revisionText,
+  UNREADABLE,
+  type RestoreOrder,
+  type Scratch,
+} from "./restore-plan";
 import { readContent } from "./root-watch";
 import { createBreather, DEFAULT_LIMITS, isAbsence, type ShadowWalkLimits } from "./walk";
 
@@ -148,6 +157,7 @@ function readPendingRestore(path: string): ShadowRestoreRecord | undefined {
 
 function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: string): ShadowRestoreEntry {
   if (!work) return entry;
+  if (isUnreadable(work, scratch)) return { ...entry, ...UNREADABLE };
   const { path, rootId, relativePath } = entry;
   const kept = { path, rootId, relativePath, action: "keep-current" } as const;
   const overtaken = { ...kept, reason: "concurrent-modification" } as const;

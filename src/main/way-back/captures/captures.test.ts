@@ -679,6 +679,19 @@ test("what a call names is safe before it runs, however long the first capture t
   expect(bench.read("film3")).toMatch(/\0old\n$/);
 });
 
+test("a version that the disk has damaged is named, and the others come back", async () => {
+  const bench = setUp({ good: "good\n".repeat(99), bad: "bad\n".repeat(99) });
+  const id = inShell("git hash-object bad", { cwd: bench.project }).trim();
+  await bench.turn((agent) => agent.run("sed -i s/d/t/ good bad"));
+  const { repoDir } = shadowPathsOf(bench.layout.shadowGitDir, "w");
+  const object = join(repoDir, "objects", id.slice(0, 2), id.slice(2));
+  const bytes = readFileSync(object);
+  rmSync(object);
+  writeFileSync(object, bytes.fill(0, bytes.length - 4));
+  expect(await bench.takeBack()).toEqual({ good: "restore restored-verbatim", bad: "skip boundary-unreadable" });
+  expect(["good", "bad"].map((name) => bench.read(name)?.slice(0, 4))).toEqual(["good", "bat\n"]);
+});
+
 test("a session tells what its agent has made of files, and nothing that is again as it was", async () => {
   const bench = setUp({ plan: "old", table: "old", back: "old", mine: "old" });
   const changes = async () =>
