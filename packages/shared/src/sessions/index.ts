@@ -5,4 +5,4 @@ export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime
 export { normalizeAgentSessionRecord } from "./session-projection";
 export * from "./session-record";
 export { unsavedText } from "./unsaved-text";
-export { describeRewind, haveSameEffect, withIncluded } from "./rewind";
+export { describeRewind, haveSameEffect, withIncluded, withRenames } from "./rewind";

@@ -16,10 +16,23 @@ export function withIncluded(items: readonly RewindPlanItem[], itemIds: Readonly
   });
 }
 
+/** A file that gets its old name back is told of once, under that one. `nameNow` is where it lies until then. */
+export function withRenames(items: readonly RewindPlanItem[]): (RewindPlanItem & { nameNow?: string })[] {
+  const going = new Map(items.flatMap((item) => (item.action === "delete" ? [[item.path, item]] : [])));
+  const nameNowOf = ({ action, renamedTo = "" }: RewindPlanItem) =>
+    action === "restore" ? going.get(renamedTo)?.relativePath : undefined;
+  const renamed = new Set(items.flatMap((item) => (nameNowOf(item) ? item.renamedTo : [])));
+  return items.flatMap((item) => {
+    if (item.action === "delete" && renamed.has(item.path)) return [];
+    const nameNow = nameNowOf(item);
+    return { ...item, ...(nameNow && { nameNow }) };
+  });
+}
+
 /** One line on what a rewind has done; without a result, on what it was going to do. */
 export function describeRewind(plan: RewindPlan, result?: RewindResult): string {
   const { conversation } = result ?? plan;
-  const files = (result ? result.items : plan.files) ?? [];
+  const files = withRenames((result ? result.items : plan.files) ?? []);
   const countOf = (wanted: string) => files.filter(({ action }) => action === wanted).length;
   const parts = [
     conversation && (plan.prompts.length > 0 ? `撤回 ${plan.prompts.length} 轮对话` : "撤回部分回复"),

@@ -197,6 +197,8 @@ export type ShadowRestoreEntry = ExplainedOutcome & {
   currentRevision?: string;
   /** The same as the restore has left it, once it has been written or removed. */
   afterRevision?: string;
+  /** Absolute: the agent has given it this name. */
+  renamedTo?: string;
   /**
    * It has doubtful changes that can be taken back, with all others of its group. `otherwise` is what the other choice
    * would make of it.

@@ -1,7 +1,7 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
 import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorCode, onDisk, readFolderSync } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
@@ -62,6 +62,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const groups = groupsOf(records);
   const included = new Set(including?.map((path) => groups.get(path)));
 
+  const renames = renamesIn(files);
   const planned: PlannedFile[] = [];
   for (const [path, { rootPath, since, changes }] of files) {
     const { rootId, path: relativePath } = changes[0]!;
@@ -92,7 +93,9 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     const group = groups.get(path)!;
     const { outcome, work, choice } = choose(certain, whole, { group, isIncluded: included.has(group) });
     const found = (work || choice) && { currentRevision: revisionOf(target as Target) };
-    planned.push({ entry: { ...place, ...outcome, ...found, ...(choice && { choice }) }, ...(work && { work }) });
+    const renamedTo = renames.get(path);
+    const more = { ...found, ...(renamedTo && { renamedTo }), ...(choice && { choice }) };
+    planned.push({ entry: { ...place, ...outcome, ...more }, ...(work && { work }) });
   }
   await extractSome(planned, { ...tools, sizes });
   const readable = planned.map((file) =>
@@ -111,6 +114,24 @@ async function extractSome(planned: readonly PlannedFile[], { scratch, sizes }: 
   let room = MAX_TRIED_BYTES;
   const shas = new Set(planned.flatMap(({ work }) => work?.wanted?.sha ?? []));
   await scratch.extract([...shas].filter((sha) => sizes.has(sha) && (room -= sizes.get(sha)!) >= 0));
+}
+
+/** From the old path to the new one, which holds just what has gone from the old one. */
+function renamesIn(files: ChangedFiles): ReadonlyMap<string, string> {
+  const arrived = Map.groupBy(files.keys(), (path) => {
+    const steps = files.get(path)!.changes.flatMap(allStepsOf);
+    return steps.some(({ before }) => !before) ? steps.at(-1)?.after?.sha : undefined;
+  });
+  const renames = new Map<string, string>();
+  for (const [path, { changes }] of files) {
+    const last = changes.flatMap(allStepsOf).at(-1);
+    const places = (last && !last.after && arrived.get(last.before?.sha)) || [];
+    const place = places.find((other) => basename(other) === basename(path)) ?? places[0];
+    if (!place) continue;
+    renames.set(path, place);
+    places.splice(places.indexOf(place), 1);
+  }
+  return renames;
 }
 
 /** Files that were changed while the same commands ran belong together. */

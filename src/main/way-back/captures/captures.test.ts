@@ -149,6 +149,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
 
   return {
     project,
+    turnIds,
     bound,
     folders,
     layout,
@@ -613,10 +614,13 @@ test.for([
   });
 });
 
-test("a renamed folder leaves nothing behind under its new name", async () => {
+test("a renamed folder leaves nothing behind under its new name, which is known", async () => {
   const bench = setUp({ "docs/deep/a": "a" });
   await setTimeout(50);
   await bench.turn((agent) => agent.run("mv docs 文档"));
+  const preview = await bench.captures().previewTurns({ sessionId: "s", turnIds: bench.turnIds });
+  const renamed = { relativePath: "docs/deep/a", renamedTo: join(bench.project, "文档/deep/a") };
+  expect(preview).toMatchObject({ entries: expect.arrayContaining([expect.objectContaining(renamed)]) as unknown });
   await bench.takeBack();
   expect(readdirSync(bench.project)).toEqual(["docs"]);
 });

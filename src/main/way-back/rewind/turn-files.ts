@@ -22,17 +22,29 @@ export async function turnFiles(
   if (!answer.ok) throw new RewindError("CAPABILITY_UNAVAILABLE", answer.error);
   const items = answer.entries
     .filter(({ reason, choice }) => choice || reason !== "already-restored")
-    .map(({ path, rootId, relativePath, currentRevision, afterRevision, choice, ...outcome }): RewindPlanItem => ({
-      itemId: `shadow:${rootId}:${relativePath}`,
-      path,
-      rootId,
-      relativePath,
-      currentRevision,
-      afterRevision,
-      evidence: "tracked-write",
-      ...inPlanWords(outcome),
-      ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
-    }));
+    .map(
+      ({
+        path,
+        rootId,
+        relativePath,
+        currentRevision,
+        afterRevision,
+        renamedTo,
+        choice,
+        ...outcome
+      }): RewindPlanItem => ({
+        itemId: `shadow:${rootId}:${relativePath}`,
+        path,
+        rootId,
+        relativePath,
+        currentRevision,
+        afterRevision,
+        renamedTo,
+        evidence: "tracked-write",
+        ...inPlanWords(outcome),
+        ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
+      }),
+    );
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
 }
 

@@ -90,6 +90,8 @@ export interface RewindPlanItem {
   currentRevision?: string | undefined;
   /** The same as the rewind has left it. */
   afterRevision?: string | undefined;
+  /** The path that the agent has given it. */
+  renamedTo?: string | undefined;
   evidence: string;
   reason: string;
   detail?: string | undefined;

@@ -1,7 +1,8 @@
 /** Files that changed while a command ran, though something speaks for another hand: only the person knows whose it was. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
+import { withRenames } from "@riziro/shared/sessions";
 import { Checkbox } from "../../../ui/checkbox";
-import { explain } from "./file-outcomes";
+import { explain, type ShownItem } from "./file-outcomes";
 import { FileName, FileRows } from "./file-rows";
 
 const TITLE = "命令运行期间变化的文件";
@@ -25,7 +26,7 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
         label={
           <span className="font-medium">
             {TITLE}
-            <span className="ml-2 font-normal text-muted-foreground tabular-nums">{files.length}</span>
+            <span className="ml-2 font-normal text-muted-foreground tabular-nums">{withRenames(files).length}</span>
           </span>
         }
         description="可能是你自己或别的会话改的，所以保持不变。勾选后一并回退。"
@@ -35,7 +36,7 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
       <FileRows
         title={TITLE}
         // A file that the person has saved must not lie under hundreds of generated ones.
-        items={files.toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
+        items={withRenames(files).toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
         nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}
         remarkOf={remarkOf}
       />
@@ -45,7 +46,7 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
 
 const isNew = ({ action, choice }: RewindPlanItem) => action === "delete" || choice!.otherwise.action === "delete";
 
-function remarkOf(item: RewindPlanItem) {
+function remarkOf(item: ShownItem) {
   const { action, choice, currentRevision, reason, detail } = item;
   if (action === "delete") return <span className="text-danger">将删除</span>;
   if (!choice!.isIncluded) {
@@ -54,6 +55,7 @@ function remarkOf(item: RewindPlanItem) {
   }
   if (action === "keep") return `无法回退：${explain(item)}`;
   if (detail) return detail;
+  if (item.nameNow) return explain(item);
   const words =
     currentRevision === "absent" ? "将找回" : reason === "clean-merge" ? "将恢复，之后的修改保留" : "将恢复";
   return <span className="text-primary">{words}</span>;

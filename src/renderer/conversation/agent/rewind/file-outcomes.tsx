@@ -1,6 +1,7 @@
 /** File by file what a rewind is going to do, or has done, and why. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { FileCheck2, FileClock, FileX2 } from "lucide-react";
+import { nameOf, parentOf } from "../../../lib/paths";
 import { FileName, FileRows } from "./file-rows";
 
 const groups = [
@@ -33,7 +34,14 @@ const keptBecause: Record<string, string> = {
 const causedReasons = ["write-failed", "current-unreadable", "merge-unavailable", "capture-skipped"];
 const detailedReasons = ["unconfirmed-change", "preexisting-file", "unsafe-path", "missing-root"];
 
-export function explain({ action, reason, detail, currentRevision, choice }: RewindPlanItem): string {
+/** `nameNow` is where a file lies that gets its old name back. */
+export type ShownItem = RewindPlanItem & { nameNow?: string };
+
+export function explain({ action, reason, detail, currentRevision, choice, nameNow, relativePath }: ShownItem): string {
+  if (nameNow && !detail) {
+    const isRenamed = parentOf(nameNow) === parentOf(relativePath);
+    return isRenamed ? `由“${nameOf(nameNow)}”改回原名` : `由“${nameNow}”移回原处`;
+  }
   if (choice?.isIncluded && action !== "keep") {
     if (action === "delete") return "命令运行期间新建";
     if (currentRevision === "absent") return "找回命令运行期间删除的文件";

@@ -1,7 +1,10 @@
+import type { RewindPlanItem } from "@riziro/shared/messages";
+import { withRenames } from "@riziro/shared/sessions";
 import { createStore, Provider } from "jotai";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
+import { explain } from "./file-outcomes";
 import RewindDialog from "./rewind-dialog";
 import type { Rewinding } from "./rewind-state";
 
@@ -30,4 +33,22 @@ test.each([
   await show();
   await act(async () => new Promise((resolve) => setTimeout(resolve)));
   expect(document.activeElement!.id).toBe(focused);
+});
+
+test("a file that gets its old name back is told of once, by both names", () => {
+  const item = (relativePath: string, more: object) => ({ path: `/p/${relativePath}`, relativePath, ...more });
+  const items = [
+    item("a.md", { action: "restore", currentRevision: "absent", renamedTo: "/p/HX-a.md" }),
+    item("HX-a.md", { action: "delete" }),
+    item("src/b.ts", { action: "restore", currentRevision: "absent", renamedTo: "/p/lib/b.ts" }),
+    item("lib/b.ts", { action: "delete" }),
+    item("c.md", { action: "restore", currentRevision: "absent", renamedTo: "/p/d.md" }),
+    item("d.md", { action: "keep", reason: "edited-after-turn" }),
+  ] as RewindPlanItem[];
+  expect(withRenames(items).map((shown) => `${shown.relativePath} ${explain(shown)}`)).toEqual([
+    "a.md 由“HX-a.md”改回原名",
+    "src/b.ts 由“lib/b.ts”移回原处",
+    "c.md 找回被 Agent 删除的文件",
+    "d.md Agent 新建之后又被修改过",
+  ]);
 });

@@ -1,7 +1,7 @@
 /** Says what a rewind is going to do to the conversation and to each file, and afterwards what it has done. */
 import type { RewindMode, RewindPlanItem } from "@riziro/shared/messages";
 import { draftInWords } from "@riziro/shared/quotes";
-import { describeRewind } from "@riziro/shared/sessions";
+import { describeRewind, withRenames } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { useEffect, useId, useRef, useState, type ReactNode } from "react";
 import { sayAloud } from "../../../lib/say-aloud";
@@ -217,13 +217,14 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
       </Section>
     );
   }
-  const { doubtful = [], decided = [] } = Object.groupBy(items, ({ choice }) =>
-    choice && !result ? "doubtful" : "decided",
-  );
+  const told = withRenames(items);
+  const isDoubtful = ({ choice }: RewindPlanItem) => choice !== undefined && !result;
+  const decided = told.filter((item) => !isDoubtful(item));
+  const doubtful = items.filter(isDoubtful);
   const namesRoot = hasSeveralRoots(items);
   return (
     <Section title="文件">
-      {items.length > 0 && <p>{stateAfter(items, result !== undefined)}</p>}
+      {items.length > 0 && <p>{stateAfter(told, result !== undefined)}</p>}
       {decided.length > 0 && <FileOutcomes items={decided} isDone={result !== undefined} namesRoot={namesRoot} />}
       {doubtful.length > 0 && (
         <DoubtfulFiles items={doubtful} isBusy={work !== undefined} namesRoot={namesRoot} onInclude={onInclude} />
