@@ -57,7 +57,10 @@ function questionsSent({ requests }: ModelProvider) {
     .filter(({ role }) => role === "user")
     .map(({ content }): Part[] => (typeof content === "string" ? [{ text: content }] : content))
     .map((parts) => ({
-      text: parts.map(({ text = "" }) => text).join(""),
+      text: parts
+        .map(({ text = "" }) => text)
+        .join("")
+        .replace(/^<asked-at>.*\n/, ""),
       pictures: parts.flatMap(({ source }) => (source ? Buffer.from(source.data, "base64") : [])),
     }));
 }
@@ -149,13 +152,16 @@ test("what cannot go is told of, a refused question keeps its files, and a long 
   await replyHasEnded(page);
   expect(questionsSent(provider)).toMatchObject([{ pictures: [blue] }]);
 
-  // No provider takes it in its full width.
-  await pick(page, fileOf(riziro, "全景.png", pngOf([255, 0, 0], 10_000, 50)));
-  await expect.poll(() => tilesOf(page)).toEqual(["全景.jpg"]);
+  // No provider takes it in its full width, and the person keeps it.
+  const original = pngOf([255, 0, 0], 10_000, 50);
+  await pick(page, fileOf(riziro, "全景.png", original));
+  await expect.poll(() => tilesOf(page)).toEqual(["全景.png"]);
   await ask(page, "在哪里");
   const panorama = questionsSent(provider).at(-1)!.pictures[0]!;
   const frame = panorama.indexOf(Buffer.of(0xff, 0xc0));
   expect([panorama.readUInt16BE(frame + 7), panorama.readUInt16BE(frame + 5)]).toEqual([8000, 40]);
+  const { attachments = [] } = storedMessages(riziro).findLast(({ role }) => role === "user")!;
+  expect(readFileSync(path.join(riziro.root, "attachments", attachments[0]!.localPath))).toEqual(original);
 
   const pasted = "长文".repeat(10_000);
   await page.evaluate((text) => navigator.clipboard.writeText(text), pasted);

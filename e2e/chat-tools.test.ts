@@ -194,7 +194,8 @@ test("prompts are written, chosen and deleted, and what is chosen reaches the pr
   const stored = () => readFileSync(path.join(riziro.root, "system-prompts.json"), "utf8");
   const system = () => (JSON.parse(lastAsked(provider)) as { system?: string }).system;
   await ask(page, "第一问");
-  expect(system()).toMatch(/^你是 Riziro[^]*\n\n当前日期：\d{4}年/);
+  expect(system()).toMatch(/^你是 Riziro/);
+  expect(lastAsked(provider)).toMatch(/<asked-at>\d{4}年[^<]+<\/asked-at>\\n第一问/);
 
   const sidebar = page.getByRole("complementary", { name: "提示词" });
   const content = sidebar.getByLabel("内容");

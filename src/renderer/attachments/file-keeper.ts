@@ -8,7 +8,8 @@ import { isCoreReady, servesChat } from "../state/core-target/core-rules";
 
 /** Where the files of a message lie until it is sent. */
 export interface FileKeeper {
-  save(file: File, mediaType: string): Promise<ChatAttachment>;
+  /** `forModels`: a picture that is too large for some, as all take it. */
+  save(file: File, mediaType: string, forModels?: Blob): Promise<ChatAttachment>;
   delete(attachment: ChatAttachment): Promise<void>;
   /** An agent is told its files by name, and takes folders too. Nothing comes of what has no path on this machine. */
   forAgent?: {
@@ -23,12 +24,13 @@ export interface FileKeeper {
 
 /** The host, which keeps a file that a stored message names, and the text that it has found in one. */
 export const conversationKeeper = (conversationId: string): FileKeeper => ({
-  async save(file, mediaType) {
+  async save(file, mediaType, forModels) {
     const data = await base64Of(file);
+    const smaller = forModels && { forModels: await base64Of(forModels) };
     for (;;) {
       const scope = await whenServed(conversationId);
       try {
-        const input = { conversationId, filename: file.name, mediaType, data };
+        const input = { conversationId, filename: file.name, mediaType, data, ...smaller };
         return (await desktopAPI.saveAttachment(input, scope)).attachment;
       } catch (error) {
         // Nothing was sent: the window has turned to another Core in that moment.

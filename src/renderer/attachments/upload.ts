@@ -45,9 +45,9 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
     }
     const start = new Uint8Array(await original.slice(0, 12).arrayBuffer());
     refusal = "picture";
-    const file = await forModels(original, pictureTypeOf(start), keeper);
+    const [file, smaller] = await forModels(original, pictureTypeOf(start), keeper);
     refusal = "unsaved";
-    return await keeper.save(file, file.type || "application/octet-stream");
+    return await keeper.save(file, file.type || "application/octet-stream", smaller);
   } catch (error) {
     console.error("[附件] 保存失败:", error);
     return refusal;
@@ -58,28 +58,31 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
 const RARE_PICTURES = /\.(hei[cf]|jxl|tiff?|ps[bd])$/i;
 
 /**
- * One picture that a provider cannot open would make it refuse every later question of the conversation. Agents find
- * pictures among their files, and get them in their full size.
+ * One picture that a provider cannot open would make it refuse every later question of the conversation. The person keeps
+ * theirs in its full size, and models get the second one. Agents find pictures among their files.
  */
-async function forModels(file: File, pictureType: string | undefined, { forAgent }: FileKeeper): Promise<File> {
+async function forModels(
+  file: File,
+  pictureType: string | undefined,
+  { forAgent }: FileKeeper,
+): Promise<[File, Blob?]> {
+  const typed = (type: string) => new File([file], file.name, { type });
   // A drawing is text that models read well.
-  if (!pictureType && file.type === "image/svg+xml") return new File([file], file.name, { type: "application/xml" });
-  if (!pictureType && !isImageAttachment(file.type) && !RARE_PICTURES.test(file.name)) return file;
+  if (!pictureType && file.type === "image/svg+xml") return [typed("application/xml")];
+  if (!pictureType && !isImageAttachment(file.type) && !RARE_PICTURES.test(file.name)) return [file];
   // An agent's tools want its layers.
-  if (forAgent && /\.ps[bd]$/i.test(file.name))
-    return new File([file], file.name, { type: "application/octet-stream" });
-  const as = (picture: Blob, ending: string) =>
-    new File([picture], `${file.name.replace(/\.[^.]*$/, "")}.${ending}`, { type: picture.type });
-  const whole = pictureType
-    ? new File([file], file.name, { type: pictureType })
-    : as(await toPng(file).catch(() => drawnByHost(file)), "png");
+  if (forAgent && /\.ps[bd]$/i.test(file.name)) return [typed("application/octet-stream")];
+  const whole = pictureType ? typed(pictureType) : asPng(file.name, await toPng(file).catch(() => drawnByHost(file)));
   if (forAgent) {
     (await createImageBitmap(whole)).close();
-    return whole;
+    return [whole];
   }
-  const picture = await withinLimits(whole);
-  return picture === whole ? whole : as(picture, "jpg");
+  const smaller = await withinLimits(whole);
+  return smaller === whole ? [whole] : [whole, smaller];
 }
+
+const asPng = (name: string, picture: Blob) =>
+  new File([picture], `${name.replace(/\.[^.]*$/, "")}.png`, { type: picture.type });
 
 async function drawnByHost(file: File): Promise<Blob> {
   const [, type, data] = /^data:([^;]+);base64,(.*)$/s.exec(

@@ -32,6 +32,8 @@ export interface ConversationMessage {
   role: "user" | "assistant" | "system";
   content: string;
   createdAt: number;
+  /** Of a reply to a question that was asked once more: when that was. The model has been told this time. */
+  askedAt?: number;
   /** The model that wrote a reply. */
   model?: string;
   reasoning?: string;

@@ -4,6 +4,7 @@ import type {
   BranchTreeSnapshot,
   ChatAttachment,
   ChatRequestReceipt,
+  AttachmentUpload,
   ChatSendRequest,
   ChatStreamComplete,
   ChatStreamDelta,
@@ -89,10 +90,10 @@ export const chatMessages = {
   "chat:update-context-dividers": chatRequest<[conversationId: string, dividers: string[]], void>().as(
     "updateContextDividers",
   ),
-  "chat:save-attachment": draftFileRequest<
-    [input: { conversationId: string; filename: string; mediaType: string; data: string }],
-    { attachment: ChatAttachment }
-  >().scopedAt("saveAttachment", 1),
+  "chat:save-attachment": draftFileRequest<[input: AttachmentUpload], { attachment: ChatAttachment }>().scopedAt(
+    "saveAttachment",
+    1,
+  ),
   /** Here and below, `sessionId` is the agent session whose message names the file: only its folders are looked into. */
   "chat:read-attachment": chatRequest<[localPath: string, sessionId?: string], string>().as("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */

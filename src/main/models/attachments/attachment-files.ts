@@ -6,11 +6,22 @@ import type { ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import { isSafePathSegment } from "@riziro/shared/paths";
 
-/** Attachments lie in one folder for each conversation, under names of our own: "<conversation>/<id>.<extension>". */
+/**
+ * Attachments lie in one folder for each conversation, under names of our own: "<conversation>/<id>.<extension>". Beside a
+ * picture that is too large for some models lies a smaller one for them.
+ */
 export interface AttachmentFiles {
-  save(conversationId: string, filename: string, mediaType: string, bytes: Uint8Array): Promise<ChatAttachment>;
+  save(
+    conversationId: string,
+    filename: string,
+    mediaType: string,
+    bytes: Uint8Array,
+    forModels?: Uint8Array,
+  ): Promise<ChatAttachment>;
   /** The real path of a file that is there. */
   find(localPath: string): string;
+  /** What models get of it. */
+  findForModels(localPath: string): string;
   /** Undefined when it is gone. */
   sizeOf(localPath: string): number | undefined;
   remove(localPath: string): void;
@@ -26,6 +37,8 @@ export function conversationOf(localPath: unknown): string {
   if (names.length !== 2 || !names.every(isSafePathSegment)) throw unsafePath(localPath);
   return names[0]!;
 }
+
+const smallerOne = (localPath: string) => localPath.replace(/\.[^./]*$/, ".for-models.jpg");
 
 export function createAttachmentFiles(root: string): AttachmentFiles {
   /** No attachment is a link or lies behind one, not even one to another conversation's. */
@@ -46,23 +59,29 @@ export function createAttachmentFiles(root: string): AttachmentFiles {
     return status?.isFile() ? status.size : undefined;
   }
 
+  function find(localPath: string): string {
+    if (sizeOf(localPath) === undefined) throw missingFile(localPath);
+    return placeOf(localPath);
+  }
+
   return {
-    async save(conversationId, filename, mediaType, bytes) {
+    async save(conversationId, filename, mediaType, bytes, forModels) {
       if (bytes.length > MAX_ATTACHMENT_SIZE) throw new Error(`文件 ${filename} 超过 100MB 大小限制，无法保存`);
       const id = randomUUID();
       const extension = extname(filename);
       const localPath = `${conversationId}/${id}${/^\.[\w+-]{1,20}$/.test(extension) ? extension : ".bin"}`;
       ensureFolder(root);
+      if (forModels) await atomicWriteFile(placeOf(smallerOne(localPath)), forModels);
       await atomicWriteFile(placeOf(localPath), bytes);
       console.info(`[附件服务] 已保存附件: ${filename} → ${localPath} (${bytes.length} 字节)`);
       return { id, filename, mediaType, localPath, size: bytes.length };
     },
-    find(localPath) {
-      if (sizeOf(localPath) === undefined) throw missingFile(localPath);
-      return placeOf(localPath);
-    },
+    find,
+    findForModels: (localPath) => find(sizeOf(smallerOne(localPath)) ? smallerOne(localPath) : localPath),
     sizeOf,
-    remove: (localPath) => rmSync(placeOf(localPath), { force: true }),
+    remove(localPath) {
+      for (const path of [smallerOne(localPath), localPath]) rmSync(placeOf(path), { force: true });
+    },
     removeConversation(conversationId) {
       try {
         if (!isSafePathSegment(conversationId)) throw unsafePath(conversationId);

@@ -1,5 +1,6 @@
 import { readThrough, type EveryField } from "@riziro/shared";
 import type { ChatAttachment } from "@riziro/shared/conversations";
+import type { AttachmentUpload } from "@riziro/shared/messages";
 import * as z from "zod/mini";
 import { conversationOf, unsafePath, type AttachmentFiles } from "./attachment-files";
 
@@ -15,7 +16,13 @@ const records = z.array(
     problem: z.optional(z.string().check(z.maxLength(1024))),
   } satisfies EveryField<ChatAttachment>),
 );
-const upload = z.object({ conversationId: z.string(), filename, mediaType: shortText, data: z.string() });
+const upload = z.object({
+  conversationId: z.string(),
+  filename,
+  mediaType: shortText,
+  data: z.string(),
+  forModels: z.optional(z.string()),
+} satisfies EveryField<AttachmentUpload>);
 
 const parsed = <Value>(schema: z.ZodMiniType<Value>, input: unknown): Value =>
   readThrough(schema, input, "附件信息不完整，请重新添加");

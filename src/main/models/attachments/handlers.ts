@@ -29,9 +29,10 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   const exists = (conversationId: string) => Boolean(conversations.getConversationMeta(conversationId));
 
   messages.handle("chat:save-attachment", async (_, input) => {
-    const { conversationId, filename, mediaType, data } = checkedUpload(input);
+    const { conversationId, filename, mediaType, data, forModels } = checkedUpload(input);
     if (exists(conversationId)) {
-      const attachment = await attachments.save(conversationId, filename, mediaType, Buffer.from(data, "base64"));
+      const files = [Buffer.from(data, "base64"), forModels ? Buffer.from(forModels, "base64") : undefined] as const;
+      const attachment = await attachments.save(conversationId, filename, mediaType, ...files);
       if (exists(conversationId)) return { attachment };
       attachments.removeConversation(conversationId); // deleted while the file was written
     }

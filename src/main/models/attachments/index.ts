@@ -28,6 +28,8 @@ export interface Attachments extends AttachmentFiles, Pick<WorkspaceFiles, "back
   checked(conversationId: string, input: unknown, isKnown: (localPath: string) => boolean): ChatAttachment[];
   /** A file in the folders of an agent session is read only for that session. */
   read(path: string, sessionId?: string): Promise<Buffer>;
+  /** Of a chat's picture, the size that every model takes. */
+  readForModels(localPath: string): Promise<Buffer>;
   extractText(path: string, sessionId?: string): Promise<string>;
 }
 
@@ -52,6 +54,7 @@ export function createAttachments({ layout, copiesDir, documents, sessionFileAt 
       if ((await stat(place)).size > MAX_ATTACHMENT_SIZE) throw new Error(`文件超过 100MB，无法读取: ${path}`);
       return readFile(place);
     },
+    readForModels: async (localPath) => readFile(files.findForModels(localPath)),
     extractText: async (path, sessionId) => documents.extractText(find(path, sessionId)),
   };
 }

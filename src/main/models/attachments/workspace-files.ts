@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { basename, join, resolve, sep } from "node:path";
 import { atomicWriteFile, PathOutsideError, resolveInside } from "@riziro/storage/files";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { missingFile, unsafePath } from "./attachment-files";
@@ -25,6 +25,11 @@ export function createWorkspaceFiles(
     return join(backupsRoot, sessionId, key, basename(path));
   }
 
+  /** Versions before 0.1.0 gave it the file's own name: in another session, that may be another file's. */
+  const earlierCopyOf = (owner: string, path: string) => join(backupsRoot, owner, basename(path));
+  const isOf = (owner: string, path: string, sessionId: string | undefined) =>
+    owner === sessionId || resolve(path).split(sep).includes(owner);
+
   function placeInStores(path: string): string | undefined {
     for (const root of [...safeRoots, backupsRoot].filter(existsSync)) {
       try {
@@ -42,7 +47,10 @@ export function createWorkspaceFiles(
       if (place && isFile(place)) return place;
       const sessions = existsSync(backupsRoot) ? readdirSync(backupsRoot) : [];
       // A message that was sent again in a new session still names the files of the old one.
-      const copy = sessions.map((owner) => copyOf(owner, path)).find(isFile);
+      const copy = [
+        ...sessions.map((owner) => copyOf(owner, path)),
+        ...sessions.filter((owner) => isOf(owner, path, sessionId)).map((owner) => earlierCopyOf(owner, path)),
+      ].find(isFile);
       const placeOfCopy = copy && placeInStores(copy);
       if (!placeOfCopy) throw place ? missingFile(path) : unsafePath(path);
       if (place) console.warn(`[附件服务] 附件已被删除，改用备份读取: ${path} → ${copy}`);

@@ -8,7 +8,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -130,6 +130,17 @@ test("two files of one name that were given to an agent stay two after they are 
     "right",
   ]);
   await expect(read(`${paths[0]}.never`)).rejects.toThrow("附件文件不存在");
+});
+
+test("of a file that is gone, the copy of an earlier version is found, and never another session's", async () => {
+  const { attachmentsDir, attachmentBackupsDir } = chat.layout;
+  for (const session of ["old", "other"])
+    fileAt(relative(chat.layout.configDir, attachmentBackupsDir), session, "a.png");
+  const copyRead = async (path: string, sessionId?: string) => String(await chat.attachments.read(path, sessionId));
+  expect(await copyRead(join(attachmentsDir, "gone", "a.png"), "old")).toContain("old");
+  expect(await copyRead(join(attachmentsDir, "other", "a.png"))).toContain("other");
+  await expect(copyRead(join(attachmentsDir, "gone", "a.png"))).rejects.toThrow(/^附件/);
+  await expect(copyRead(join(attachmentsDir, "gone", "b.png"), "old")).rejects.toThrow(/^附件/);
 });
 
 test("the system's dialogs pick and save", async () => {

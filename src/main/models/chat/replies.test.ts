@@ -309,6 +309,34 @@ test("a question is sent again or anew: every reply stays, in a branch of its ow
   await expect(ask("openai", { conversationId, pendingUserMessageId: branch[0]!.id })).rejects.toThrow("当前分支");
 });
 
+test("each question tells its own time, in the same words for good; asked again, the present one", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 1, 28, 23, 59) });
+  const sent = () => (provider.requests.at(-1)!.body as { messages: { content: string }[] }).messages;
+  const first = await ask("openai", { tellsTime: true });
+  const { conversationId } = first;
+  const { branch } = await hear(first);
+  const [system, question] = sent();
+  expect(system!.content).toContain("<asked-at>");
+  expect(question!.content).toMatch(
+    /^<asked-at>2026年2月28日 星期六 23:59（UTC[+-]\d\d:\d\d）<\/asked-at>\n为什么天是蓝的？$/,
+  );
+  expect(branch[0]!.content).toBe("为什么天是蓝的？");
+
+  vi.setSystemTime(new Date(2026, 2, 1, 0, 5));
+  await hear(await ask("openai", { conversationId, userMessage: "二", tellsTime: true }));
+  expect(sent().slice(0, 2)).toEqual([system, question]);
+  expect(sent().at(-1)!.content).toContain("2026年3月1日 星期日 00:05");
+
+  vi.setSystemTime(new Date(2026, 2, 1, 9, 0));
+  await hear(await ask("openai", { conversationId, pendingUserMessageId: branch[0]!.id, tellsTime: true }));
+  const again = sent();
+  expect(again.at(-1)!.content).toContain("3月1日 星期日 09:00");
+  vi.setSystemTime(new Date(2026, 2, 2, 9, 0));
+  await hear(await ask("openai", { conversationId, userMessage: "三", tellsTime: true }));
+  expect(sent().slice(0, 2)).toEqual(again);
+  vi.useRealTimers();
+});
+
 test("quitting stores what has arrived, and a conversation takes its reply along", async () => {
   provider.play({ steps: [{ say: "阳光" }, "silence"] }, { steps: [{ say: "海水" }, "silence"] });
   const kept = await ask("openai");

@@ -148,6 +148,26 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["automation:delete", ["core:other:a1"], [], "Automation或关联会话不属于当前Core"],
   ["chat:list-conversations", [], [], "当前Core不支持Chat，请更新Core；不会回退本机"],
   ["chat:send-message", [{ enabledToolIds: ["search"] }], ["chat"], "当前Core不支持Chat工具；不会发送工具请求"],
+  [
+    "chat:send-message",
+    [{ conversationId: "c1", systemMessage: "甲", tellsTime: true }],
+    ["chat"],
+    [
+      "chat",
+      "chat:send-message",
+      [{ conversationId: "c1", systemMessage: expect.stringMatching(/^甲\n\n当前日期：/) }],
+    ],
+  ],
+  [
+    "chat:save-attachment",
+    [{ conversationId: "c1", filename: "长.png", mediaType: "image/png", data: "大", forModels: "小" }],
+    ["chat"],
+    [
+      "chat",
+      "chat:save-attachment",
+      [{ conversationId: "c1", filename: "长.jpg", mediaType: "image/jpeg", data: "小" }],
+    ],
+  ],
   ["chat:stop-generation", ["c1"], ["chat", "chat.stop.run.v1"], "未提供安全的按轮停止能力"],
   ["chat:submit-request", [{}], ["chat"], "CHAT_SUBMIT_REJECTED: 当前Core不支持持久Chat请求；不会回退旧入口"],
   ["chat:submit-request", [{}], ["chat", "chat.requests.v1"], "Core Chat受理回执无效；请查询原请求状态"],

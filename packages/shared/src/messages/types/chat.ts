@@ -28,6 +28,8 @@ export interface ChatSendRequest {
   attachments?: ChatAttachment[];
   thinkingEnabled?: true;
   systemMessage?: string;
+  /** The model learns when each question was asked. */
+  tellsTime?: true;
   enabledToolIds?: string[];
   /** The user's message when it is stored already. */
   pendingUserMessageId?: string;
@@ -36,6 +38,16 @@ export interface ChatSendRequest {
    * person has seen goes on by now.
    */
   fork?: { anchorMessageId: string; expectedActiveTailId: string | null };
+}
+
+export interface AttachmentUpload {
+  conversationId: string;
+  filename: string;
+  mediaType: string;
+  /** In base64. */
+  data: string;
+  /** The same picture as a JPEG that every model takes, where the original is too large for some. */
+  forModels?: string;
 }
 
 export interface RecentMessagesOptions {

@@ -7,7 +7,7 @@ import {
 } from "@riziro/shared/conversations";
 
 export interface AttachmentPorts {
-  read(localPath: string): Promise<Buffer>;
+  readForModels(localPath: string): Promise<Buffer>;
   extractText(localPath: string): Promise<string>;
 }
 
@@ -34,7 +34,7 @@ export async function formModelMessage(message: Written, ports: AttachmentPorts)
 
 async function readPicture({ filename, localPath }: ChatAttachment, ports: AttachmentPorts): Promise<Picture | string> {
   try {
-    const bytes = await ports.read(localPath);
+    const bytes = await ports.readForModels(localPath);
     const mediaType = pictureTypeOf(bytes);
     if (!mediaType) throw new Error("图片已损坏或格式不受支持");
     return { mediaType, data: bytes.toString("base64") };

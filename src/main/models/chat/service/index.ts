@@ -16,7 +16,13 @@ import {
 } from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/storage/conversations";
 import { diskReason } from "@riziro/storage/files";
-import { isImageAttachment, type ChatAttachment, type ConversationMessage } from "@riziro/shared/conversations";
+import {
+  isImageAttachment,
+  QUESTION_TIMES_EXPLAINED,
+  withQuestionTime,
+  type ChatAttachment,
+  type ConversationMessage,
+} from "@riziro/shared/conversations";
 import type {
   ChatSendRequest,
   ChatStreamComplete,
@@ -122,14 +128,20 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     return question;
   }
 
-  async function readMessages(request: ChatSendRequest, question: ConversationMessage) {
+  async function readMessages(request: ChatSendRequest, question: ConversationMessage, askedAt: number) {
     const branch = await conversations.getConversationBranchFull(request.conversationId);
     const place = branch.findIndex(({ id }) => id === question.id);
     const otherVersions = conversations.getOtherVersions(request.conversationId);
     const before = selectContextMessages(branch.slice(0, place), { ...request, otherVersions }).filter(
       ({ role }) => role !== "system",
     );
-    return Promise.all([...before, branch[place] ?? question].map((message) => formModelMessage(message, attachments)));
+    const lastAsked = new Map(branch.slice(0, place).map(({ parentId, askedAt }) => [parentId, askedAt]));
+    const form = async (message: ConversationMessage, time = lastAsked.get(message.id) ?? message.createdAt) => {
+      const formed = await formModelMessage(message, attachments);
+      const isDated = request.tellsTime && formed.role === "user";
+      return isDated ? { ...formed, content: withQuestionTime(formed.content, time) } : formed;
+    };
+    return Promise.all([...before.map((message) => form(message)), form(branch[place] ?? question, askedAt)]);
   }
 
   /** What "change this picture" can mean: the question's own, and those of the last question and the last reply. */
@@ -161,6 +173,8 @@ export function createChatService(ports: ChatServicePorts): ChatService {
   ): Promise<() => void> {
     const { conversationId, runId, enabledToolIds, systemMessage, thinkingEnabled } = request;
     const run = { conversationId, runId };
+    const isAskedAgain = request.pendingUserMessageId !== undefined;
+    const askedAt = isAskedAgain ? Date.now() : question.createdAt;
 
     const store = (outcome: Pick<ConversationMessage, "stopped" | "error" | "errorCode">) =>
       conversations.appendBranchTail(conversationId, {
@@ -168,6 +182,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         role: "assistant",
         content: reply.content,
         model: model.modelId,
+        ...(isAskedAgain && { askedAt }),
         ...(reply.reasoning && { reasoning: reply.reasoning }),
         ...(reply.toolActivities.length > 0 && { toolActivities: reply.toolActivities }),
         ...(reply.attachments.length > 0 && { attachments: reply.attachments }),
@@ -187,8 +202,10 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       const input = {
         model,
         // A long document goes on being read for the next turn, but a stop does not wait for it.
-        messages: await Promise.race([readMessages(request, question), once(signal, "abort").then(() => [])]),
-        system: [systemMessage, instructions].filter(Boolean).join("\n\n"),
+        messages: await Promise.race([readMessages(request, question, askedAt), once(signal, "abort").then(() => [])]),
+        system: [systemMessage, request.tellsTime && QUESTION_TIMES_EXPLAINED, instructions]
+          .filter(Boolean)
+          .join("\n\n"),
         thinkingEnabled: thinkingEnabled === true,
         tools: offered,
         signal,

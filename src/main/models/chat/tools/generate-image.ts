@@ -50,7 +50,7 @@ export const pictureDefinition: ModelToolDefinition = {
 
 export interface PictureToolPorts {
   pictures: Pick<Pictures, "make">;
-  attachments: Pick<Attachments, "read" | "save">;
+  attachments: Pick<Attachments, "readForModels" | "save">;
 }
 
 export async function generatePicture(
@@ -94,7 +94,7 @@ async function readReferences(
   const chosen = [...earlier.slice(Math.max(0, earlier.length + current.length - MOST_PICTURES)), ...current];
   const read = async ({ localPath, filename, mediaType }: ChatAttachment) => {
     try {
-      return { bytes: await attachments.read(localPath), mediaType, filename: filename || "reference-image" };
+      return { bytes: await attachments.readForModels(localPath), mediaType, filename: filename || "reference-image" };
     } catch (error) {
       console.warn(`[AI 图片生成] 读取参考图失败: ${localPath}`, error);
       return [];

@@ -1,10 +1,24 @@
 /** Conversations with models. What a page shows of them is more than a Core gives, and is made of that here. */
 import { UNSAFE_STOP } from "@riziro/shared/core";
-import type { ServedName } from "@riziro/shared/messages";
+import { dayLine } from "@riziro/shared/conversations";
+import type { AttachmentUpload, ChatSendRequest, ServedName } from "@riziro/shared/messages";
 import { readBranchPage } from "./branch-pages";
 import { callFor } from "./calls";
 import type { WireForms } from "./form";
 import { previewOf } from "./previews";
+
+/** A Core forms the messages for the model itself, and knows nothing of their times. */
+function withDay({ tellsTime, ...request }: ChatSendRequest): ChatSendRequest {
+  if (!tellsTime) return request;
+  return { ...request, systemMessage: [request.systemMessage, dayLine(new Date())].filter(Boolean).join("\n\n") };
+}
+
+/** A Core gives models the very file that it keeps. */
+function withoutOriginal({ forModels, ...upload }: AttachmentUpload): AttachmentUpload {
+  if (!forModels) return upload;
+  const filename = `${upload.filename.replace(/\.[^.]*$/, "")}.jpg`;
+  return { ...upload, filename, mediaType: "image/jpeg", data: forModels };
+}
 
 export const chatForms = {
   "chat:list-conversations": 1,
@@ -15,7 +29,7 @@ export const chatForms = {
   "chat:regenerate-title": 3,
   "chat:delete-conversation": 1,
   "chat:update-conversation-model": 3,
-  "chat:send-message": 1,
+  "chat:send-message": { operation: (request) => ["chat:send-message", [withDay(request)]] },
   /** A page knows more of the question. */
   "chat:request-status": {
     operation: ({ conversationId, runId }) => ["chat:request-status", [{ conversationId, runId }]],
@@ -51,8 +65,8 @@ export const chatForms = {
   "chat:get-tutorial-content": "here",
   "chat:create-welcome-conversation": 0,
   "chat:get-frp-guide-content": "here",
-  "chat:submit-request": 1,
-  "chat:save-attachment": 1,
+  "chat:submit-request": { operation: (request) => ["chat:submit-request", [withDay(request)]] },
+  "chat:save-attachment": { operation: (upload) => ["chat:save-attachment", [withoutOriginal(upload)]] },
   "chat:extract-attachment-text": 1,
   "chat:save-image-as": "here",
   "attachment:copy-to-open": "here",

@@ -145,7 +145,7 @@ function formRequest(
     ...run,
     userMessage: content,
     messageHistory: [],
-    systemMessage: systemMessageFor(store, run.conversationId),
+    ...systemMessageFor(store, run.conversationId),
     ...(enabledToolIds.length > 0 && { enabledToolIds }),
     contextLength: store.get(contextLengthsAtom)[run.conversationId],
     contextDividers: conversationIn(store, run.conversationId)?.contextDividers,
