@@ -48,6 +48,7 @@ export function MessageFrame({ message, isStreaming, isAlwaysLeft, children }: M
 
 interface QuestionBodyProps {
   id: string;
+  time: number | undefined;
   attachments: readonly ShownAttachment[];
   quotes: readonly ParsedQuote[];
   text: string;
@@ -56,10 +57,10 @@ interface QuestionBodyProps {
 }
 
 /** What the person has sent: files, quotes and words. */
-export function QuestionBody({ id, attachments, quotes, text, children }: QuestionBodyProps) {
+export function QuestionBody({ id, time, attachments, quotes, text, children }: QuestionBodyProps) {
   return (
     <div className="-mb-2 flex flex-col items-start group-data-[side=right]/message:ml-[12%] group-data-[side=right]/message:items-end">
-      <UserAuthorRow />
+      <UserAuthorRow time={time} />
       <div className="flex max-w-full flex-col [align-items:inherit] gap-2">
         {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
         {quotes.length > 0 && <QuoteChips quotes={quotes} />}

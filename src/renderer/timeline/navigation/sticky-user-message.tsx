@@ -45,7 +45,7 @@ export const StickyUserMessageBanner = memo(function StickyUserMessageBanner(pro
           onClick={goBack}
           className="flex min-h-8 w-full items-center gap-2 rounded-md bg-muted px-3 py-1.5 text-start text-control text-muted-foreground -outline-offset-2 transition-colors hover:text-foreground"
         >
-          {avatar && <UserAvatar avatar={avatar} size={18} />}
+          <UserAvatar avatar={avatar} size={18} />
           <span className="min-w-0 flex-1">
             {(words || files.length === 0) && <span className="line-clamp-2 wrap-anywhere">{words || "(空消息)"}</span>}
             {files.length > 0 && (

@@ -5,7 +5,6 @@ import { wholeTextsOf } from "../../../state/agents";
 import { MessagePlugins } from "../../../controls/plugins/message-plugins";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, QuestionBody, shownOnHover } from "../../message/message-frame";
-import { formatMessageTime } from "../../message/message-time";
 import { parseUserPromptParts } from "../model/prompt-parts";
 import { ExternalizedContentNotice } from "./externalized-notice";
 import { MessageControlsContext } from "./message-controls";
@@ -21,15 +20,16 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
   const wholeText = message._riziroBlobs?.length
     ? async () => parseUserPromptParts((await wholeTextsOf(sessionId, message)) as SDKUserMessage).text
     : undefined;
+  const shown = { id: `${id}:question`, time: message._createdAt, attachments: files, quotes };
   if (useAtomValue(editedUuid) === uuid && own) {
     return (
-      <QuestionBody id={`${id}:question`} attachments={files} quotes={quotes} text="">
+      <QuestionBody {...shown} text="">
         <PromptEditor {...own} />
       </QuestionBody>
     );
   }
   return (
-    <QuestionBody id={`${id}:question`} attachments={files} quotes={quotes} text={text.slice(0, mostShown)}>
+    <QuestionBody {...shown} text={text.slice(0, mostShown)}>
       {text.length > mostShown && (
         <p className="mt-1.5 text-caption text-muted-foreground">
           只显示前 {mostShown.toLocaleString()} 个字符，Agent 收到的是全文
@@ -42,9 +42,6 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
           {text && <MessageCopyButton text={text} copiesPlainText wholeText={wholeText} />}
           {own && <Prompt {...own} />}
         </div>
-        {message._createdAt !== undefined && (
-          <time className="message-time tabular-nums">{formatMessageTime(message._createdAt)}</time>
-        )}
       </footer>
     </QuestionBody>
   );

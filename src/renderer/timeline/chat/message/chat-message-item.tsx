@@ -5,7 +5,7 @@ import { MessageAttachments } from "../../../attachments";
 import { Spinner } from "../../../ui/spinner";
 import { MessageMarkdown } from "../../markdown/message-markdown";
 import { ToolActivitySummary } from "./tool-summary";
-import { MessageAuthorRow } from "../../message/author-row";
+import { MessageAuthorRow, UserAuthorRow } from "../../message/author-row";
 import { InlineEditForm } from "./inline-edit-form";
 import { MessageActionRow } from "./message-action-row";
 import type { MessageActions } from "./message-actions";
@@ -52,16 +52,25 @@ function Question(props: ChatMessageItemProps) {
   const { quotes, text } = useMemo(() => parseQuotedFileBlocks(content), [content]);
   if (isEditing) {
     return (
-      <InlineEditForm
-        conversationId={props.conversationId}
-        message={message}
-        onSubmit={(edit) => actions.onSubmitEdit?.(message, edit)}
-        onCancel={() => actions.onCancelEdit?.()}
-      />
+      <>
+        <UserAuthorRow time={message.createdAt} />
+        <InlineEditForm
+          conversationId={props.conversationId}
+          message={message}
+          onSubmit={(edit) => actions.onSubmitEdit?.(message, edit)}
+          onCancel={() => actions.onCancelEdit?.()}
+        />
+      </>
     );
   }
   return (
-    <QuestionBody id={`${props.place}:question`} attachments={attachments} quotes={quotes} text={text}>
+    <QuestionBody
+      id={`${props.place}:question`}
+      time={message.createdAt}
+      attachments={attachments}
+      quotes={quotes}
+      text={text}
+    >
       <MessageActionRow {...props} text={text} />
     </QuestionBody>
   );

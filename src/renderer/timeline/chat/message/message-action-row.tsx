@@ -8,7 +8,6 @@ import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, shownOnHover } from "../../message/message-frame";
 import { DeleteMessageDialog } from "./delete-dialog";
 import type { MessageActions } from "./message-actions";
-import { formatMessageTime } from "../../message/message-time";
 
 interface MessageActionRowProps {
   conversationId: string;
@@ -47,9 +46,6 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
           <IconButton size="small" label="查看历史版本" icon={<GitBranch />} onClick={() => onOpenHistory(id)} />
         )}
       </div>
-      {isQuestion && (
-        <time className={`message-time tabular-nums ${shownOnHover}`}>{formatMessageTime(message.createdAt)}</time>
-      )}
       {deletingId === id && onDelete && (
         <DeleteMessageDialog
           conversationId={conversationId}
