@@ -46,7 +46,7 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   // Nor does who writes on at once lose anything.
   await page.keyboard.type("@__in\n和&周报\n");
   await expect.poll(chips).toHaveLength(4);
-  await page.keyboard.type("用/excel\n");
+  await page.keyboard.type("按/excel\n");
   await expect.poll(chips).toHaveLength(5);
 
   const passage = messagesOf(page, "assistant").getByText("了三成");
@@ -66,7 +66,7 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   await turnHasEnded(page);
   const asked = lastAsked(provider).replaceAll("\\n", "\n").replaceAll('\\"', '"');
   expect(asked).toContain(
-    `比较@file:"资料/年度 报告.md" @file:__init__.py 和&session:${other.id} 用/skill:xlsx [引用 1]`,
+    `比较@file:"资料/年度 报告.md" @file:__init__.py 和&session:${other.id} 按/skill:xlsx [引用 1]`,
   );
   expect(asked).toContain("- xlsx: explicit");
   expect(asked).toMatch(/<quoted_context ref="1" [^>]*role="assistant">\n收入增长了三成。\n<\/quoted_context>/);

@@ -38,6 +38,7 @@ import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
 import { sendDraft } from "./sending/send-draft";
 import { stopAgentRun } from "./sending/stop-run";
+import { SuggestionCard } from "./suggestion-card";
 import { WorkerStrip } from "./workers/worker-strip";
 import { useTurnSuggestion } from "./turn-suggestion";
 
@@ -186,6 +187,19 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         <BindingNotice sessionId={sessionId} onSelectModel={() => onChoosingModel(true)} />
         <SessionHandoffCard sessionId={sessionId} />
         <SessionQueue sessionId={sessionId} canSend={status === "ok"} onTaken={focus} />
+        <SuggestionCard
+          suggestion={suggestion.suggestion}
+          draft={draft}
+          onSend={(text) => {
+            suggestion.dismiss();
+            send(text);
+            focus();
+          }}
+          onDismiss={() => {
+            suggestion.dismiss();
+            focus();
+          }}
+        />
         <AttachmentTiles tray={tray} onRemoved={focus} onTakeText={(text) => composer.current?.insertText(text)} />
       </Composer>
       {chips.list}

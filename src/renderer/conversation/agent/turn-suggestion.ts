@@ -42,6 +42,11 @@ export function useTurnSuggestion(sessionId: string, draft: DraftAtom, canSend: 
       sayAloud(`建议：${placeholder}`);
   }, [placeholder]);
 
+  function dismiss(): void {
+    setSuggestion(null);
+    desktopAPI.clearTurnSuggestion(sessionId).catch(() => {});
+  }
+
   function onKeyDown(event: KeyboardEvent): void {
     const field = event.target as Element;
     const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
@@ -50,9 +55,8 @@ export function useTurnSuggestion(sessionId: string, draft: DraftAtom, canSend: 
     event.preventDefault();
     event.stopPropagation();
     if (event.key === "Tab") store.set(draft, suggestion);
-    setSuggestion(null);
-    desktopAPI.clearTurnSuggestion(sessionId).catch(() => {});
+    dismiss();
   }
 
-  return { placeholder, onKeyDown };
+  return { suggestion, placeholder, dismiss, onKeyDown };
 }

@@ -58,7 +58,7 @@ export function findTrigger(before: string): Pick<TypedMention, "kind" | "query"
 }
 
 function isGuess(kind: MentionKind, before: string, query: string): boolean {
-  // "图片/pdf" is no question, but "请用/周报" is.
+  // "是/否" may ask for nothing, but "请用/周报" does.
   if (kind === "skill") return /(?!用)\p{L}$/u.test(before);
   // "li@example.com"
   if (kind === "file") return /\w$/.test(before) && /^[\w.-]*$/.test(query);

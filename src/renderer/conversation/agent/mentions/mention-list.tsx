@@ -19,7 +19,7 @@ import { floatingSurface } from "../../../ui/floating";
 import { optionId } from "../../../ui/option-list";
 import { placeBeside } from "../../../ui/place-beside";
 import type { ChipRules, TypedMention } from "../../composer/chip-rules";
-import { mentionSources } from "./mention-sources";
+import { COMMANDS, mentionSources } from "./mention-sources";
 import { visibleRows, type Suggestion, type SuggestionRow } from "./suggestions";
 
 export type MentionListHandle = Pick<ChipRules, "onKey">;
@@ -69,8 +69,8 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   const [search] = useState(() => source.open(store, session));
   const [found, setFound] = useState<{ query: string; suggestions: Suggestion[] }>();
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  /** In "图片/pdf" and an address the sign is a part of the sentence: Enter sends it, unless somebody has gone into the list. */
-  const first = typed.isGuess && (typed.kind === "skill" || typed.kind === "file") ? -1 : 0;
+  /** In an address the sign is a part of the sentence: Enter sends it, unless somebody has gone into the list. */
+  const first = typed.isGuess && typed.kind === "file" ? -1 : 0;
   const [selected, setSelected] = useState(first);
   const asked = useRef<Question>(undefined);
   const popup = useRef<HTMLDivElement>(null);
@@ -83,14 +83,19 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
     setFound({ query, suggestions });
     setSelected(first);
   });
+  /** A command begins its message. */
+  const fitting = useEffectEvent((suggestions: Suggestion[]) =>
+    typed.isGuess ? suggestions.filter(({ group }) => group !== COMMANDS) : suggestions,
+  );
   useEffect(() => {
     const question: Question = { isCurrent: true };
     asked.current = question;
     async function ask(): Promise<void> {
-      question.answer = await search(query).catch((error: unknown) => {
+      const found = await search(query).catch((error: unknown) => {
         console.error("[FileMention] search failed:", error);
         return [];
       });
+      question.answer = fitting(found);
       if (question.enter) takeAnswer(question);
       else if (question.isCurrent) show(question.answer);
     }

@@ -36,19 +36,20 @@ const goalDeeds: Readonly<Record<GoalSubcommand, GoalDeed>> = {
   stop: ["停止", ({ canStop }) => canStop],
   clear: ["清除并归档", ({ canClear }) => canClear],
 };
+export const COMMANDS = "命令";
 const commands: readonly Suggestion[] = [
   {
     id: "/goal",
     label: "/goal",
     icon: "goal",
-    group: "命令",
+    group: COMMANDS,
     description: "让 Agent 持续推进一个目标，直到完成",
   },
   {
     id: COMPACT_COMMAND,
     label: COMPACT_COMMAND,
     icon: "compact",
-    group: "命令",
+    group: COMMANDS,
     description: "把之前的内容压缩成摘要，腾出上下文",
     isWhole: true,
   },
