@@ -60,7 +60,12 @@ test("a workspace has one draft, until something is said in it", async () => {
   expect(await draft()).toEqual({ ...first, draft: true });
   sessions.appendMessages(first.id, [prompt("问")]);
   expect(await draft()).toMatchObject({ id: first.id, draft: false });
-  expect((await draft()).id).not.toBe(first.id);
+  const { id: writtenId } = await draft();
+  expect(writtenId).not.toBe(first.id);
+  const next = await page.call("agent:ensure-project-draft-session", workspace.id, "channel", "model", writtenId);
+  expect(next.id).not.toBe(writtenId);
+  expect(sessions.getSession(writtenId)).toMatchObject({ draft: false });
+  expect((await draft()).id).toBe(next.id);
   await expect(page.call("agent:ensure-project-draft-session", "../x")).rejects.toThrow("Agent 工作区不存在");
 });
 

@@ -51,8 +51,9 @@ export const agentSessionMessages = {
   "agent:create-successor-session": request<[sessionId: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("createSuccessorAgentSession"),
+  /** Where the person has begun to write in the draft, that becomes a session like others, and there is a new draft. */
   "agent:ensure-project-draft-session": request<
-    [workspaceId: string, channelId?: string, modelId?: string],
+    [workspaceId: string, channelId?: string, modelId?: string, writtenId?: string],
     AgentSessionRecord
   >()
     .servedByCore("session-creation", undefined, { answers: "session" })

@@ -75,10 +75,10 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
       }),
     ),
   );
-  messages.handle("agent:ensure-project-draft-session", (_, workspaceId, channelId, modelId) => {
+  messages.handle("agent:ensure-project-draft-session", (_, workspaceId, channelId, modelId, writtenId) => {
     if (!optionalText(workspaceId)) throw new Error(`Agent 工作区不存在: ${workspaceId}`);
     const choice = { channelId: optionalText(channelId), modelId: optionalText(modelId) };
-    return forPage(records.ensureDraft(workspaceId, choice));
+    return forPage(records.ensureDraft(workspaceId, choice, writtenId));
   });
   messages.handle("agent:delete-session", async (_, id) => {
     const session = records.get(id);

@@ -121,8 +121,16 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   }
 
   /** The one session of a workspace in which nothing was sent yet. */
-  function ensureDraft(workspaceId: string, choice: Pick<NewSession, "channelId" | "modelId">): StoredAgentSession {
+  function ensureDraft(
+    workspaceId: string,
+    choice: Pick<NewSession, "channelId" | "modelId">,
+    writtenId?: string,
+  ): StoredAgentSession {
     let draft = list().find((session) => session.draft && session.workspaceId === workspaceId);
+    if (draft && draft.id === writtenId) {
+      update(draft.id, { draft: false });
+      draft = undefined;
+    }
     if (!draft) return create({ ...choice, workspaceId, draft: true, beginsAsUsual: true });
     try {
       const presetReference = draft.presetReference?.presetId ? undefined : presets().referenceOf(draft);

@@ -16,8 +16,8 @@ import { showAutomationAtom } from "../../state/automations/automations";
 import { leaveTarget } from "../../state/core-target/leave-target";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
-import { pressShortcut } from "../../state/keys";
 import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
+import { hasFiles } from "../sidebar/new-session";
 import { insertSpokenText } from "../dictation/insert-spoken-text";
 
 /** Shows nothing; does in this window what the tray and the quick task ask for. */
@@ -37,7 +37,6 @@ export function DesktopCalls() {
         store.set(shownConnectionAtom, connection);
         store.set(openSettingsAtom, "bots");
       }),
-      desktopAPI.onTerminalKeyPressed(() => pressShortcut("toggle-terminal")),
       desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
       desktopAPI.onCoreTargetWanted((id) => workWith(store, id)),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
@@ -59,10 +58,9 @@ function workWith(store: Store, targetId: string, goOn = () => {}): void {
 async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
   const { mode, text, files } = task;
   const given = files.map(({ data, filename, mediaType }) => fileOfBase64(data, filename, mediaType));
-  const hasFiles = (id: string) => draftTrayOf(id).entries().length > 0;
   const sessionId = await (mode === "agent"
     ? createAgentSession(store)
-    : createSession(store, "chat", { isTaken: hasFiles }));
+    : createSession(store, "chat", { isTaken: hasFiles("chat") }));
   if (!sessionId) return offerAgain(store, task);
   // They lie in the draft until the message takes them along.
   if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);

@@ -4,7 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { agentDefaultsAtom } from "../agents/agent-defaults";
-import { showAgentSession } from "../agents/session-list";
+import { agentDraftsAtom, agentSessionsAtom, showAgentSession } from "../agents/session-list";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";
 import { isOnRemoteCoreAtom } from "../core-target/choose-folder";
 import { markCore, type Store } from "../core-target/core-target-atoms";
@@ -17,25 +17,22 @@ import { chatDraftsAtom, conversationsAtom } from "./session-atoms";
 // These create a session and open it. The answer is its id, or nothing when it did not come to that.
 
 /** What is not given is the current workspace and the person's usual model. */
-interface NewAgentSession {
+interface NewSession {
   workspaceId?: string | null | undefined;
   channelId?: string | null | undefined;
   modelId?: string | null | undefined;
+  /** An empty session that is no place for this: the person has put something of their own there. */
+  isTaken?: ((sessionId: string) => boolean) | undefined;
 }
 
-interface NewSession extends NewAgentSession {
-  /** An empty conversation that is no place for this: the person has put something of their own there. */
-  isTaken?(conversationId: string): boolean;
-}
-
-/** A place to write in: the workspace's one draft, or a conversation in which nothing was said yet. */
+/** A place to write in: the workspace's one draft, or a conversation. Only one in which nobody has written yet is used again. */
 export function createSession(store: Store, type: SessionType, options: NewSession = {}): Promise<string | undefined> {
   return type === "chat" ? createChat(store, options.isTaken) : createAgentSession(store, options, true);
 }
 
 export async function createAgentSession(
   store: Store,
-  options: NewAgentSession = {},
+  options: NewSession = {},
   isDraft = false,
 ): Promise<string | undefined> {
   const isCurrent = markCore(store);
@@ -58,7 +55,7 @@ export async function createAgentSession(
 /** Only creates it, for who has more to do before it is shown. */
 export async function askForAgentSession(
   store: Store,
-  options: NewAgentSession = {},
+  options: NewSession = {},
   isDraft = false,
 ): Promise<AgentSessionRecord> {
   const usual = store.get(agentDefaultsAtom);
@@ -73,18 +70,24 @@ export async function askForAgentSession(
   const modelId = options.modelId ?? usual?.modelId;
   const create = () => desktopAPI.createAgentSession(undefined, channelId, workspaceId, modelId);
   if (!isDraft || !workspaceId) return create();
-  const ensure = () => desktopAPI.ensureProjectDraftAgentSession(workspaceId, channelId, modelId);
-  return store.get(isOnRemoteCoreAtom) ? ownDraft(store, workspaceId, { ensure, create }) : ensure();
+  const drafts = store.get(agentDraftsAtom);
+  const isWritten = (id: string) => drafts.has(id) || options.isTaken?.(id) === true;
+  const written = store
+    .get(agentSessionsAtom)
+    .find(({ id, draft, workspaceId: place }) => draft && place === workspaceId && isWritten(id));
+  const ensure = () => desktopAPI.ensureProjectDraftAgentSession(workspaceId, channelId, modelId, written?.id);
+  return store.get(isOnRemoteCoreAtom) ? ownDraft(workspaceId, { ensure, create, isWritten }) : ensure();
+}
+
+interface OwnDraft extends Record<"ensure" | "create", () => Promise<AgentSessionRecord>> {
+  isWritten(id: string): boolean;
 }
 
 /** A Core has one draft for each workspace. Where a colleague is about to write in it, there is another one for us. */
-async function ownDraft(
-  store: Store,
-  workspaceId: string,
-  { ensure, create }: Record<"ensure" | "create", () => Promise<AgentSessionRecord>>,
-): Promise<AgentSessionRecord> {
+async function ownDraft(workspaceId: string, { ensure, create, isWritten }: OwnDraft): Promise<AgentSessionRecord> {
   const known = await desktopAPI.listAgentSessions();
-  const isEmpty = ({ draft, createdAt, updatedAt }: AgentSessionRecord) => draft || createdAt === updatedAt;
+  const isEmpty = ({ id, draft, createdAt, updatedAt }: AgentSessionRecord) =>
+    !isWritten(id) && (draft || createdAt === updatedAt);
   const own = known.find((each) => each.workspaceId === workspaceId && isEmpty(each) && isBegunHere(each.id));
   if (own) return own;
   const hasDraft = known.some((each) => each.draft && each.workspaceId === workspaceId);
@@ -94,7 +97,10 @@ async function ownDraft(
 }
 
 /** A conversation in which nothing was said or begun, so that they do not pile up. */
-async function findEmptyChat(store: Store, isTaken: (id: string) => boolean): Promise<ConversationMeta | undefined> {
+async function findEmptyChat(
+  store: Store,
+  isTaken: NonNullable<NewSession["isTaken"]>,
+): Promise<ConversationMeta | undefined> {
   const conversations = await desktopAPI.listConversations();
   const mayBeOthers = store.get(isOnRemoteCoreAtom);
   return conversations.find(
@@ -108,7 +114,7 @@ async function findEmptyChat(store: Store, isTaken: (id: string) => boolean): Pr
 
 async function createChat(
   store: Store,
-  isTaken: (id: string) => boolean = () => false,
+  isTaken: NewSession["isTaken"] = () => false,
   mayUseEmpty = true,
 ): Promise<string | undefined> {
   const isCurrent = markCore(store);

@@ -1,7 +1,8 @@
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import { atom, useAtom, useAtomValue } from "jotai";
 import { useEffect, useMemo } from "react";
 import { currentSessionIdAtom, sessionListAtoms, type ListedSession, type SessionType } from "../../../state";
-import { agentSessionsByIdAtom, workingSessionsAtom } from "../../../state/agents";
+import { agentDraftsAtom, agentSessionsByIdAtom, workingSessionsAtom } from "../../../state/agents";
 import { extraCountsAtom, foldedWorkspaceIdsAtom, openFamiliesAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom } from "../workspaces/workspace-order";
 import { itemsByDate, itemsByWorkspace, type ListItem } from "./list-items";
@@ -12,6 +13,9 @@ const parentInFrontAtom = atom((get) => {
   return session?.sourceDelegationId ? session.parentSessionId : undefined;
 });
 
+/** A Core has one draft for each workspace, and nobody could go back to its words once there is another session. */
+const writtenOnCoresAtom = atom((get) => [...get(agentDraftsAtom).keys()].filter(isCoreSessionId).join("\n"));
+
 /** Agent sessions stand under their workspaces; conversations and archived sessions under their days. */
 export function useListItems(type: SessionType, isArchive: boolean, now: number): ListItem[] {
   const sessions = useAtomValue(sessionListAtoms[type]);
@@ -21,6 +25,7 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
   const working = useAtomValue(workingSessionsAtom);
   const [openFamilies, chooseFamilies] = useAtom(openFamiliesAtom);
   const parentInFront = useAtomValue(parentInFrontAtom);
+  const writtenOnCores = useAtomValue(writtenOnCoresAtom);
   // Its row would vanish under the person's eyes as soon as its work is done.
   useEffect(() => {
     if (parentInFront) chooseFamilies((chosen) => ({ [parentInFront]: true, ...chosen }));
@@ -30,7 +35,9 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
     // Children go where their parent is.
     const isArchived = ({ id, sourceDelegationId, parentSessionId }: ListedSession) =>
       archivedIds.has(id) || Boolean(sourceDelegationId && archivedIds.has(parentSessionId ?? ""));
-    const listed = (wanted: boolean) => sessions.filter((each) => isArchived(each) === wanted && !each.draft);
+    const written = new Set(writtenOnCores.split("\n"));
+    const listed = (wanted: boolean) =>
+      sessions.filter((each) => isArchived(each) === wanted && (!each.draft || written.has(each.id)));
     const layout = { isArchive, foldedIds, extraCounts, working, openFamilies };
     return [
       ...(type === "agent" ? itemsByWorkspace(listed(false), workspaces, layout) : []),
@@ -39,5 +46,5 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
         ? [{ kind: "archived", id: "archived", count: archivedIds.size } as const]
         : []),
     ];
-  }, [type, isArchive, now, sessions, workspaces, foldedIds, extraCounts, working, openFamilies]);
+  }, [type, isArchive, now, sessions, workspaces, foldedIds, extraCounts, working, openFamilies, writtenOnCores]);
 }
