@@ -12,20 +12,20 @@ const LONGEST_SIDE = 8000;
 const LARGEST_PICTURE = 3_700_000;
 
 /** As it is, or as a JPEG that every provider takes. Throws for what the browser cannot show. */
-export async function withinLimits(picture: Blob, mostBytes = LARGEST_PICTURE): Promise<Blob> {
+export async function withinLimits(picture: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(picture);
   const { width, height } = bitmap;
   let scale = Math.min(1, LONGEST_SIDE / Math.max(width, height));
   let result = picture;
-  while (scale < 1 || result.size > mostBytes) {
+  while (scale < 1 || result.size > LARGEST_PICTURE) {
     const canvas = new OffscreenCanvas(Math.ceil(width * scale), Math.ceil(height * scale));
     const context = canvas.getContext("2d")!;
     context.fillStyle = "white";
     context.fillRect(0, 0, canvas.width, canvas.height);
     context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
     result = await canvas.convertToBlob({ type: "image/jpeg", quality: 0.9 });
-    if (result.size <= mostBytes) break;
-    scale *= Math.sqrt(mostBytes / result.size) * 0.95;
+    if (result.size <= LARGEST_PICTURE) break;
+    scale *= Math.sqrt(LARGEST_PICTURE / result.size) * 0.95;
   }
   bitmap.close();
   return result;

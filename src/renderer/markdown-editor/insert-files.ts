@@ -2,13 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import { decodePlainText } from "@riziro/shared/text-encoding";
-import { withinLimits } from "../lib/picture-formats";
 import { readDocument } from "./document/read-document";
-
-/** A picture becomes part of the text. With a few that phones take, the text would be too large to be opened again. */
-const largestPicture = 600_000;
-/** Drawings cannot be made smaller. */
-const drawing = "image/svg+xml";
 
 const isMarkdownFileName = (name: string) => /\.(?:md|markdown|mdown|mkdn)$/i.test(name);
 
@@ -30,11 +24,8 @@ export async function insertFiles(editor: Editor, files: readonly File[], positi
       const text = decodePlainText(new Uint8Array(await file.arrayBuffer()));
       blocks.push(...readDocument(text.replace(/\r\n?/g, "\n"), schema).blocks);
     } else if (/^image\/(?:png|jpeg|gif|webp|svg\+xml)$/.test(file.type)) {
-      const isLarge = file.size > largestPicture;
-      if (isLarge && file.type === drawing) throw new Error(`「${file.name}」太大，请先转成 PNG 或 JPEG`);
-      const picture = isLarge ? await withinLimits(file, largestPicture) : file;
       const name = file.name.replace(/\.\w+$/, "");
-      blocks.push(schema.node("markdownImage", { src: await readAsDataUrl(picture), alt: name }));
+      blocks.push(schema.node("markdownImage", { src: await readAsDataUrl(file), alt: name }));
     } else throw new Error(`只能插入图片和 Markdown 文件：${file.name}`);
   }
   if (!editor.isDestroyed) insertBlocks(editor, blocks, position);

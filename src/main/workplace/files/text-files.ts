@@ -9,7 +9,9 @@ import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/storage/fil
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
 
-const MAX_TEXT_BYTES = 20 * 1024 * 1024;
+const MIB = 1024 * 1024;
+/** Notes hold their pictures, in full size. */
+const mostMibOf = (path: string) => (/\.(?:md|markdown|mdown|mkdn)$/i.test(path) ? 150 : 20);
 
 interface TextFileParts {
   reach: Reach;
@@ -58,7 +60,7 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     const real = await inReach("file:resolve-and-read", await findMoved(path, access), access);
     const found = real && (await stat(real).catch(() => undefined));
     if (!real || !found || !found.isFile()) return null;
-    if (found.size > MAX_TEXT_BYTES) return { content: "", omitted: "too-large" as const };
+    if (found.size > mostMibOf(real) * MIB) return { content: "", omitted: "too-large" as const };
     const decoded = decodeText(await readFile(real));
     if (!decoded) return { content: "", omitted: "binary" as const };
     return { content: decoded.text, ...(decoded.isWhole && (await canWrite(real)) && { isWritable: true as const }) };
@@ -75,7 +77,8 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     if (!decoded?.isWhole) throw new Error("这个文件里有不属于任何文字的内容，保存会损坏它");
     assertUnchanged(decoded.text, basedOn);
     const bytes = encodeLike(before, content);
-    if (bytes.length > MAX_TEXT_BYTES) throw new Error("这个文件会超过 20 MB，保存后就打不开了");
+    const most = mostMibOf(real);
+    if (bytes.length > most * MIB) throw new Error(`这个文件会超过 ${most} MB，保存后就打不开了`);
     // The page keeps its draft until this has ended, so that not even a crash in between loses a word.
     await (found ? overwriteFile(real, bytes) : atomicWriteFile(real, bytes, 0o644));
     saved(real);

@@ -27,6 +27,7 @@ function typeBehind(doc: Node, mark: string, text: string): Node {
   return new Transform(doc).insert(place, schema.text(text, doc.resolve(place).marks())).doc;
 }
 
+const photo = `data:image/png;base64,${"iVBORw0KGgo+/".repeat(200)}`;
 const documents: Record<string, string> = {
   "nested lists": "* 甲\n    * 乙§\n\n        续\n* 丙\n\n5) 五§\n6) 六\n   1. 内§\n",
   "loose lists, and numbered by one": "1. 一\n\n1. 二§\n\n1. 三",
@@ -53,6 +54,7 @@ const documents: Record<string, string> = {
   "odd tables": "甲§ | 乙\n---|:--:\n丙§\n| 丁§   |   |\n",
   addresses: "在 https://a.cn/b§/c 和 <http://b.cn/d§e>。",
   tabs: "1.\t甲§\n\t- 乙§\n",
+  "large pictures": `前![长](${photo} "题") 文§字 ![又](${photo})\n下一行§\n\n后§\n\n\`\`\`\n![图](${photo})码§\n\`\`\`\n- ![](${photo})\n- 末§`,
   nothing: "",
 };
 

@@ -5,13 +5,14 @@ import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { markdownSyntax } from "../../lib/markdown/syntax";
+import { parseWithoutPictures } from "./held-pictures";
 
 const processor = unified().use(remarkParse).use(markdownSyntax).freeze();
 
 const writer = unified().use(remarkGfm, { tablePipeAlign: false }).use(remarkCjkFriendly).freeze();
 const extensions = (writer.data() as { toMarkdownExtensions: Options[] }).toMarkdownExtensions;
 
-export const parseMarkdown = (text: string): Root => processor.parse(text);
+export const parseMarkdown = (text: string): Root => parseWithoutPictures(text, (short) => processor.parse(short));
 
 /** A node that is already Markdown. The library would change the ends of lines around HTML. */
 export interface AsWritten {
