@@ -60,3 +60,35 @@ test("the second half of a double click does nothing to what the first has broug
   await page.keyboard.type("洗碗");
   expect(await line.inputValue()).toBe("洗碗");
 });
+
+test("who presses quickly and means each press closes six tabs, archives at once and ticks one todo after the other", async ({
+  startChat,
+}) => {
+  const titles = ["一", "二", "三", "四", "五", "六", "七", "八"];
+  const { page } = await startChat({ conversations: titles.map((title) => ({ title, messages: ["问", "答"] })) });
+  async function press(control: Locator, times: number, pauseMs: number): Promise<void> {
+    const { x, y, width, height } = (await control.boundingBox())!;
+    await page.mouse.move(x + width / 2, y + height / 2);
+    for (let clickCount = 1; clickCount <= times; clickCount++) {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+      await page.waitForTimeout(pauseMs);
+    }
+  }
+  const tabs = page.getByRole("tab", { name: /^[一二三四五六七八]$/ });
+  await tabs.first().click();
+  await press(page.locator("[data-active] [aria-label='关闭 一']"), 6, 250);
+  await expect.poll(() => tabs.allTextContents()).toEqual(["七", "八"]);
+
+  const row = page.locator("[data-row]").filter({ hasText: "三" });
+  await row.hover();
+  await press(row.getByRole("button", { name: "归档" }), 2, 100);
+  await row.waitFor({ state: "detached" });
+
+  await page.evaluate(async () => {
+    for (const title of ["甲", "乙", "丙"]) await window.desktopAPI.createTodo({ title, priority: "medium" });
+  });
+  await page.getByRole("button", { name: /^Todo/ }).first().press("Enter");
+  await press(page.getByRole("checkbox", { name: /^完成 / }).first(), 3, 400);
+  await page.getByText("都做完了").waitFor();
+});

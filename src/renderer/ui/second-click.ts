@@ -1,6 +1,10 @@
 /**
  * People double-click by habit. The second half is only for what the first one has hit: not for the row that has moved
  * up, for the button that has taken the place of another, nor for a dialog that has just opened under the pointer.
+ *
+ * People also press quickly and mean each press. A control says so with `data-presses`:
+ * "each": it asks for a second press, or is one in a row of many that are pressed one after the other, and nothing is lost;
+ * "steady": the same, but the quick second half of a double click would go unnoticed.
  */
 const CONTROL =
   "a, button, input, label, select, textarea, summary, canvas, [contenteditable=true], [tabindex], [role=button], [role=checkbox], [role=menuitem], [role=option], [role=tab], [role=treeitem]";
@@ -10,9 +14,13 @@ const CONTROL =
  */
 const LATEST_MS = 500;
 const FARTHEST = 4;
+/** Whoever looks at what a press has done before the next one takes longer. */
+const HABIT_MS = 220;
 
 interface Press {
   control: Element | null;
+  /** What holds it: a page of several that are looked through has a new "next" in the same place. */
+  holder: Element | null;
   name: string | undefined;
   at: number;
   x: number;
@@ -25,9 +33,20 @@ const controlAt = ({ target }: Event) => (target instanceof Element ? target.clo
 const nameOf = (control: Element | null) =>
   control?.tagName === "BUTTON" ? (control.ariaLabel ?? control.textContent) : undefined;
 
+function isMeant(control: Element | null, first: Press, sinceLastMs: number): boolean {
+  const presses = control?.getAttribute("data-presses");
+  const isOfSeries = presses != null && presses === first.control?.getAttribute("data-presses");
+  if (isOfSeries && (presses === "each" || sinceLastMs >= HABIT_MS)) return true;
+  return nameOf(control) === first.name && (control === first.control || isInPlaceOf(control, first));
+}
+
+const isInPlaceOf = (control: Element | null, { control: former, holder }: Press) =>
+  control?.tagName === "BUTTON" && former?.isConnected === false && control.parentElement === holder;
+
 export function ignoreStraySecondClicks(page: Window = window): void {
   let first: Press | undefined;
   let latest: Press | undefined;
+  let sinceLastMs = Infinity;
   let isStray = false;
 
   const stop = (event: Event) => {
@@ -40,7 +59,8 @@ export function ignoreStraySecondClicks(page: Window = window): void {
     isStray = false;
     const before = latest;
     const control = controlAt(event);
-    latest = { control, name: nameOf(control), at, x, y };
+    latest = { control, holder: control?.parentElement ?? null, name: nameOf(control), at, x, y };
+    sinceLastMs = before ? at - before.at : Infinity;
     const isSecond =
       before && button === 0 && at - before.at < LATEST_MS && Math.hypot(x - before.x, y - before.y) <= FARTHEST;
     // Only the event that follows tells for certain. But a press beside a dialog closes that already here.
@@ -52,7 +72,7 @@ export function ignoreStraySecondClicks(page: Window = window): void {
       const control = controlAt(event);
       // A third press belongs to the first one too.
       if (event.detail <= 1 || event.button !== 0) first = latest;
-      else if (first) isStray = control !== first.control || nameOf(control) !== first.name;
+      else if (first) isStray = !isMeant(control, first, sinceLastMs);
     }
     // A click without a press comes from the keys, from a screen reader or from the page itself.
     if (isStray && (event.type !== "click" || event.detail > 0)) stop(event);

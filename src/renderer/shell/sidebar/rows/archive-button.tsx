@@ -25,6 +25,7 @@ export function ArchiveButton({ isArchived, tabIndex, onArmedChange, onToggle }:
   return (
     <IconButton
       size="small"
+      data-presses="each"
       tabIndex={tabIndex}
       tone={isArmed ? "danger" : "neutral"}
       label={isArmed ? "再次点击确认归档" : isArchived ? "取消归档" : "归档"}

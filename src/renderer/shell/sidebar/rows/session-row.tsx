@@ -180,6 +180,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
             <span className="hidden group-hover:flex group-focus-within:flex">
               <IconButton
                 size="small"
+                data-presses="each"
                 tabIndex={isStop ? 0 : -1}
                 label="关闭当前 Tab"
                 icon={<X />}

@@ -125,6 +125,7 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
         >
           <IconButton
             size="small"
+            data-presses="each"
             tabIndex={-1}
             label={`关闭 ${title}`}
             icon={<X />}

@@ -44,7 +44,14 @@ export function StripTab({ icon, title, tooltip, isSelected, onSelect, onClose, 
         onPointerDown={(event) => event.stopPropagation()}
         className={`mr-0.5 flex transition-opacity group-hover:opacity-100 ${isSelected ? "opacity-60" : "opacity-0"}`}
       >
-        <IconButton size="small" tabIndex={-1} label={`关闭 ${title}`} icon={<X />} onClick={onClose} />
+        <IconButton
+          size="small"
+          data-presses="each"
+          tabIndex={-1}
+          label={`关闭 ${title}`}
+          icon={<X />}
+          onClick={onClose}
+        />
       </span>
     </div>
   );

@@ -22,6 +22,7 @@ export function TodoRow({ todo, today, isSelected, onSelect, onToggle, onDelete 
       <button
         type="button"
         role="checkbox"
+        data-presses="steady"
         aria-checked={isDone}
         aria-label={`${isDone ? "恢复" : "完成"} ${todo.title}`}
         onClick={onToggle}
