@@ -1,5 +1,5 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
-import { globalShortcutIds, isGlobalShortcutWanted, sharesKeysWithTerminal } from "@riziro/shared/global-shortcuts";
+import { globalShortcutIds, isGlobalShortcutWanted } from "@riziro/shared/global-shortcuts";
 import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../application/shell/presence/global-shortcuts";
 import { maintainLauncher } from "../application/shell/presence/launcher";
@@ -53,12 +53,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     run: {
       "quick-task": () => inBackground(quickTask.toggle()),
       "show-main-window": actions.showMainWindow,
-      "voice-dictation": () => {
-        const window = shell.focusedWindow();
-        if (window && !dictation.isUnderWay && sharesKeysWithTerminal(settings.get())) {
-          window.send("terminal:key-pressed");
-        } else inBackground(dictation.toggle());
-      },
+      "voice-dictation": () => inBackground(dictation.toggle()),
     },
   });
   messages.handle("quick-task:reregister-global-shortcuts", shortcuts.registerAll);

@@ -18,14 +18,14 @@ export function isGlobalShortcutWanted(id: GlobalShortcutId, settings: Readonly<
   return settings.showMainWindowKeyEnabled ?? typeof settings.shortcutAccelerators?.[id] === "string";
 }
 
-/** Opens the terminal in our own windows. */
+/** Opens the terminal, until dictation is set up: then these keys begin that, in our windows as everywhere else. */
 export const terminalKeys = "Ctrl+`";
+const terminalKeysBesideDictation = "Ctrl+Shift+`";
 
-/** Then these keys open the terminal where one of our windows has the focus, and begin a dictation everywhere else. */
-export function sharesKeysWithTerminal({ shortcutAccelerators: own = {} }: Readonly<AppSettings>): boolean {
-  const { "voice-dictation": dictation = globalShortcutKeys["voice-dictation"].other } = own;
-  const { "toggle-terminal": terminal = terminalKeys } = own;
-  return dictation === terminal;
+export function usualTerminalKeys(settings: Pick<AppSettings, "shortcutAccelerators" | "voiceDictation">): string {
+  const { "voice-dictation": dictation = globalShortcutKeys["voice-dictation"].other } =
+    settings.shortcutAccelerators ?? {};
+  return isDictationReady(settings) && dictation === terminalKeys ? terminalKeysBesideDictation : terminalKeys;
 }
 
 /** Speech becomes words only with a service that the person has an account with. */

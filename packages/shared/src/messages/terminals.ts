@@ -19,6 +19,4 @@ export const terminalMessages = {
   "terminal:drawn": notice<[drawn: { terminalId: string; sequence: number | null }]>().as("reportTerminalDrawn"),
   "terminal:output": push<[output: TerminalOutputEvent]>().as("onTerminalOutput"),
   "terminal:exit": push<[exit: TerminalExitEvent]>().as("onTerminalExit"),
-  /** The keys that open it, pressed in this window, when the system gives them to the host. */
-  "terminal:key-pressed": push().as("onTerminalKeyPressed"),
 };

@@ -1,8 +1,9 @@
-import { isDictationReady, sharesKeysWithTerminal } from "@riziro/shared/global-shortcuts";
+import { isDictationReady, terminalKeys, usualTerminalKeys } from "@riziro/shared/global-shortcuts";
 import type { VoiceDictationSettings, VoiceDictationUpdate } from "@riziro/shared/settings";
 import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { keyText } from "../../lib/key-text";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useChoice } from "../../lib/use-choice";
@@ -34,25 +35,26 @@ const outputs: readonly { value: OutputMode; label: string }[] = [
 export function VoiceDictationCard() {
   const { value: stored, failure, reload, show } = useHostData("语音输入设置", desktopAPI.getVoiceDictationSettings);
 
-  const isForTerminalHere = sharesKeysWithTerminal(useAtomValue(appSettingsAtom));
-  const where = isForTerminalHere ? "在其他程序里" : "";
-
+  const settings = useAtomValue(appSettingsAtom);
   async function save(changes: VoiceDictationUpdate): Promise<void> {
     const updated = await desktopAPI.updateVoiceDictationSettings(changes);
     show(updated);
     announceSettingsChange();
     const wasReady = stored && isDictationReady({ voiceDictation: stored });
-    if (!wasReady && isDictationReady({ voiceDictation: updated })) await tellKey("voice-dictation", "语音输入", where);
+    if (!wasReady && isDictationReady({ voiceDictation: updated })) await tellKey("voice-dictation", "语音输入", true);
   }
   const turn = useAction("语音输入开关保存失败，请重试", (enabled: boolean) => save({ enabled }));
   const { text: keys } = shortcutOf("voice-dictation");
-  const begin = keys ? `：${where}按 ${keys}` : "：点输入框旁的麦克风";
-  const here = keys && isForTerminalHere ? `在 Riziro 里点输入框旁的麦克风，或在快捷键管理中换一个组合键。` : "";
+  const begin = keys ? `：按 ${keys}` : "：点输入框旁的麦克风";
+  const hasOwnTerminalKeys = settings.shortcutAccelerators?.["toggle-terminal"] !== undefined;
+  const keysOfTerminal = usualTerminalKeys(settings);
+  const gaveWay = keysOfTerminal !== terminalKeys && !hasOwnTerminalKeys;
+  const terminal = gaveWay ? `终端改按 ${keyText(keysOfTerminal)}。` : "";
 
   return (
     <SettingGroup
       title="语音输入"
-      description={`说话代替打字${begin}，说完再按一次，文字就出现在光标处。${here}语音由豆包语音识别服务转成文字`}
+      description={`说话代替打字${begin}，说完再按一次，文字就出现在光标处。${terminal}语音由豆包语音识别服务转成文字`}
       actions={
         stored && (
           <Switch

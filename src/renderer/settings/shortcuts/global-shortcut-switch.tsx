@@ -30,8 +30,11 @@ export function GlobalShortcutSwitch({ id, ...props }: { id: SwitchedShortcut; "
   return <Switch {...props} checked={isOn} isBusy={change.isBusy} onChange={change.run} />;
 }
 
-/** Another program may have the key already, and nobody would know why nothing happens. */
-export async function tellKey(id: GlobalShortcutId, name: string, where = ""): Promise<void> {
+/**
+ * Another program may have the key already, and nobody would know why nothing happens. `worksHere`: in our own windows it
+ * does all the same.
+ */
+export async function tellKey(id: GlobalShortcutId, name: string, worksHere = false): Promise<void> {
   const { text } = shortcutOf(id);
   if (!text) {
     toast.info(`${name}已开启，但快捷键已禁用，请在快捷键管理中设置`);
@@ -39,7 +42,8 @@ export async function tellKey(id: GlobalShortcutId, name: string, where = ""): P
   }
   try {
     const { [id]: isRegistered } = await desktopAPI.reregisterGlobalShortcuts();
-    if (isRegistered) toast.success(`${name}已开启，${where}按 ${text} 唤起`);
+    if (isRegistered) toast.success(`${name}已开启，按 ${text} 唤起`);
+    else if (worksHere) toast.success(`${name}已开启，在 Riziro 里按 ${text} 唤起`);
     else toast.warning(`${name}已开启，但快捷键注册失败，请在快捷键管理中更换组合键`);
   } catch (error) {
     console.error(`[通用设置] 检查${name}快捷键注册失败:`, error);

@@ -4,11 +4,10 @@ import { RotateCcw } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
-import { categoryNames, shortcuts, shortcutWith, type Shortcut, type ShortcutId } from "../../state/keys";
+import { categoryNames, shortcuts, shortcutWith, usualKeysOf, type Shortcut, type ShortcutId } from "../../state/keys";
 import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { IconButton } from "../../ui/icon-button";
 import { keyText } from "../../lib/key-text";
-import { isMac } from "../../lib/platform";
 import { KeyHint } from "../../ui/key-hint";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
@@ -16,11 +15,9 @@ import { GlobalShortcutSwitch, isSwitched } from "./global-shortcut-switch";
 import { KeyRecorder } from "./key-recorder";
 import { SendKeySetting } from "./send-key-setting";
 
-const usualKeysOf = (shortcut: Shortcut) => (isMac() ? shortcut.mac : shortcut.other);
-
 /** Those that do something on this system. */
 const listed = (Object.entries(shortcuts) as [ShortcutId, Shortcut][]).filter(
-  ([, shortcut]) => !shortcut.readonly || usualKeysOf(shortcut),
+  ([id, shortcut]) => !shortcut.readonly || usualKeysOf(id),
 );
 const categories = Object.entries(categoryNames).flatMap(([category, title]) => {
   const rows = listed.filter(([, shortcut]) => shortcut.category === category);
@@ -53,7 +50,7 @@ export function ShortcutsTab() {
   }
 
   function restore(id: ShortcutId): void {
-    const rival = shortcutWith(usualKeysOf(shortcuts[id]), id);
+    const rival = shortcutWith(usualKeysOf(id), id);
     if (rival) toast.error(`默认快捷键已用于「${shortcuts[rival].name}」`, { description: "请先更改那一个。" });
     else void save(id, undefined);
   }
@@ -64,7 +61,7 @@ export function ShortcutsTab() {
       {categories.map(({ title, rows }) => (
         <SettingGroup key={title} title={title}>
           {rows.map(([id, shortcut]) => {
-            const usual = usualKeysOf(shortcut);
+            const usual = usualKeysOf(id);
             const keys = own[id] === undefined ? usual : own[id];
             const isWaiting = activeId !== null && activeId !== id;
             return (

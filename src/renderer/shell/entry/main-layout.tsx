@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
+import { useDictationKeys } from "../../controls/voice-input-button";
 import { disableDraggingForPen } from "../../lib/pen-guard";
 import { useAction } from "../../lib/use-action";
 import { Settings } from "../../settings/dialog/settings";
@@ -36,6 +37,7 @@ export function MainLayout() {
   const isTurning = useAtomValue(isTurningAtom);
   const store = useStore();
   useEffect(disableDraggingForPen, []);
+  useDictationKeys();
   useShortcut("toggle-terminal", () => toggleTerminal(store));
   useShortcut("browser-new-page", useAction("没能打开浏览器", () => openBrowserTabInFront(store)).run);
   return (

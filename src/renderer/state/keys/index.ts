@@ -3,12 +3,12 @@ export { onNavigation, type NavigationCommand } from "./navigation/navigation-co
 export {
   KeyboardShortcuts,
   onShortcut,
-  pressShortcut,
   shortcutOf,
   shortcutWith,
   suspendShortcuts,
   useShortcut,
   useToggleShortcut,
+  usualKeysOf,
 } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { recordedKeys } from "./shortcuts/recorded-keys";

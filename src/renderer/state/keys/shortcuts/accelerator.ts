@@ -37,6 +37,8 @@ const sameKeys: Readonly<Record<string, string>> = {
   return: "enter",
   del: "delete",
   "+": "plus",
+  // With Shift.
+  "~": "`",
 };
 const zoomKeys: Readonly<Record<string, readonly string[]>> = {
   "=": ["plus", "add", "numadd"],

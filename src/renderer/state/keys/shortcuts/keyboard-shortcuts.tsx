@@ -1,3 +1,4 @@
+import { isDictationReady, usualTerminalKeys } from "@riziro/shared/global-shortcuts";
 import { useEffect, useEffectEvent } from "react";
 import { keyText } from "../../../lib/key-text";
 import { isMac } from "../../../lib/platform";
@@ -11,7 +12,13 @@ const dispatcher = createShortcutDispatcher(isMac());
 /** Shows nothing; while it is there the shortcuts of the window work. */
 export function KeyboardShortcuts() {
   const own = useAppSetting("shortcutAccelerators");
-  useEffect(() => dispatcher.useOwnAccelerators(own ?? {}), [own]);
+  const voiceDictation = useAppSetting("voiceDictation");
+  useEffect(() => {
+    dispatcher.useOwnAccelerators(own ?? {}, {
+      usual: { "toggle-terminal": usualTerminalKeys({ shortcutAccelerators: own, voiceDictation }) },
+      resting: isDictationReady({ voiceDictation }) ? [] : ["voice-dictation"],
+    });
+  }, [own, voiceDictation]);
   useEffect(() => {
     window.addEventListener("keydown", dispatcher.dispatch, true);
     return () => window.removeEventListener("keydown", dispatcher.dispatch, true);
@@ -54,11 +61,11 @@ export function useToggleShortcut(
 /** The same outside of a view, until the returned function is called. */
 export const onShortcut = (id: ShortcutId, run: () => void): (() => void) => dispatcher.on(id, run);
 
-/** For a key press that the system has given to the host, although this window has the focus. */
-export const pressShortcut = (id: ShortcutId): void => dispatcher.press(id, document.activeElement);
-
 /** No shortcut does anything until the returned function is called: somebody records a new one. */
 export const suspendShortcuts = (): (() => void) => dispatcher.suspend();
+
+/** The keys of who has chosen none. */
+export const usualKeysOf = (id: ShortcutId): string => dispatcher.usualKeysOf(id);
 
 /** The other shortcut that already has these keys. */
 export const shortcutWith = (keys: string, except: ShortcutId): ShortcutId | undefined =>

@@ -1,3 +1,4 @@
+import { usualTerminalKeys } from "@riziro/shared/global-shortcuts";
 import { beforeEach, expect, test } from "vitest";
 import { createShortcutDispatcher, type ShortcutDispatcher } from "./shortcut-dispatcher";
 
@@ -67,4 +68,23 @@ test("nothing happens while somebody records a key; own keys replace the usual o
   press("e");
   expect(ran).toEqual(["close"]);
   expect([dispatcher.keysOf("close-tab"), dispatcher.keysOf("new-session")]).toEqual(["Ctrl+E", undefined]);
+});
+
+test("dictation that is set up takes its keys from the terminal, unless somebody has chosen them for that", () => {
+  const settings = { voiceDictation: { enabled: true, appId: "a", resourceId: "b", hasAccessToken: true } };
+  const set = (own: { "toggle-terminal"?: string }, isReady: boolean) => {
+    const usual = { "toggle-terminal": usualTerminalKeys({ shortcutAccelerators: own, ...(isReady && settings) }) };
+    dispatcher.useOwnAccelerators(own, { usual, resting: isReady ? [] : ["voice-dictation"] });
+  };
+  for (const id of ["toggle-terminal", "voice-dictation"] as const) dispatcher.on(id, note(id));
+  set({}, false);
+  press("`");
+  expect(dispatcher.shortcutWith("Ctrl+`", "toggle-terminal")).toBeUndefined();
+  set({}, true);
+  press("`");
+  press("~", { shiftKey: true });
+  expect(ran).toEqual(["toggle-terminal", "voice-dictation", "toggle-terminal"]);
+  expect(dispatcher.shortcutWith("Ctrl+`", "toggle-terminal")).toBe("voice-dictation");
+  set({ "toggle-terminal": "Ctrl+`" }, true);
+  expect(dispatcher.shortcutWith("Ctrl+`", "voice-dictation")).toBe("toggle-terminal");
 });

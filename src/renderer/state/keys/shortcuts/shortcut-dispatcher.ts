@@ -5,6 +5,13 @@ import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
 /** The user's own keys by shortcut; null is a shortcut without a key. */
 type OwnAccelerators = Readonly<Partial<Record<ShortcutId, string | null>>>;
 
+interface Surroundings {
+  /** Replaces keys of the table, where they depend on what else is set up. */
+  usual?: Readonly<Partial<Record<ShortcutId, string>>>;
+  /** Those that are not set up yet: their keys are in nobody's way. */
+  resting?: readonly ShortcutId[];
+}
+
 interface Handler {
   run(): void;
   isExclusive: boolean;
@@ -17,11 +24,11 @@ export interface ShortcutDispatcher {
    */
   on(id: ShortcutId, run: () => void, options?: { exclusive?: boolean }): () => void;
   dispatch(event: KeyboardEvent): void;
-  /** The system has taken the key press away from the page, which has the focus. */
-  press(id: ShortcutId, target: Element | null): void;
   /** No shortcut does anything until the returned function is called. */
   suspend(): () => void;
-  useOwnAccelerators(own: OwnAccelerators): void;
+  useOwnAccelerators(own: OwnAccelerators, surroundings?: Surroundings): void;
+  /** Those of the table, or what has replaced them. */
+  usualKeysOf(id: ShortcutId): string;
   /** The keys of a shortcut as people write them, "Ctrl+N" for example. Undefined when it has none. */
   keysOf(id: ShortcutId): string | undefined;
   /** The other shortcut that already has these keys. */
@@ -34,13 +41,10 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
   const handlers = new Map<ShortcutId, Handler[]>();
   let suspensions = 0;
   let own: OwnAccelerators = {};
+  let { usual = {}, resting = [] }: Surroundings = {};
+  const usualKeysOf = (id: ShortcutId) => usual[id] ?? shortcuts[id][isMac ? "mac" : "other"];
+  const keysOf = (id: ShortcutId) => (own[id] === undefined ? usualKeysOf(id) : own[id]) || undefined;
   let bindings = parseAll();
-
-  function keysOf(id: ShortcutId): string | undefined {
-    const chosen = own[id];
-    const keys = chosen === undefined ? shortcuts[id][isMac ? "mac" : "other"] : chosen;
-    return keys || undefined;
-  }
 
   function parseAll(): { id: ShortcutId; definition: Shortcut; accelerator: Accelerator }[] {
     return table.flatMap(([id, definition]) => {
@@ -59,6 +63,7 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
 
   return {
     keysOf,
+    usualKeysOf,
 
     on(id, run, { exclusive = false } = {}) {
       const handler = { run, isExclusive: exclusive };
@@ -89,10 +94,6 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
       for (const { run } of meant) run();
     },
 
-    press(id, target) {
-      if (suspensions === 0) for (const { run } of handlersOf(id, target)) run();
-    },
-
     suspend() {
       suspensions++;
       let isOver = false;
@@ -104,15 +105,16 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
 
     shortcutWith(keys, except) {
       const wanted = JSON.stringify(parseAccelerator(keys, isMac));
-      const mayShare = (one: ShortcutId, other: ShortcutId) => (shortcuts[one] as Shortcut).yieldsTo === other;
+      const givesWay = ({ id, definition }: (typeof bindings)[number]) =>
+        resting.includes(id) || (definition.yieldsTo === except && own[id] === undefined);
       return bindings.find(
-        ({ id, accelerator }) =>
-          id !== except && !mayShare(id, except) && !mayShare(except, id) && JSON.stringify(accelerator) === wanted,
+        (each) => each.id !== except && JSON.stringify(each.accelerator) === wanted && !givesWay(each),
       )?.id;
     },
 
-    useOwnAccelerators(next) {
+    useOwnAccelerators(next, surroundings = {}) {
       own = next;
+      ({ usual = {}, resting = [] } = surroundings);
       bindings = parseAll();
     },
   };

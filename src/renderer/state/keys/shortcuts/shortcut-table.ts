@@ -12,7 +12,7 @@ export interface Shortcut {
   readonly readonly?: true;
   /** Belongs to the text while the user writes. */
   readonly skipInEditable?: true;
-  /** Both may have the same keys: inside our windows they belong to the other one. */
+  /** Its usual keys go to that one as soon as somebody uses it. */
   readonly yieldsTo?: string;
   /** Works in the whole system: the host registers it, not the page. */
   readonly global?: true;
@@ -78,6 +78,7 @@ export const shortcuts = {
     mac: terminalKeys,
     other: terminalKeys,
     category: "navigation",
+    yieldsTo: "voice-dictation",
   },
   "browser-reload": {
     name: "刷新网页",
@@ -208,7 +209,6 @@ export const shortcuts = {
     ...globalShortcutKeys["voice-dictation"],
     category: "global",
     global: true,
-    yieldsTo: "toggle-terminal",
   },
 } as const satisfies Record<string, Shortcut>;
 
