@@ -1,6 +1,6 @@
 /** What a request asks, read from the form that its protocol has. */
 export interface Question {
-  /** The last words of the user, with everything that was put into them. */
+  /** The last words of the user, with everything that was put into them except the time of a question in Chat. */
   text: string;
   /** The model has called tools and is given their results. */
   hasToolResults: boolean;
@@ -48,7 +48,8 @@ export function readQuestion(body: unknown): Question {
   return {
     text: partsOf(asked)
       .map(({ text = "" }) => text)
-      .join(""),
+      .join("")
+      .replace(/^<asked-at>.*\n/, ""),
     wantsSummary: partsOf(entries.at(-1)).some(({ text = "" }) => SUMMARY_REQUEST.test(text)),
     hasToolResults: entries.length > 0 && isResult(entries.at(-1)!),
     results: entries.slice(asked ? entries.indexOf(asked) + 1 : 0).flatMap(resultsOf),
