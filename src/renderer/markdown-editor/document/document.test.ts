@@ -78,3 +78,17 @@ test.each([
   ['<video>\n  <source src="a.mp4">\n</video>', "markdownVideo"],
   ['<video src="a.mp4"></video> 后', "paragraph"],
 ])("%s is a %s", (text, kind) => expect(open(text).doc.firstChild!.type.name).toBe(kind));
+
+test.each([
+  ["甲 §__粗__ 与 __另__ _斜_", "甲 x**粗** 与 __另__ _斜_"],
+  ["甲 §**“重点”** 与 __另__", "甲 x<strong>“重点”</strong> 与 __另__"],
+  ["甲 *“重”*§ 与 _斜_", "甲 <em>“重”</em>x 与 _斜_"],
+])("a letter beside signs that count no more then changes these alone: %s", (marked, expected) => {
+  const text = marked.replace("§", "");
+  const { doc, write } = open(text);
+  const place = marked.replace(/§.*|[*_]/g, "").length + 1;
+  const typed = new Transform(doc).insert(place, schema.text("x")).doc;
+  expect(write(typed)).toBe(expected);
+  expect(readDocument(expected, schema).blocks[0]!.eq(typed.firstChild!)).toBe(true);
+  expect(write(open(text).doc)).toBe(text);
+});

@@ -1,5 +1,5 @@
 import { Mark, type Node } from "@tiptap/pm/model";
-import type { Delete, PhrasingContent, RootContent } from "mdast";
+import type { Delete, Emphasis, PhrasingContent, RootContent, Strong } from "mdast";
 import type { Handle } from "mdast-util-to-markdown";
 import { writeTree, type AsWritten } from "./parser";
 import { plainWritings } from "./plain-text";
@@ -11,19 +11,29 @@ export interface KnownWritings {
 }
 
 /**
- * Between a full-width sign and a letter "~~" does not count, and the library would write that letter as a number to make
- * it count. No person could read that, so there the line through words is a pair of tags.
+ * Between a quotation mark and a letter "**" does not count, and the library would write that letter as a number to make
+ * it count. No person could read that, so there a pair of tags takes the place of the signs.
  */
 export function writings(children: RootContent[]): string[] {
   const handlers = plainWritings.map((write) => ({ text: ({ value }: { value: string }) => write(value) }));
   const plain = handlers
     .map((each) => writeTree({ type: "root", children }, each))
-    .filter((text) => !/~~&#x|&#x[\dA-F]+;~~/.test(text));
-  return [...plain, ...handlers.map((each) => writeTree({ type: "root", children }, { ...each, delete: writeTags }))];
+    .filter((text) => !/[*_~]&#x|&#x[\dA-F]+;[*_~]/.test(text));
+  return [...plain, ...handlers.map((each) => writeTree({ type: "root", children }, { ...each, ...withTags }))];
 }
 
-const writeTags: Handle = (node: Delete, _, state, info) =>
-  `<del>${state.containerPhrasing(node, { ...info, before: ">", after: "<" })}</del>`;
+const writeTags =
+  (tag: string, signs?: string): Handle =>
+  (node: Delete | Emphasis | Strong, _, state, info) => {
+    const inner = state.containerPhrasing(node, { ...info, before: ">", after: "<" });
+    const isCounted = !isLostBetween(info.before, inner[0]!) && !isLostBetween(info.after, inner.at(-1)!);
+    return signs && isCounted ? signs + inner + signs : `<${tag}>${inner}</${tag}>`;
+  };
+const withTags = { delete: writeTags("del"), strong: writeTags("strong", "**"), emphasis: writeTags("em", "*") };
+
+/** Chinese letters are in no sign's way. */
+const isLostBetween = (outer: string, inner: string) =>
+  /[\p{L}\p{N}]/u.test(outer) && !/\p{scx=Han}/u.test(outer) && /[\p{P}\p{S}]/u.test(inner);
 
 type Written = PhrasingContent | AsWritten;
 

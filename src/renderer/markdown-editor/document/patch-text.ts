@@ -52,11 +52,12 @@ function* cutsOf(block: Node, head: Before, tail: Before): Generator<Cut> {
   const end = oldSize - kept;
 
   const groups = isOne ? head.letters.groups.filter(({ from, to }) => from <= start && end <= to) : [head.whole];
-  for (const group of groups) {
+  const reaches = [isCut, isTouched];
+  for (const [group, isReached] of groups.flatMap((group) => reaches.map((each) => [group, each] as const))) {
     const before = groupsIn(head, group);
     const behind = isOne ? before : groupsIn(tail, tail.whole);
-    const from = Math.min(start, ...before.filter((each) => isCut(each, start)).map((each) => each.from));
-    const to = Math.max(end, ...behind.filter((each) => isCut(each, end)).map((each) => each.to));
+    const from = Math.min(start, ...before.filter((each) => isReached(each, start)).map((each) => each.from));
+    const to = Math.max(end, ...behind.filter((each) => isReached(each, end)).map((each) => each.to));
     const newTo = size - (oldSize - to);
     const parts = [
       ...partsOf(block, from, start, head),
@@ -86,6 +87,8 @@ const groupsIn = ({ letters }: Before, around: Group) =>
     .slice(0, letters.groups.indexOf(around))
     .filter(({ from, to }) => around.from <= from && to <= around.to);
 const isCut = ({ from, to }: Group, place: number) => from < place && place < to;
+/** Signs may count no more when a letter stands beside them. */
+const isTouched = ({ from, to }: Group, place: number) => from <= place && place <= to;
 
 /** Where what stands at a place begins in the text, with the signs around it. */
 function startAt(place: number, { letters, whole }: Before, groups: readonly Group[]): number {

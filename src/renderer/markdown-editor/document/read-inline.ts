@@ -206,5 +206,7 @@ export function readInline(
 const markedByTags: Partial<Record<string, { mark: string; end: string }>> = {
   "<u>": { mark: "underline", end: "</u>" },
   "<del>": { mark: "strike", end: "</del>" },
+  "<strong>": { mark: "bold", end: "</strong>" },
+  "<em>": { mark: "italic", end: "</em>" },
 };
 const isTag = (node: PhrasingContent, tag: string) => node.type === "html" && node.value === tag;
