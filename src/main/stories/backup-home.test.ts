@@ -1,13 +1,14 @@
 /** All that a person has in a used Riziro is there on another computer, and comes only once. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
-import { symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, statSync } from "node:fs";
+import { symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { knowsLinks } from "../../../tools/testing/wine";
 import { exported, imported, opened } from "./carry";
 import { MODEL, endsHeardBy, startAgentHost, until, inJson, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -291,12 +292,19 @@ test("a project that travels by Git has its conversations, and takes them along 
   const project = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === old.workspace.id)!;
   expect(readdirSync(project.rootPath!)).toEqual([".riziro"]);
 
+  const skills = join(project.rootPath!, ".riziro/skills");
+  mkdirSync(join(skills, "周报"), { recursive: true });
+  const links = { 日报: "周报", 月报: join(skills, "周报"), 年报: "/elsewhere" };
+  for (const [name, goal] of Object.entries(knowsLinks ? links : {})) symlinkSync(goal, join(skills, name));
+
   const clone = join(next.layout.configDir, "../clone");
   mkdirSync(clone);
   await next.page.call("agent:relocate-project-workspace", { id: project.id, rootPath: clone });
   const { messages } = await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 20 });
   expect(JSON.stringify(messages)).toContain("蓝鲸");
   expect(existsSync(join(clone, ".riziro/sessions", old.sessionId, "messages.jsonl"))).toBe(true);
+  const goals = Object.keys(knowsLinks ? links : {}).map((name) => readlinkSync(join(clone, ".riziro/skills", name)));
+  expect(goals).toEqual(knowsLinks ? ["周报", join(clone, ".riziro/skills/周报"), "/elsewhere"] : []);
 });
 
 test("two projects of one name come along, and a name that is taken can be changed", async () => {
@@ -327,4 +335,11 @@ test("two projects of one name come along, and a name that is taken can be chang
   });
   const texts = ["官网", "官网 2"].map((name) => readFileSync(join(projectsFolder!, name, "谁.txt"), "utf8"));
   expect(texts.sort()).toEqual(["0", "1"]);
+
+  // A power cut has emptied a file, and the person has changed another.
+  truncateSync(join(projectsFolder!, "官网", "谁.txt"));
+  writeFileSync(join(projectsFolder!, "官网 2", "谁.txt"), "我的");
+  await imported(next, path);
+  const now = ["官网", "官网 2"].map((name) => readFileSync(join(projectsFolder!, name, "谁.txt"), "utf8"));
+  expect(now).toEqual([expect.stringMatching(/^[01]$/), "我的"]);
 });

@@ -11,7 +11,14 @@ import { nameSome } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { MergeContext } from "../interface";
-import { ALLOWED_PRESETS, DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "../package-names";
+import {
+  ALLOWED_PRESETS,
+  DRAFTS_LABEL,
+  holdsDocument,
+  packedNameOf,
+  PROJECT_FILES,
+  PROJECT_FILES_LABEL,
+} from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, withSealedSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
@@ -20,6 +27,7 @@ import { restoreDrafts } from "./drafts";
 import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
+import { refillEmptied } from "./refill-emptied";
 import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
 import { readJson } from "./read-json";
 
@@ -222,6 +230,13 @@ async function restore(
       if (typeof value === "string") ports.sessions.approvals.approve(target, { kind: "preset", value });
     }
     const storage = ports.sessions.storageOf(target);
+    const projectFiles = join(folder, "workspaces", sourceSlug, PROJECT_FILES);
+    if (storage.mode === "project" && !hasProjectFiles && existsSync(projectFiles)) {
+      const refilling = { root: storage.rootPath, assertGoingOn: merge.assertGoingOn };
+      await attempt(PROJECT_FILES_LABEL, async () => {
+        if ((await refillEmptied(projectFiles, storage.rootPath, refilling)) > 0) restored.add(PROJECT_FILES_LABEL);
+      });
+    }
     const parts = workspaceParts(storage, sourceSlug, namesInFolder(join(folder, `workspaces/${sourceSlug}/others`)));
     for (const { name, path, section } of parts) {
       const root = isWithin(storage.rootPath, path) ? storage.rootPath : storage.runtimeDir;

@@ -1,7 +1,14 @@
-import { existsSync } from "node:fs";
+import { existsSync, lstatSync } from "node:fs";
 import { copyFile, mkdir, readdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { compareLogs, flushAll, renamePatiently, resolveWithoutLinks } from "@riziro/storage/files";
+import { dirname, join, relative } from "node:path";
+import {
+  compareLogs,
+  copyEntry,
+  flushAll,
+  isWithin,
+  renamePatiently,
+  resolveWithoutLinks,
+} from "@riziro/storage/files";
 import { PROJECT_FOLDER, PROJECT_LOG } from "../log-files";
 
 /**
@@ -26,6 +33,9 @@ export async function copyOurs(oldRoot: string, newRoot: string): Promise<string
           const next = join(dirname(place), ".copying.tmp");
           await copyFile(join(oldRoot, ...path), next);
           renamePatiently(next, place);
+        } else if (entry.isSymbolicLink() && !lstatSync(place, { throwIfNoEntry: false })) {
+          const goalOf = (goal: string) => (isWithin(oldRoot, goal) ? join(newRoot, relative(oldRoot, goal)) : goal);
+          await copyEntry(join(oldRoot, ...path), place, { goalOf });
         }
       } catch (error) {
         console.warn(`[Agent 工作区] 重新定位时没能带上 ${path.join("/")}:`, error);
