@@ -195,7 +195,7 @@ test.each(["标题用**思源宋体**，正文", "删~~掉~~它", "用`pnpm`装"
   },
 );
 
-test.each(["由$a^2$得", "由 $a^2$ 得 数", "$$\\sum_i x_i$$", "价 $5 和 $6"])(
+test.each(["由$a^2$得", "由 $a^2$ 得 数", "$$x_{1} \\\\ y_{2}$$", "由$a\\_b*c*d$", "价 $5 和 $6"])(
   "the formulas in %s are written as they were typed",
   (text) => {
     show("甲");
@@ -209,6 +209,15 @@ test.each(["由$a^2$得", "由 $a^2$ 得 数", "$$\\sum_i x_i$$", "价 $5 和 $6
     expect(drawn).toHaveLength(text.includes("5") ? 0 : 2);
   },
 );
+
+test("dollars that mean themselves still do when something is written beside and between them", () => {
+  show("甲 \\$a\\$ 乙");
+  go("乙");
+  type("丙");
+  go("a");
+  type("b");
+  expect(told.at(-1)).toBe("甲 \\$ab\\$ 乙丙");
+});
 
 test("a formula that is a paragraph of its own is written as it was pasted or typed", () => {
   const text = String.raw`甲

@@ -4,10 +4,10 @@ import { messageOf } from "@riziro/shared";
 export type ExtractText = (path: string) => Promise<string>;
 
 /** For the descriptions of tools. */
-export const LEGIBLE_DOCUMENTS = "Word, Excel, PowerPoint, WPS, PDF and OFD files, letters and books";
+export const LEGIBLE_DOCUMENTS = "Word, Excel, PowerPoint, WPS, RTF, PDF and OFD files, letters and books";
 
-/** They are text, in which Chinese stands as Base64. */
-export const isLetter = (path: string): boolean => /\.(eml|mbox)$/i.test(path);
+/** They are text, in which Chinese stands as Base64 or as numbers. */
+export const hasCodedWords = (path: string): boolean => /\.(eml|mbox|rtf)$/i.test(path);
 
 const NO_WORDS = "这个文件读不出文字，请用相应的 Skill、命令或脚本";
 

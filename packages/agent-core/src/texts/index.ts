@@ -3,7 +3,7 @@
  * them as they are, and read the words of documents.
  */
 export { changesBetween, LONGEST_COMPARED_BYTES } from "./changes-between";
-export { DOCUMENT_NOTE, extractWords, isLetter, LEGIBLE_DOCUMENTS, type ExtractText } from "./documents";
+export { DOCUMENT_NOTE, extractWords, hasCodedWords, LEGIBLE_DOCUMENTS, type ExtractText } from "./documents";
 export { decodedText, encodingNote, encodingOfFile, readLines } from "./encoding";
 export { editTextFile, textIn } from "./edit-text-file";
 export { createSearch, IN_GBK, inOtherFiles, mayStandInGbk } from "./search";

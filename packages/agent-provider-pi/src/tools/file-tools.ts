@@ -11,7 +11,7 @@ import {
   encodingNote,
   encodingOfFile,
   extractWords,
-  isLetter,
+  hasCodedWords,
   LEGIBLE_DOCUMENTS,
   LONGEST_COMPARED_BYTES,
   textIn,
@@ -56,7 +56,7 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
       // What is no text is a picture or a document, whose lines are counted in its words.
       const isText = !seen || encoding !== undefined;
       const asFile = await toolFor(encoding).execute(id, isText ? input : { path: pathOf(input) }, ...rest);
-      const isDocument = isLetter(pathOf(input)) || isBinary(asFile);
+      const isDocument = hasCodedWords(pathOf(input)) || isBinary(asFile);
       const result = isDocument ? await (await documentTool(pathOf(input))).execute(id, input, ...rest) : asFile;
       const { offset = 1 } = input as { offset?: number };
       if (seen)

@@ -10,6 +10,7 @@ import { readBlock } from "./read-document";
 import { haveSameForm } from "./same-form";
 import { sources } from "./source";
 import type { WritingContext } from "./writing-context";
+import { withNewFormulas } from "./written-formulas";
 
 /**
  * The Markdown of a paragraph, heading or picture. What stands around a change stays as it was written, and new signs are
@@ -28,13 +29,15 @@ export function writeTextBlock(block: Node, context: WritingContext): string {
   }
   /** What Markdown cannot say is at least no reason to change anything else. */
   let nearest: string | undefined;
-  if (head && tail) {
-    for (const { text, isSource } of patches(block, head, tail, openingOf(block), context.isInCell === true)) {
+  const marked = withNewFormulas(block, head?.block, tail?.block);
+  const forms = marked === block ? [block] : [marked, block];
+  for (const form of head && tail ? forms : []) {
+    for (const { text, isSource } of patches(form, head!, tail!, openingOf(block), context.isInCell === true)) {
       if (isSource || isRight(text)) return text;
       nearest ??= text;
     }
   }
-  const written = newWritings(block, context);
+  const written = forms.flatMap((form) => newWritings(form, context));
   return written.find(isRight) ?? nearest ?? written.at(-1)!;
 }
 

@@ -12,7 +12,7 @@ import {
   extractWords,
   IN_GBK,
   inOtherFiles,
-  isLetter,
+  hasCodedWords,
   LEGIBLE_DOCUMENTS,
   mayStandInGbk,
   readLines,
@@ -86,9 +86,9 @@ export function legibleResults({ cwd, credentials }: AgentQueryRequest, { shell,
   const search = createSearch(shell);
 
   async function legibleFile(result: FileReadOutput) {
-    const isTextOfLetter = result.type === "text" && isLetter(result.file.filePath);
+    const isCodedText = result.type === "text" && hasCodedWords(result.file.filePath);
     // Others refuse a request with a PDF in it, or pass over it. One without words may still be seen.
-    if (isTextOfLetter || (result.type === "pdf" && describeProvider(credentials.provider)?.isClaude !== "surely")) {
+    if (isCodedText || (result.type === "pdf" && describeProvider(credentials.provider)?.isClaude !== "surely")) {
       const words = await extractText(result.file.filePath).catch(() => undefined);
       if (words === undefined) return undefined;
       const startLine = result.type === "text" ? result.file.startLine : 1;
