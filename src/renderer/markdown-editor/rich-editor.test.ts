@@ -338,3 +338,13 @@ test.each([
   rich.editor.commands.insertContent("新");
   expect(told.at(-1)).toBe(after);
 });
+
+test("a table is copied with its rows", () => {
+  show("| 甲 | 乙 |\n| - | - |\n| $a^2$ | 丁 |");
+  const { view } = rich.editor;
+  rich.editor.commands.selectAll();
+  const { text } = view.serializeForClipboard(view.state.selection.content());
+  expect(text).toBe("甲\t乙\n$a^2$\t丁");
+  const rows = view.state.doc.firstChild!.slice(0);
+  expect(view.serializeForClipboard(rows).text).toBe(text);
+});

@@ -1,13 +1,14 @@
 import { Editor, Extension, type Node as NodeExtension, type NodeViewRenderer } from "@tiptap/core";
 import { diffArrays } from "diff";
 import type { FileAccess } from "@riziro/shared/messages";
-import type { Node } from "@tiptap/pm/model";
+import { DOMSerializer, type Node, type Slice } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
 import { withLineEndsOf, withPlainLineEnds } from "../lib/line-ends";
 import { partMergedCells } from "../lib/part-merged-cells";
 import { drawnText, type DrawnLine, type ScrolledText } from "../lib/reading-place";
 import { typeFirstLetter } from "../lib/type-first-letter";
 import { typedMarkdown } from "../lib/typed-markdown";
+import { copySelection, linesOf } from "../timeline/copying/copied-selection";
 import { OWN_COPY_TYPE } from "../timeline/copying/formatted-copy";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
@@ -103,6 +104,9 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         class: "riziro-reading riziro-document",
       },
       scrollMargin: 24,
+      clipboardTextSerializer: textWithTables,
+      // The editor knows only of what is selected for writing.
+      handleDOMEvents: { copy: (view, event) => !view.editable && (copySelection(event), event.defaultPrevented) },
       handleTextInput: typeFirstLetter,
       transformPastedHTML(html) {
         const { body } = new DOMParser().parseFromString(html, "text/html");
@@ -248,6 +252,18 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
     if (change.docChanged) dispatch(change);
   }
   return { editor, views, show, drawFormulas, drawnIn };
+}
+
+/** Rows and cells in the form that spreadsheets and people read. Empty for what has none. */
+function textWithTables({ content }: Slice): string {
+  let hasCells = false;
+  content.descendants(({ type }) => !(hasCells ||= type.spec.tableRole === "row"));
+  if (!hasCells) return "";
+  const { schema } = content.firstChild!.type;
+  // Rows may come without their table.
+  const written = document.createElement(content.firstChild!.type.spec.tableRole === "row" ? "table" : "div");
+  written.append(DOMSerializer.fromSchema(schema).serializeFragment(content));
+  return linesOf(written.outerHTML);
 }
 
 const countLineEnds = (text: string) => text.split("\n").length - 1;

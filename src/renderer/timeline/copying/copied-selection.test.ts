@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
-import { copySelection, plainHtmlOf } from "./copied-selection";
+import { copySelection, linesOf, plainHtmlOf } from "./copied-selection";
 
 function htmlOf(page: string, from: string, to = from): string {
   document.body.innerHTML = page;
@@ -29,6 +29,13 @@ test.each([
   ["words", '<p>甲<b id="a">乙</b>丙</p>', "#a", "#a", "乙"],
   ["a link", '<a id="a" href="https://a.test/" onclick="x()">甲</a>', "#a", "#a", '<a href="https://a.test/">甲</a>'],
   ["a formula", '<span id="a"><math><mi>x</mi><annotation>x^2</annotation></math></span>', "#a", "#a", "$x^2$"],
+  [
+    "a formula in a note",
+    '<div id="a">由<span><code data-verbatim="formula">$x$</code><span data-drawn><div><p><math><annotation>x</annotation></math></p></div></span></span>得</div>',
+    "#a",
+    "#a",
+    "<p>由$x$得</p>",
+  ],
 ])("of %s only the form is copied", (_, page, from, to, html) => expect(htmlOf(page, from, to)).toBe(html));
 
 test("a formula is copied as it is written, and also when only a part of it is selected", () => {
@@ -45,3 +52,10 @@ test("a formula is copied as it is written, and also when only a part of it is s
   const part = document.querySelector("#a")!;
   expect(copy(part, part)).toBe("$x^2$");
 });
+
+test("a table keeps its rows and cells as text, whatever stands in these", () =>
+  expect(
+    linesOf(
+      "<p>表</p><table><tr><th></th><th><p>一</p><p>月</p></th></tr><tr><td><p>王</p></td><td>1<br>2</td></tr></table><p>完</p>",
+    ),
+  ).toBe("表\n\n\t一 月\n王\t1 2\n\n完"));

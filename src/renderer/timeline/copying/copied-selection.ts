@@ -1,6 +1,5 @@
 /** What a reader selects in messages is copied with its form, and without the page's colours and controls. */
 import { writtenFormula } from "@riziro/shared/formulas";
-import type { ClipboardEvent } from "react";
 import { fillClipboard } from "./formatted-copy";
 
 const kept = new Set(
@@ -8,7 +7,8 @@ const kept = new Set(
     " ",
   ),
 );
-const leftOut = "button, svg, style, script, img, input, textarea, [aria-hidden=true], [role=toolbar], .select-none";
+const leftOut =
+  "button, svg, style, script, img, input, textarea, [aria-hidden=true], [role=toolbar], .select-none, [data-verbatim]:has(+ [data-drawn]:not(:empty))";
 /** Parts of these mean nothing by themselves. */
 const wholes = new Set("UL OL PRE TABLE THEAD TBODY TR".split(" "));
 const attributes: Partial<Record<string, readonly string[]>> = {
@@ -18,15 +18,20 @@ const attributes: Partial<Record<string, readonly string[]>> = {
   TH: ["colspan", "rowspan"],
 };
 
-export function copySelection(event: ClipboardEvent): void {
+/** Of the browser or of React. */
+type Copying = Pick<ClipboardEvent, "target" | "defaultPrevented" | "preventDefault"> & {
+  readonly clipboardData: DataTransfer | null;
+};
+
+export function copySelection(event: Copying): void {
   const selection = getSelection();
   const isInField = (event.target as Element).closest?.("input, textarea, [contenteditable=true]");
   if (!selection || selection.isCollapsed || isInField || event.defaultPrevented) return;
   event.preventDefault();
   const range = withWholeFormulas(selection.getRangeAt(0));
   const html = plainHtmlOf(range);
-  const hasFormula = range.cloneContents().querySelector("math") !== null;
-  fillClipboard(event.clipboardData, hasFormula ? linesOf(html) : selection.toString(), html);
+  const isBeyondBrowser = range.cloneContents().querySelector("math, :is(td, th) p") !== null;
+  fillClipboard(event.clipboardData!, isBeyondBrowser ? linesOf(html) : selection.toString(), html);
 }
 
 /** Half of one means nothing, and its source stands at its end. */
@@ -40,14 +45,20 @@ function withWholeFormulas(selected: Range): Range {
   return range;
 }
 
-/** The text as it stands on the page. A formula is drawn twice and in many small pieces, so the browser cannot tell. */
-function linesOf(html: string): string {
+/**
+ * The text as it stands on the page. A formula is drawn twice and in many small pieces, and cells may hold paragraphs: there
+ * the browser cannot tell.
+ */
+export function linesOf(html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const part of body.querySelectorAll(":is(td, th) :is(p, li, br)")) part.after(" ");
+  for (const cell of body.querySelectorAll("td, th")) {
+    cell.textContent = (cell.previousElementSibling ? "\t" : "") + cell.textContent.replace(/\s+/g, " ").trim();
+  }
   for (const end of body.querySelectorAll("br")) end.replaceWith("\n");
-  for (const cell of body.querySelectorAll(":is(td, th) + :is(td, th)")) cell.prepend("\t");
   for (const block of body.querySelectorAll("p, h1, h2, h3, h4, h5, h6, pre, table")) block.append("\n\n");
   for (const line of body.querySelectorAll("li, tr")) line.append("\n");
-  return body.textContent.replace(/\n{3,}/g, "\n\n").trim();
+  return body.textContent.replace(/\n{3,}/g, "\n\n").replace(/^\n+|\s+$/g, "");
 }
 
 export function plainHtmlOf(range: Range): string {
@@ -67,6 +78,8 @@ export function plainHtmlOf(range: Range): string {
     if (written) formula.replaceWith(writtenFormula({ tex: written, isDisplayed }));
   }
   for (const element of source.querySelectorAll(leftOut)) element.remove();
+  // What is drawn within a line stays in it.
+  for (const box of source.querySelectorAll("span :is(p, div)")) box.replaceWith(...box.childNodes);
   result.append(...plainNodesOf(source));
   return result.innerHTML;
 }

@@ -1,4 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { copySelection } from "../copying/copied-selection";
 import { BlockCopy } from "./block-copy/block-copy";
 import { createBlockSplitter, type TextBlock } from "./split-blocks";
 import { sourceOf, TextBlockView, type TextBlockViewProps } from "./text-block";
@@ -42,7 +43,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   }, [isAmple, allowance]);
 
   return (
-    <div ref={root} className="riziro-reading relative select-text">
+    <div ref={root} className="riziro-reading relative select-text" onCopy={copySelection}>
       {sectionsOf(shown).map((section) => (
         <Section
           key={section.start}
