@@ -12,7 +12,15 @@ import { evaluateTaskVerification } from "./verdicts";
 
 const scope = { goalId: "goal", turnId: "turn", taskId: "task" };
 const factOf = (toolName: string, input: Record<string, unknown>, isError = false) =>
-  buildToolFact(scope, { toolName, toolUseId: crypto.randomUUID(), input, text: "", isError });
+  buildToolFact(scope, {
+    toolName,
+    toolUseId: crypto.randomUUID(),
+    input,
+    text: "",
+    isError,
+    cwd: "/work",
+    durationMs: 20,
+  });
 const ran = (command: string, isError = false) => factOf("Bash", { command }, isError);
 
 test.each([
@@ -34,6 +42,12 @@ test.each([
     state,
   );
 });
+
+test.each([
+  [ran("ls"), "Bash command success exit=0"],
+  [factOf("Bash", { command: "npm start", run_in_background: true }), "Bash command unknown"],
+  [ran("npm test", true), "Bash test failure"],
+])("of a command its result is kept, case %#", ({ summary }, expected) => expect(summary).toBe(expected));
 
 test.each([
   ["改一下这个错字", undefined],

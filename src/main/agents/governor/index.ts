@@ -8,10 +8,11 @@ import { AGENT_RUNTIMES } from "@riziro/shared/sessions";
 import type { Runs, TurnCompanion } from "../runs";
 import type { Sessions } from "../../workplace/sessions";
 import type { TaskGraphs } from "../task-graphs";
+import { findContinuation } from "./continuation";
 import { createHarnessLogs } from "./harness-log";
 import { buildContinuationMessage } from "./task-texts";
 import { buildHarnessTaskView } from "./task-view";
-import { beginHarnessTurn, findContinuation } from "./turn-setup";
+import { beginHarnessTurn } from "./turn-setup";
 import { watchTurn } from "./turn-watch";
 
 interface GovernorPorts {
@@ -50,12 +51,13 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
     forkLog: logs.fork,
 
     registerHandlers(messages, runs) {
+      const load = (sessionId: string) => Promise.all([logs.load(sessionId), graphs.load(sessionId)]);
       messages.handle("agent:get-pi-harness-snapshot", async (_, sessionId) =>
-        isKnown(sessionId) ? buildHarnessTaskView(await logs.load(sessionId)) : null,
+        isKnown(sessionId) ? buildHarnessTaskView(...(await load(sessionId))) : null,
       );
       messages.handle("agent:continue-pi-harness-candidate", async ({ window }, sessionId, taskId) => {
         if (!isKnown(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);
-        const [snapshot, graph] = await Promise.all([logs.load(sessionId), graphs.load(sessionId)]);
+        const [snapshot, graph] = await load(sessionId);
         if (!findContinuation(snapshot, graph, taskId)) throw new Error("候选任务已失效，请刷新任务图后重试");
         const uuid = randomUUID();
         continuedTasks.set(uuid, taskId);

@@ -1,15 +1,11 @@
 /** What a page may know of the harness: for each task how far it is, without evidence and fingerprints. */
-import type { HarnessTaskView } from "@riziro/shared/messages";
-import { currentGoalOf, type GovernorCandidate, type HarnessTurn, type HarnessSnapshot } from "./snapshot";
+import type { HarnessTaskView, TaskGraph } from "@riziro/shared/messages";
+import { findContinuation } from "./continuation";
+import { currentGoalOf, type HarnessTurn, type HarnessSnapshot } from "./snapshot";
 
 type TaskView = HarnessTaskView["tasks"][string];
 
-export const canManuallyContinue = ({ manuallyContinued }: HarnessSnapshot, candidate: GovernorCandidate): boolean =>
-  candidate.action === "ready_task" &&
-  candidate.blockedReason === "shadow_mode" &&
-  !manuallyContinued.has(candidate.fingerprint);
-
-export function buildHarnessTaskView(snapshot: HarnessSnapshot): HarnessTaskView {
+export function buildHarnessTaskView(snapshot: HarnessSnapshot, graph: TaskGraph): HarnessTaskView {
   const goal = currentGoalOf(snapshot);
   const tasks = new Map<string, TaskView>();
   /** Each kind is gone through from its oldest, so the newest stays. */
@@ -31,7 +27,7 @@ export function buildHarnessTaskView(snapshot: HarnessSnapshot): HarnessTaskView
     note(taskId, { lastFactSummary: summary });
   for (const candidate of [...snapshot.candidates.values()].sort(byTime)) {
     const { taskId = goal?.activeTaskId, action, reason, blockedReason } = candidate;
-    const offer = canManuallyContinue(snapshot, candidate) && ({ canManuallyContinue: true } as const);
+    const offer = taskId && findContinuation(snapshot, graph, taskId) && ({ canManuallyContinue: true } as const);
     note(taskId, { shadowCandidate: { action, reason, blockedReason, ...offer } });
   }
 

@@ -8,6 +8,9 @@ interface HarnessToolResult {
   input: Record<string, unknown>;
   text: string;
   isError: boolean;
+  /** Where and how long it ran. */
+  cwd: string;
+  durationMs: number;
 }
 
 const hash = (text: string) => createHash("sha256").update(text).digest("hex");
@@ -70,24 +73,31 @@ function describe(result: HarnessToolResult): Description {
   return { kind: "task_graph", outcome, subject, summary };
 }
 
-function describeCommand({ toolName, input, text, isError }: HarnessToolResult): Description {
+/** The tools for commands answer only to exit code 0 with a result, and name every other one in an error. */
+function exitCodeOf({ input, text, isError }: HarnessToolResult): number | undefined {
+  // That one was started in the background proves nothing.
+  if (!isError) return input["run_in_background"] === true ? undefined : 0;
+  // The tool's last words. Anywhere else they would be the command's own.
+  const code = /exited with code (\d+)\s*$/.exec(text.slice(-100))?.[1];
+  return code === undefined ? undefined : Number(code);
+}
+
+function describeCommand(result: HarnessToolResult): Description {
+  const { toolName, input, text, isError, cwd, durationMs } = result;
   const command = plainCommand(typeof input["command"] === "string" ? input["command"] : "");
   const category = categoryOf(command);
-  // The tool's last words about a failure. Anywhere else they would be the command's own.
-  const code = isError ? /exited with code (\d+)\s*$/.exec(text.slice(-100))?.[1] : undefined;
-  // That a check was started in the background proves nothing.
-  const isProven = !isError && category !== "command" && input["run_in_background"] !== true;
-  const outcome = isError ? "failure" : isProven ? "success" : "unknown";
+  const exitCode = exitCodeOf(result);
+  const outcome = isError ? "failure" : exitCode === 0 ? "success" : "unknown";
   return {
     kind: category === "command" ? "command" : "verification_command",
     outcome,
     subject: {
       commandHash: hash(command),
       category,
-      ...(code && { exitCode: Number(code) }),
-      ...(isProven && { executionEvidence: "tool_result_success" }),
+      ...(exitCode !== undefined && { exitCode, durationMs, cwd }),
+      ...(outcome === "success" && { executionEvidence: "tool_result_success" }),
       outputHash: hash(text),
     },
-    summary: `${toolName} ${category} ${outcome}${code ? ` exit=${code}` : ""}`,
+    summary: `${toolName} ${category} ${outcome}${exitCode === undefined ? "" : ` exit=${exitCode}`}`,
   };
 }

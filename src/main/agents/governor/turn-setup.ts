@@ -1,14 +1,13 @@
 /** Before a turn: which goal it serves, and on which task it works. */
 import { randomUUID } from "node:crypto";
-import { getReadyTasks, selectNextTask } from "@riziro/project-core";
-import type { TaskGraph } from "@riziro/shared/messages";
+import { selectNextTask } from "@riziro/project-core";
 import type { TaskGraphs } from "../task-graphs";
+import { findContinuation } from "./continuation";
 import type { Happening } from "./events";
 import { buildGraphFocusBlock } from "./focus-block";
 import type { HarnessLogs } from "./harness-log";
-import { currentGoalOf, type HarnessSnapshot } from "./snapshot";
+import { currentGoalOf } from "./snapshot";
 import { rootTaskOf } from "./task-texts";
-import { canManuallyContinue } from "./task-view";
 
 export interface HarnessStores {
   logs: HarnessLogs;
@@ -67,14 +66,4 @@ export async function beginHarnessTurn({ logs, graphs }: HarnessStores, request:
     factFingerprints: new Set([...snapshot.facts.values()].map(({ fingerprint }) => fingerprint)),
     focusBlock: buildGraphFocusBlock({ graph, goal: { id: goalId, policy, activeTaskId }, verificationByTask }),
   };
-}
-
-/** The proposal by which the person may go on with this task, as long as it holds. */
-export function findContinuation(snapshot: HarnessSnapshot, graph: TaskGraph, taskId: string) {
-  if (!getReadyTasks(graph).some(({ id }) => id === taskId)) return undefined;
-  return [...snapshot.candidates.values()].findLast((candidate) => {
-    const goal = snapshot.goals.get(candidate.goalId);
-    const isPursued = goal?.state === "active" && goal.policy.governorMode === "shadow";
-    return candidate.taskId === taskId && isPursued && canManuallyContinue(snapshot, candidate);
-  });
 }

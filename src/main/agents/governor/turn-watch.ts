@@ -22,6 +22,8 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
   const startedAt = performance.now();
   const counted = { modelCalls: 0, inputTokens: 0, outputTokens: 0, retries: 0, compactions: 0 };
   const openCalls = new Map<string, SDKContentBlock & { type: "tool_use" }>();
+  /** A call that had to be allowed begins later than it was asked for. */
+  const begunAt = new Map<string, number>();
   let state: TurnState = "starting";
 
   const append = (...happenings: Happening[]) => logs.append(sessionId, goalId, ...happenings);
@@ -33,16 +35,21 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
   }
 
   function hearBlock(block: SDKContentBlock): void {
-    if (block.type === "tool_use") openCalls.set(block.id, block);
+    if (block.type === "tool_use") {
+      openCalls.set(block.id, block);
+      if (!begunAt.has(block.id)) begunAt.set(block.id, performance.now());
+    }
     if (block.type !== "tool_result") return;
     const call = openCalls.get(block.tool_use_id);
+    const durationMs = Math.round(performance.now() - (begunAt.get(block.tool_use_id) ?? performance.now()));
     openCalls.delete(block.tool_use_id);
+    begunAt.delete(block.tool_use_id);
     if (!call || factFingerprints.has(call.id)) return;
     const result = { text: textsIn(block.content).join("\n"), isError: block.is_error === true };
     const input = isRecord(call.input) ? call.input : {};
     const fact = buildToolFact(
       { goalId, turnId, taskId },
-      { toolName: call.name, toolUseId: call.id, input, ...result },
+      { toolName: call.name, toolUseId: call.id, input, cwd, durationMs, ...result },
     );
     append({ type: "tool_fact_recorded", turnId, payload: { fact } });
     factFingerprints.add(call.id);
@@ -87,6 +94,7 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
   enter("running");
   return {
     hear,
+    beforeTool: (_toolName, _input, toolUseId) => void begunAt.set(toolUseId, performance.now()),
     hearRetry({ status }) {
       if (status === "starting") {
         counted.retries++;
