@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
+import type { Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import { startPictureService } from "../tools/picture-service";
 import { pngOf } from "../tools/sample-files/png";
@@ -7,14 +8,10 @@ import { askAgent, reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { test } from "./frame/test";
 
-test("a person watches an agent's picture come, and finds it again after a restart", async ({
-  startAgent,
-  startRiziro,
-}) => {
+async function connectPictures(page: Page) {
   const key = "sk-picture-key";
   const service = await startPictureService({ key, drawingMs: 3000 });
   onTestFinished(service.close);
-  const { page, provider, riziro, cwd } = await startAgent();
   await page.evaluate(
     async (credentials) => {
       await window.desktopAPI.updateChatToolCredentials("gpt-image", credentials);
@@ -22,6 +19,15 @@ test("a person watches an agent's picture come, and finds it again after a resta
     },
     { apiKey: key, mode: "byok", baseUrl: service.url },
   );
+  return service;
+}
+
+test("a person watches an agent's picture come, and finds it again after a restart", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const { page, provider, riziro, cwd } = await startAgent();
+  const service = await connectPictures(page);
   const draw = (prompt: string) => ({ call: "generate_image", with: { prompt, size: "1536x1024" } });
   provider.play(reply(draw("一盆小葱，放在朝南的窗台上")), reply({ say: "画好了。" }));
   await send(page, "画一盆小葱");
@@ -50,4 +56,16 @@ test("a person watches an agent's picture come, and finds it again after a resta
     .last()
     .getByRole("img")
     .waitFor();
+});
+
+test("a picture that a sub-agent has ordered is shown like the agent's own", async ({ startAgent }) => {
+  const { page, provider } = await startAgent({ runtime: "claude", permissionMode: "bypassPermissions" });
+  await connectPictures(page);
+  const task = { description: "画图", prompt: "画一盆小葱", subagent_type: "general-purpose" };
+  const draw = { call: "mcp__riziro__generate_image", with: { prompt: "一盆小葱", size: "1536x1024" } };
+  provider.play(reply({ call: "Agent", with: task }), reply(draw), reply({ say: "画好了" }), reply({ say: "完成。" }));
+  await send(page, "让别人画一盆小葱");
+  await page.getByRole("status").filter({ hasText: "正在生成图片" }).waitFor();
+  await turnHasEnded(page);
+  await page.getByRole("button", { name: /^预览 generated-image-/ }).waitFor();
 });

@@ -124,8 +124,10 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
     { path: worktree, branch: "feature", isMain: false },
   ]);
   expect((await page.call("git:get-worktree-changes", worktree, undefined, sessionId)).files).toMatchObject([
-    { filePath: "feature.txt", status: "untracked", additions: 2 },
+    { filePath: "feature.txt", status: "untracked", additions: 2, uncommitted: { status: "modified", additions: 1 } },
   ]);
+  await page.call("git:revert-file", { dirPath: worktree, filePath: "feature.txt", gitRoot: worktree, sessionId });
+  expect(readFileSync(join(worktree, "feature.txt"), "utf8")).toBe("1\n");
   expect((await page.call("git:get-worktree-changes", worktree, "--output=x", sessionId)).isGitRepo).toBe(false);
 
   // One that lies outside all of it can be looked at once the person has added it, and until they take it off again.

@@ -16,7 +16,7 @@ export function wireCaptures(
     storageOf: sessions.storageOf,
     stagedIn: createRepositoryWayBack(environment.git).stagedIn,
     followFiles: (sessionId) => void files.follow({ sessionId }).catch(() => {}),
-    attachedFoldersOf: (sessionId) => files.attachedTo(sessionId).directories,
+    attachedTo: files.attachedTo,
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
   files.onPersonWrites(captures.notePersonsWork);

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import type { ShadowCaptureRoot } from "./records";
 
 export type ShadowPaths = ReturnType<typeof shadowPathsOf>;
@@ -33,12 +33,27 @@ export function pathInside(folder: string, path: string): string | undefined {
 }
 
 /** The main root first. Of folders that lie in one another only the outer one is taken, so no file is in two roots. */
-export function shadowRootsOf(main: ShadowCaptureRoot, attachedFolders: readonly string[]): ShadowCaptureRoot[] {
+export function shadowRootsOf(
+  main: ShadowCaptureRoot,
+  attachedFolders: readonly string[],
+  attachedFiles: readonly string[] = [],
+): ShadowCaptureRoot[] {
   const folders = [...new Set(attachedFolders)].filter((folder) => folder !== main.rootPath);
   const beside = folders.filter((folder) => pathInside(main.rootPath, folder) === undefined);
   const nested = folders.length - beside.length;
   if (nested > 0) console.warn(`[Shadow Git] 忽略 ${nested} 个嵌套在主根内的附加目录`);
   const outermost = beside.filter((folder) => !beside.some((other) => pathInside(other, folder)));
   const idOf = (path: string) => `attached-${createHash("sha256").update(path).digest("hex").slice(0, 16)}`;
-  return [main, ...outermost.map((rootPath) => ({ rootId: idOf(rootPath), rootPath, kind: "attached" as const }))];
+  const attachedAt = (rootPath: string) => ({ rootId: idOf(rootPath), rootPath, kind: "attached" as const });
+  const covered = [main.rootPath, ...outermost];
+  const alone = [...new Set(attachedFiles)].filter((file) => !covered.some((folder) => pathInside(folder, file)));
+  return [
+    main,
+    ...outermost.map(attachedAt),
+    // Last, since a folder of the others may lie in theirs.
+    ...Array.from(Map.groupBy(alone, dirname), ([folder, files]) => ({
+      ...attachedAt(folder),
+      files: files.map((file) => basename(file)).sort(),
+    })),
+  ];
 }

@@ -5,6 +5,8 @@ export interface ShadowCaptureRoot {
   rootId: string;
   rootPath: string;
   kind: "managed" | "project" | "attached";
+  /** Only these in it are captured: the files are attached, and their folder may be all that the person has. */
+  files?: readonly string[];
 }
 
 export const CAPTURE_REASONS = [

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { rmSync, statSync, type Stats } from "node:fs";
 import { posix } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
 import { attributeTurn, MOST_SAVED, type LocatedFile, type TurnEvidence } from "./attribution";
@@ -65,7 +66,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     if (unusable.length > 0) throw new Error(`根目录不可用，拒绝生成可能误导的快照：${unusable.join("、")}`);
     return roots.map((root) => {
       const { rootId, rootPath } = root;
-      if (watches.get(rootId)?.root.rootPath !== rootPath) {
+      if (!isDeepStrictEqual(watches.get(rootId)?.root, root)) {
         const remembered = manifest.get(rootId)?.rootPath === rootPath ? manifest.get(rootId) : undefined;
         manifest.delete(rootId);
         // An attached folder may hold the main root, whose files are captured as its own.
@@ -102,7 +103,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     const absolutePath = await realPathOf(file);
     for (const watch of watched) {
       const path = pathInside(watch.root.rootPath, absolutePath);
-      if (!path) continue;
+      if (!path || watch.root.files?.includes(path) === false) continue;
       const place = { rootId: watch.root.rootId, path, isCovered: watch.covers(path) };
       return { file: { absolutePath, place }, changes: place.isCovered ? await watch.lookAt(path, isUrgent) : [] };
     }

@@ -57,7 +57,10 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const { rootId, rootPath } = root;
   const { store, limits, excludedPaths, remembered, scout } = options;
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
-  const isExcluded = (path: string) => excluded.has(path) || (root.kind === "managed" && SERVER_SETTINGS.test(path));
+  const isExcluded = (path: string) =>
+    excluded.has(path) ||
+    (root.files && !root.files.includes(path)) ||
+    (root.kind === "managed" && SERVER_SETTINGS.test(path));
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
   const marks = new Set([...files.keys()].filter(isOpenMark));
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;

@@ -58,6 +58,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
   const home = mkdtempSync(join(parent, "home-"));
   const project = join(home, "project");
   const attached = [join(home, "attached"), join(home, "unplugged")];
+  const attachedFiles: string[] = [];
   const write = (path: string, content: string) => {
     mkdirSync(dirname(join(project, path)), { recursive: true });
     writeFileSync(join(project, path), content);
@@ -83,7 +84,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
       followFiles() {},
-      attachedFoldersOf: () => attached,
+      attachedTo: () => ({ directories: attached, files: attachedFiles }),
       stagedIn: async () => [],
     });
     onTestFinished(started.close);
@@ -154,6 +155,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
     folders,
     layout,
     attached,
+    attachedFiles,
     write,
     begin,
     read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
@@ -293,6 +295,18 @@ test("several turns are undone one over the other, around the person's lines, in
     "initial,turn-after,turn-before,turn-after,rewind-before,rewind-after",
   );
   expect(entries[4]!.roots.map(({ kind }) => kind)).toEqual(["project", "attached"]);
+});
+
+test("what an agent makes of an attached file comes back, and nothing else of its folder is looked at", async () => {
+  const bench = setUp({ story: "", "../papers/合同.md": "一", "../papers/其他.md": "二" });
+  const [contract, other] = ["../papers/合同.md", "../papers/其他.md"] as const;
+  bench.attachedFiles.push(join(bench.project, contract));
+  await bench.turn(async (agent) => {
+    await agent.write(contract, "改过");
+    await agent.write(other, "也改过");
+  });
+  expect(await bench.takeBack()).toEqual({ [contract]: "restore restored-verbatim", [other]: "skip outside-roots" });
+  expect([contract, other].map(bench.read)).toEqual(["一", "也改过"]);
 });
 
 test.runIf(knowsLinks)("an agent that works behind a link hears of its changes there", async () => {

@@ -56,7 +56,7 @@ export function createCaptures(ports: CapturesPorts) {
   async function recordFork({ upToMessageUuid, ...fork }: Parameters<Captures["recordFork"]>[0]): Promise<void> {
     const at = Date.now();
     const workspace = workspaceOf(fork.sourceSessionId);
-    const attached = ports.attachedFoldersOf(fork.sourceSessionId);
+    const attached = ports.attachedTo(fork.sourceSessionId);
     await shadowOf(workspace.id).run(async (shadow) => {
       const capture = await shadow.capture(
         "fork-before",
@@ -95,7 +95,7 @@ export function createCaptures(ports: CapturesPorts) {
       if (files.length === 0) return true;
       const held = async () => {
         const workspace = workspaceOf(sessionId);
-        const roots = await resolveWorkspaceShadowRoots(ports, workspace, ports.attachedFoldersOf(sessionId));
+        const roots = await resolveWorkspaceShadowRoots(ports, workspace, ports.attachedTo(sessionId));
         return (await shadowOf(workspace.id).run((shadow) => shadow.hold(roots, files))).areHeld;
       };
       // The first capture of a large project can take minutes.

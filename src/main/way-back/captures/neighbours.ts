@@ -3,6 +3,7 @@
  * Each workspace looks with eyes of its own, and would take what another one's agent has done for that of its own. The same
  * holds for what the person does in Riziro.
  */
+import { join } from "node:path";
 import { isWithin } from "@riziro/storage/files";
 import type { ShadowCaptureRoot, WritingCall } from "@riziro/storage/shadow-git";
 
@@ -13,8 +14,10 @@ const MOST_CALLS = 1000;
 /** What a terminal is told has mostly happened by then. */
 const COMMAND_MS = 2000;
 
-type Place = Pick<ShadowCaptureRoot, "rootPath">;
-const overlap = ({ rootPath: one }: Place, { rootPath: other }: Place) => isWithin(one, other) || isWithin(other, one);
+type Place = Pick<ShadowCaptureRoot, "rootPath" | "files">;
+const pathsOf = ({ rootPath, files }: Place) => files?.map((file) => join(rootPath, file)) ?? [rootPath];
+const overlap = (place: Place, other: Place) =>
+  pathsOf(place).some((one) => pathsOf(other).some((path) => isWithin(one, path) || isWithin(path, one)));
 
 export function createNeighbours() {
   const told: { workspaceId?: string; roots: readonly Place[]; call: WritingCall }[] = [];

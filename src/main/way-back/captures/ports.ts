@@ -2,6 +2,7 @@ import type { Git } from "@riziro/storage/git";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { AttachedPaths } from "../../workplace/files";
 import type { Sessions } from "../../workplace/sessions";
 
 export interface CapturesPorts {
@@ -16,5 +17,5 @@ export interface CapturesPorts {
   /** `noteChange` is told from now on when files change there. */
   followFiles(sessionId: string): void;
   /** Those of the session and those of its workspace. */
-  attachedFoldersOf(sessionId: string): readonly string[];
+  attachedTo(sessionId: string): AttachedPaths;
 }

@@ -44,7 +44,8 @@ export function accompanyTurn(
   leftRunning: Set<RunningCommand>,
 ): TurnHooks {
   const { request, session, runtime, folders } = turn;
-  const attached = [...ports.attachedFoldersOf(session.id), ...(request.additionalDirectories ?? [])];
+  const { directories, files } = ports.attachedTo(session.id);
+  const attached = { directories: [...directories, ...(request.additionalDirectories ?? [])], files };
   const startedAt = Date.now();
   const begunAt = performance.now();
   const calls: WritingCall[] = [];

@@ -16,6 +16,7 @@ import type {
 import type { Sighting, WritingCall } from "@riziro/storage/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createKeyedQueue, createSingleFlight } from "@riziro/storage/work";
+import type { AttachedPaths } from "../../workplace/files";
 import type { Neighbours } from "./neighbours";
 import { createOnlooker } from "./onlooker";
 import type { CapturesPorts } from "./ports";
@@ -282,13 +283,15 @@ function shadowOver(
 export async function resolveWorkspaceShadowRoots(
   ports: CapturesPorts,
   workspace: AgentWorkspace,
-  attachedFolders: readonly string[] = [],
+  { directories, files }: AttachedPaths = { directories: [], files: [] },
 ): Promise<ShadowCaptureRoot[]> {
   const { mode: kind, rootPath } = ports.storageOf(workspace);
-  const [main = rootPath, ...attached] = await Promise.all([rootPath, ...attachedFolders].map(realFolderOf));
+  const [main = rootPath, ...attached] = await Promise.all([rootPath, ...directories].map(realFolderOf));
+  const attachedFiles = await Promise.all(files.map((file) => realpath(file).catch(() => [])));
   return shadowRootsOf(
     { rootId: workspace.id, rootPath: main, kind },
     attached.filter((path) => path !== undefined),
+    attachedFiles.flat(),
   );
 }
 

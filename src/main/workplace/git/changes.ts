@@ -131,6 +131,7 @@ export function createChanges(repositories: Repositories, follow: (root: string)
         ...(file.isConflicted && { isConflicted: true }),
         additions: additions + file.additions,
         deletions: deletions + file.deletions,
+        uncommitted: file,
       });
     }
     const isShown = ({ filePath }: { filePath: string }) => isWithin(worktree, join(root, filePath));

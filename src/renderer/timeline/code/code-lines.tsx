@@ -1,15 +1,16 @@
-import { memo, useMemo, useRef } from "react";
+import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { useHasComeNear } from "../scroller/use-is-near";
 import type { ColouredGroup, Run } from "./highlighter";
 import { grammarOfFile } from "./languages";
 import { groupLines, linesInGroup, longestLine, useColours } from "./use-colours";
 
-/** A "gap" stands for lines that are left out, and its text says how many. */
+/** A "gap" stands for lines that are left out, and its text says how many. Where they are known, it opens into them. */
 export interface CodeLine {
   kind: "same" | "added" | "removed" | "gap";
   text: string;
   /** Its place in the file, where that is known. */
   number?: number;
+  hidden?: readonly CodeLine[];
 }
 
 const looks = {
@@ -20,8 +21,18 @@ const looks = {
 };
 
 /** Lines of a file, or the changes to it, with their numbers. Selecting them takes the code alone. */
-export const CodeLines = memo(function CodeLines({ path, lines }: { path: string; lines: readonly CodeLine[] }) {
+export const CodeLines = memo(function CodeLines({ path, lines: given }: { path: string; lines: readonly CodeLine[] }) {
   const area = useRef<HTMLDivElement>(null);
+  const [opened, setOpened] = useState<ReadonlySet<CodeLine>>(new Set());
+  const lines = useMemo(
+    () => (opened.size > 0 ? given.flatMap((line) => (opened.has(line) && line.hidden) || line) : given),
+    [given, opened],
+  );
+  const open = useCallback((gap: CodeLine) => {
+    setOpened((before) => new Set(before).add(gap));
+    // The button goes with its line.
+    area.current?.focus();
+  }, []);
   const groups = useMemo(
     () => groupLines(lines.map(({ kind, text }) => (kind === "gap" ? "" : text)).join("\n")),
     [lines],
@@ -31,7 +42,11 @@ export const CodeLines = memo(function CodeLines({ path, lines }: { path: string
   const digits = highest === 0 ? 0 : Math.max(3, String(highest).length);
   const count = Math.ceil(lines.length / linesInGroup);
   return (
-    <div ref={area} className="max-h-100 overflow-auto font-mono text-caption leading-5 -outline-offset-2 [tab-size:4]">
+    <div
+      ref={area}
+      tabIndex={-1}
+      className="max-h-100 overflow-auto font-mono text-caption leading-5 -outline-offset-2 [tab-size:4]"
+    >
       <div className="w-max min-w-full">
         {Array.from({ length: count }, (_, group) => (
           <LineGroup
@@ -39,6 +54,7 @@ export const CodeLines = memo(function CodeLines({ path, lines }: { path: string
             lines={lines}
             from={group * linesInGroup}
             digits={digits}
+            onOpen={open}
             coloured={coloured[group]?.text === groups?.[group] ? coloured[group] : undefined}
           />
         ))}
@@ -52,29 +68,46 @@ interface LineGroupProps {
   from: number;
   digits: number;
   coloured: ColouredGroup | undefined;
+  onOpen(gap: CodeLine): void;
 }
 
-const LineGroup = memo(function LineGroup({ lines, from, digits, coloured }: LineGroupProps) {
+const LineGroup = memo(function LineGroup({ lines, from, digits, coloured, onOpen }: LineGroupProps) {
   const runs = runsByLine(coloured?.runs ?? []);
-  return lines.slice(from, from + linesInGroup).map(({ kind, text, number }, index) => (
-    <div key={index} data-line={kind} className={`flex ${looks[kind].row}`}>
-      <span className={`sticky left-0 flex bg-inherit pl-2 select-none ${looks[kind].mark || "text-muted-foreground"}`}>
-        <span className="text-end opacity-80" style={{ width: `${digits}ch` }}>
-          {number}
+  return lines.slice(from, from + linesInGroup).map((line, index) => {
+    const { kind, text, number, hidden } = line;
+    return (
+      <div key={index} data-line={kind} className={`flex ${looks[kind].row}`}>
+        <span
+          className={`sticky left-0 flex bg-inherit pl-2 select-none ${looks[kind].mark || "text-muted-foreground"}`}
+        >
+          <span className="text-end opacity-80" style={{ width: `${digits}ch` }}>
+            {number}
+          </span>
+          <span className="w-5 text-center">{looks[kind].sign}</span>
         </span>
-        <span className="w-5 text-center">{looks[kind].sign}</span>
-      </span>
-      <span className={`pr-3 whitespace-pre ${kind === "gap" ? "font-sans select-none" : ""}`}>
-        {coloured && kind !== "gap"
-          ? runs[index]?.map((run, place) => (
+        <span className={`pr-3 whitespace-pre ${kind === "gap" ? "font-sans select-none" : ""}`}>
+          {coloured && kind !== "gap" ? (
+            runs[index]?.map((run, place) => (
               <span key={place} style={{ color: run.color }}>
                 {run.text}
               </span>
             ))
-          : text.slice(0, longestLine)}
-      </span>
-    </div>
-  ));
+          ) : hidden ? (
+            <button
+              type="button"
+              aria-expanded={false}
+              className="cursor-pointer hover:underline"
+              onClick={() => onOpen(line)}
+            >
+              {text}
+            </button>
+          ) : (
+            text.slice(0, longestLine)
+          )}
+        </span>
+      </div>
+    );
+  });
 });
 
 function runsByLine(runs: readonly Run[]): Run[][] {

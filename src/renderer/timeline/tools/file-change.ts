@@ -13,6 +13,8 @@ interface Hunk {
   oldStart?: number;
   newStart?: number;
   lines: readonly string[];
+  /** The unchanged ones between the hunk before and this one, as far as the call names them. */
+  between?: readonly string[] | undefined;
 }
 
 /** Comparing takes the square of this in steps. Beyond it, all that was is shown as removed and all that is as added. */
@@ -34,13 +36,20 @@ export function fileChangeOf(call: ToolCall): FileChange {
  */
 function findChange({ toolName, input, details }: ToolCall): FileChange {
   const recorded = recordsField(details, "structuredPatch").flatMap(recordedHunk);
-  if (recorded.length > 0) return changeOf(recorded);
-  if (toolName === "Write") return changeOf(compare("", textField(input, "content"), 1));
-  const edits = recordsField(input, "edits");
+  // What only the call's texts could add to a single hunk is nothing.
+  if (recorded.length === 1) return changeOf(recorded);
+  const asked = toolName === "Write" ? compare("", textField(input, "content"), 1) : askedHunks(input);
+  if (recorded.length === 0) return changeOf(asked);
+  const isSameDivision = recorded.length === asked.length;
   return changeOf(
-    (edits.length > 0 ? edits : [input]).flatMap((edit) =>
-      compare(textField(edit, "old_string", "oldText"), textField(edit, "new_string", "newText"), startLineOf(edit)),
-    ),
+    recorded.map((hunk, index) => ({ ...hunk, ...(isSameDivision && { between: asked[index]!.between }) })),
+  );
+}
+
+function askedHunks(input: unknown): Hunk[] {
+  const edits = recordsField(input, "edits");
+  return (edits.length > 0 ? edits : [input]).flatMap((edit) =>
+    compare(textField(edit, "old_string", "oldText"), textField(edit, "new_string", "newText"), startLineOf(edit)),
   );
 }
 
@@ -60,19 +69,31 @@ function compare(before: string, after: string, start: number | undefined): Hunk
   const hunks = structuredPatch("", "", old!, now!, "", "", { context: 3, maxEditLength: mostEdits })?.hunks ?? [
     { oldStart: 1, newStart: 1, lines: [...marked("-", old), ...marked("+", now)] },
   ];
-  return hunks.map(({ oldStart, newStart, lines }) =>
-    start === undefined ? { lines } : { oldStart: oldStart + start - 1, newStart: newStart + start - 1, lines },
-  );
+  const oldLines = old!.split("\n");
+  let end = NaN;
+  return hunks.map(({ oldStart, newStart, lines }) => {
+    const between = end < oldStart ? oldLines.slice(end - 1, oldStart - 1) : undefined;
+    end = oldStart + lines.filter((line) => /^[ -]/.test(line)).length;
+    return {
+      lines,
+      between,
+      ...(start !== undefined && { oldStart: oldStart + start - 1, newStart: newStart + start - 1 }),
+    };
+  });
 }
+
+const sameLine = (text: string, number: number): CodeLine => ({ kind: "same", text, ...(number > 0 && { number }) });
 
 function changeOf(hunks: readonly Hunk[]): FileChange {
   const change: FileChange = { lines: [], added: 0, removed: 0 };
-  let oldLine = NaN;
-  for (const { oldStart = NaN, newStart = NaN, lines } of hunks) {
-    const skipped = oldStart - oldLine;
-    if (change.lines.length > 0) change.lines.push({ kind: "gap", text: skipped > 0 ? `${skipped} 行未改动` : "⋯" });
-    oldLine = oldStart;
-    let newLine = newStart;
+  let [oldLine, newLine] = [NaN, NaN];
+  for (const { oldStart = NaN, newStart = NaN, lines, between } of hunks) {
+    const skipped = oldStart - oldLine || between?.length || 0;
+    if (change.lines.length > 0) {
+      const hidden = between?.length === skipped && between.map((text, index) => sameLine(text, newLine + index));
+      change.lines.push({ kind: "gap", text: skipped > 0 ? `${skipped} 行未改动` : "⋯", ...(hidden && { hidden }) });
+    }
+    [oldLine, newLine] = [oldStart, newStart];
     for (const line of lines) {
       // The note that a file ends without a line break.
       if (line.startsWith("\\")) continue;

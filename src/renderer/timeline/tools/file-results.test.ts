@@ -14,6 +14,30 @@ test.each([
   ["甲\r\n乙", 7, ["7 甲", "8 乙"]],
 ])("a file read as %j", (text, start, lines) => expect(written(readLines(text, start))).toEqual(lines));
 
+const numbered = (count: number, changes: Record<number, string>) =>
+  Array.from({ length: count }, (_, index) => changes[index + 1] ?? `${index + 1}`).join("\n");
+test.each([
+  ["the texts of the call", undefined, 10],
+  [
+    "the runtime's record",
+    {
+      structuredPatch: [
+        { oldStart: 40, newStart: 40, lines: ["-1", "+一", " 2", " 3", " 4"] },
+        { oldStart: 48, newStart: 48, lines: [" 9", " 10", " 11", "-12", "+十二"] },
+      ],
+    },
+    40,
+  ],
+])("the lines between two changes are at hand, by %s", (_, details, start) => {
+  const input = { old_string: numbered(12, {}), new_string: numbered(12, { 1: "一", 12: "十二" }), offset: 10 };
+  const { lines } = fileChangeOf({ id: "", toolName: "Edit", input, details, isDone: true, isError: false });
+  const gap = lines.find(({ kind }) => kind === "gap")!;
+  expect([gap.text, ...written([...gap.hidden!])]).toEqual([
+    "4 行未改动",
+    ...[5, 6, 7, 8].map((number) => `${start + number - 1} ${number}`),
+  ]);
+});
+
 const hunk = (oldStart: number, newStart: number, ...lines: string[]) => ({ oldStart, newStart, lines });
 test.each([
   ["Edit", { old_string: "甲\n乙", new_string: "甲\n丙" }, undefined, [" 甲", "-乙", "+丙"]],

@@ -25,6 +25,8 @@ export interface GitChangedFile {
   renamedFrom?: string;
   /** A merge has left both sides in it. */
   isConflicted?: boolean;
+  /** Of a worktree's: what of it is in no commit yet. */
+  uncommitted?: GitChangedFile;
 }
 
 export interface DiffContents {

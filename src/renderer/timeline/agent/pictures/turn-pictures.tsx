@@ -17,9 +17,14 @@ interface TurnPicturesProps {
   hasEnded: boolean;
 }
 
+/** Those of its sub-agents too. */
+const withInnerSteps = (steps: readonly TurnStep[]): TurnStep[] =>
+  steps.flatMap((step) => (step.type === "tool" ? [step, ...withInnerSteps(step.steps)] : [step]));
+
 /** What a turn has drawn, what it is drawing, and in the end what it could not draw. */
-export function TurnPictures({ steps, hasEnded }: TurnPicturesProps) {
+export function TurnPictures({ steps: ownSteps, hasEnded }: TurnPicturesProps) {
   const pictures = use(PicturesContext);
+  const steps = useMemo(() => withInnerSteps(ownSteps), [ownSteps]);
   const sent = useMemo(() => steps.flatMap(sentPictureIn), [steps]);
   if (pictures.size === 0 && sent.length === 0) return null;
   const ordered = steps.flatMap((step) => (step.type === "tool" && pictures.get(step.call.id)) || []);

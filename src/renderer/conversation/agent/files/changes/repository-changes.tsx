@@ -14,7 +14,7 @@ import { RevertButton } from "./revert-button";
 interface RepositoryChangesProps {
   changes: GitChanges;
   dirPath: string;
-  /** A worktree is compared with its base. Most of that is committed, so nothing of it is reverted here. */
+  /** A worktree is compared with its base. What of that is committed is not reverted here. */
   baseRef: string | undefined;
   onReverted(): void;
 }
@@ -58,12 +58,13 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
     const { gitRoot, status, additions, deletions } = file;
     const path = fullPathOf(file);
     const key = `${status} ${path}`;
-    const canRevert = !baseRef && status !== "untracked";
+    const isOwnChange = !baseRef && status !== "untracked";
+    const revertible = isOwnChange ? file : file.uncommitted;
     const preview = { gitRoot, dirPath, previewOnly: false, ...(baseRef && { baseRef }) };
     function show(): void {
       setSelected(key);
       openPreview(sessionId, { ...preview, filePath: path });
-      if (canRevert) setSeen(new Map(seen).set(path, countsOf(file)));
+      if (isOwnChange) setSeen(new Map(seen).set(path, countsOf(file)));
     }
     return (
       <ChangeRow
@@ -72,10 +73,10 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
         note={noteOf(file)}
         preview={preview}
         isSelected={selected === key}
-        isUnseen={canRevert && seen !== null && seen.get(path) !== countsOf(file)}
+        isUnseen={isOwnChange && seen !== null && seen.get(path) !== countsOf(file)}
         onClick={show}
         state={
-          <ChangeNote isHiddenOnHover={canRevert}>
+          <ChangeNote isHiddenOnHover={revertible !== undefined}>
             {additions > 0 && <span className="text-success">+{additions}</span>}
             {deletions > 0 && <span className="text-danger">−{deletions}</span>}
             {file.isConflicted ? (
@@ -86,7 +87,7 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
           </ChangeNote>
         }
       >
-        {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
+        {revertible && <RevertButton file={revertible} dirPath={dirPath} onReverted={onReverted} />}
       </ChangeRow>
     );
   }
