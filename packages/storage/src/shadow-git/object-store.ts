@@ -1,6 +1,7 @@
 /**
  * The bare repository itself. Git is handed contents and never a path of the person's, so no attribute, filter or nested
  * repository can have a say. A capture takes one process however many files have changed, and none when they are few.
+ * Where no git is installed, every object is written and read by `loose-objects.ts`.
  */
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
@@ -10,7 +11,9 @@ import { promisify } from "node:util";
 import { deflate, deflateSync, inflateSync } from "node:zlib";
 import { atomicWriteFile, atomicWriteFileSync, ensureFolder } from "../files";
 import type { Git, HermeticOptions } from "../git";
+import { sideBySide } from "../work";
 import type { ShadowPaths } from "./layout";
+import { createLooseObjects, type LooseObjects } from "./loose-objects";
 import type { StoredVersion } from "./records";
 import { idOf, objectIdOf, putFile, readTree, treesIn, type Tree } from "./trees";
 
@@ -42,6 +45,7 @@ const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
 const BATCH_BYTES = 64 * 1024 ** 2;
 /** So many files are written sooner than git has started. */
 const FEW = 8;
+const SAVED_AT_ONCE = 16;
 const NEW_LINE = Buffer.from("\n");
 const LONGEST_LISTING = 256 * 1024 ** 2;
 const COMPRESSION = { level: 1 };
@@ -66,8 +70,11 @@ function clear(temporaryFolder: string): void {
   }
 }
 
-export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, manifestPath }: ShadowPaths) {
+export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, headRef, manifestPath }: ShadowPaths) {
+  const loose = git ? undefined : createLooseObjects(repoDir);
+
   async function run(args: string[], options?: HermeticOptions): Promise<string> {
+    if (!git) throw new Error("git 不可用");
     const result = await git.run(args, { gitDir: repoDir, ...options });
     if (!result.ok) throw new Error(reasonIn(result.stderr) || `git ${args[0]} 失败（exit=${result.code}）`);
     return result.stdout;
@@ -80,6 +87,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
 
   /** Undefined when a part of it is missing. */
   async function treeOf(commitId: string): Promise<Tree | undefined> {
+    if (!git) return loose!.treeOf(commitId);
     const place = { gitDir: repoDir, maxOutputBytes: LONGEST_LISTING };
     const { ok, code, stderr, stdoutBytes } = await git.run(["ls-tree", "-r", "-t", "-z", commitId], place);
     if (code === null) throw new Error(stderr.trim());
@@ -100,7 +108,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     if (head) return false;
     // The manifest would name objects that are not there, and a head without its commit would refuse every later one.
     for (const path of [manifestPath, headFile, join(repoDir, KEPT_REF)]) rmSync(path, { force: true });
-    await initialize(git, repoDir);
+    await initialize(git ?? loose!, repoDir);
     return true;
   }
   await check();
@@ -151,14 +159,14 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   }
 
   async function saveAll(contents: ReadonlyMap<string, Uint8Array>): Promise<void> {
-    for (const [sha, bytes] of contents) await saveBlob(sha, bytes);
+    await sideBySide([...contents], SAVED_AT_ONCE, ([sha, bytes]) => saveBlob(sha, bytes));
   }
 
   /** A look in between takes along what a capture has read, and the commit of that names it. */
   let underWay: Promise<unknown> = Promise.resolve();
   async function flush(): Promise<void> {
     const contents = takeUnsent();
-    const writing = contents.size > FEW ? send(contents) : saveAll(contents);
+    const writing = git && contents.size > FEW ? send(contents) : saveAll(contents);
     const written = writing.catch((error: unknown) => {
       unsent = new Map([...contents, ...unsent]);
       throw error;
@@ -187,8 +195,17 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     return { ...parent, rootTrees };
   }
 
-  async function commitFew(parent: Head, message: string, roots: readonly TreeDelta[]): Promise<Head> {
-    const tree = parent.tree ?? (await treeOf(parent.commitId));
+  /** With git only for roots of which the parent's tree has all: it would have to be asked for each other one. */
+  async function treeToChange(parent: Head | undefined, roots: readonly TreeDelta[]): Promise<Tree | undefined> {
+    if (parent && holdsJust(parent, roots)) return parent.tree ?? treeOf(parent.commitId);
+    const inside = roots.map(
+      ({ rootId, treeSha }) => [rootId, loose!.treeAt(treeSha) ?? { inside: new Map() }] as const,
+    );
+    return { inside: new Map([["roots", { inside: new Map(inside) }]]) };
+  }
+
+  async function commitFew(parent: Head | undefined, message: string, roots: readonly TreeDelta[]): Promise<Head> {
+    const tree = await treeToChange(parent, roots);
     if (!tree) throw new Error("Shadow Git 仓库已损坏");
     await saveAll(await takeForCommit());
     for (const { rootId, files } of roots) {
@@ -198,14 +215,20 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
       for (const [path, file] of entries) if (file) putFile(tree, path, { mode: modeOf(file), id: file.sha });
     }
     const treeSha = idOf(tree, (id, bytes) => saveUnflushed("tree", id, bytes));
-    if (treeSha === parent.treeSha) return { ...parent, tree };
+    if (parent && treeSha === parent.treeSha) return { ...parent, tree };
+    const commitId = saveCommit(treeSha, message, parent?.commitId);
+    return headOf(commitId, tree);
+  }
+
+  function saveCommit(treeSha: string, message: string, parentId?: string): string {
     const by = `${WHO} ${Math.floor(Date.now() / 1000)} +0000`;
-    const lines = [`tree ${treeSha}`, `parent ${parent.commitId}`, `author ${by}`, `committer ${by}`, "", message];
+    const parent = parentId ? [`parent ${parentId}`] : [];
+    const lines = [`tree ${treeSha}`, ...parent, `author ${by}`, `committer ${by}`, "", message];
     const commit = Buffer.from(lines.join("\n"));
     const commitId = objectIdOf("commit", commit);
     saveUnflushed("commit", commitId, commit);
     moveHead(commitId);
-    return headOf(commitId, tree);
+    return commitId;
   }
 
   return {
@@ -223,8 +246,11 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     /** Moves the head, unless it has this very tree. Answers with the roots' trees in their order. */
     async commit(message: string, roots: readonly TreeDelta[]) {
       const changeCount = roots.reduce((sum, { files }) => sum + files.size, 0);
-      if (!head || changeCount > FEW || !holdsJust(head, roots) || headOnDisk() !== head.commitId) {
+      const isSmall = head && changeCount <= FEW && holdsJust(head, roots) && headOnDisk() === head.commitId;
+      if (git && !isSmall) {
         head = await commitMany(head, message, roots);
+      } else if (!head || !isSmall) {
+        head = await commitFew(head, message, roots);
       } else if (changeCount > 0) head = await commitFew(head, message, roots);
       const { commitId, treeSha, rootTrees } = head;
       return { commitId, treeSha, trees: roots.map(({ rootId }) => rootTrees.get(rootId) ?? EMPTY_TREE) };
@@ -232,12 +258,14 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
 
     /** Of those that are there. */
     async sizesOf(shas: readonly string[]): Promise<Map<string, number>> {
+      if (loose) return loose.sizesOf(shas);
       const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";
       return new Map([...listed.matchAll(/^(\w+) blob (\d+)$/gm)].map(([, sha, size]) => [sha!, Number(size)]));
     },
 
     /** On the disk. */
     async bytes(): Promise<number> {
+      if (loose) return loose.bytes();
       const sizes = (await run(["count-objects", "-v"])).matchAll(/^size.*: (\d+)$/gm);
       return [...sizes].reduce((sum, [, kibibytes]) => sum + Number(kibibytes) * 1024, 0);
     },
@@ -246,6 +274,12 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     async keepOnly(shas: readonly string[]): Promise<void> {
       if (!head) return;
       const begun = Math.floor(Date.now() / 1000);
+      if (loose) {
+        const tree = loose.treeOf(head.commitId);
+        if (!tree) return;
+        head = { ...head, commitId: saveCommit(head.treeSha, "riziro-shadow: thinned") };
+        return loose.removeAllBut([...shas, head.commitId], tree, begun * 1000);
+      }
       const kept = await run(["mktree"], { input: shas.map((sha) => `100644 blob ${sha}\t${sha}\n`).join("") });
       await run(["update-ref", KEPT_REF, kept.trim()]);
       const commitId = (await run(["commit-tree", "-m", "riziro-shadow: thinned", head.treeSha])).trim();
@@ -277,6 +311,10 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
         async extract(shas: readonly string[]): Promise<void> {
           const wanted = shas.filter((sha) => !damaged.has(sha) && !existsSync(fileOf(sha)));
           if (wanted.length === 0) return;
+          if (loose) {
+            for (const sha of wanted) writeFileSync(fileOf(sha), loose.readBlob(sha) ?? missing(sha), { mode: 0o600 });
+            return;
+          }
           const place = { workTree: folder, indexFile: join(folder, `index-${randomUUID()}`) };
           const input = wanted.map((sha) => `100644 ${sha}\t${sha}\n`).join("");
           await run(["update-index", "--add", "--index-info"], { ...place, input });
@@ -296,13 +334,20 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   };
 }
 
-async function initialize(git: Git, repoDir: string): Promise<void> {
+function missing(sha: string): never {
+  throw new Error(`文件快照缺少内容 ${sha}`);
+}
+
+async function initialize(maker: Git | LooseObjects, repoDir: string): Promise<void> {
   ensureFolder(repoDir);
   for (const name of [MARKER, "config", "config.lock", "HEAD", "HEAD.lock"])
     rmSync(join(repoDir, name), { force: true });
-  const env = { GIT_DEFAULT_HASH: "sha1", GIT_DEFAULT_REF_FORMAT: "files" };
-  const made = await git.run(["init", "--bare", "--quiet", "--template=", repoDir], { env });
-  if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
+  if ("initialize" in maker) maker.initialize();
+  else {
+    const env = { GIT_DEFAULT_HASH: "sha1", GIT_DEFAULT_REF_FORMAT: "files" };
+    const made = await maker.run(["init", "--bare", "--quiet", "--template=", repoDir], { env });
+    if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
+  }
   const settings = {
     core: [
       "autocrlf = false",

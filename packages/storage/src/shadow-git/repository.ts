@@ -40,7 +40,8 @@ export interface ShadowRepositoryOptions {
 
 export type TurnHeading = Omit<TurnAttribution, "changes" | "unchangedEvidence">;
 
-export async function openShadowRepository(git: Git, options: ShadowRepositoryOptions) {
+/** Without git it takes more room, and the first capture more time. */
+export async function openShadowRepository(git: Git | undefined, options: ShadowRepositoryOptions) {
   const { shadowDir, workspaceId, excludedPaths = [], program } = options;
   const limits = { ...DEFAULT_LIMITS, ...options.limits };
   const paths = shadowPathsOf(shadowDir, workspaceId);

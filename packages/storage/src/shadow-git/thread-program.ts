@@ -13,7 +13,7 @@ console.warn = (...parts) => report({ warning: format(...parts) });
 
 async function serve({ gitPath, ...options }: ThreadSetup): Promise<void> {
   const program = import.meta.filename;
-  const repository = await openShadowRepository(createGit(gitPath), { ...options, program });
+  const repository = await openShadowRepository(gitPath ? createGit(gitPath) : undefined, { ...options, program });
   parentPort!.on("message", ({ id, operation, args }: ThreadOrder) => {
     new Promise((resolve) => resolve(Reflect.apply(repository[operation], undefined, args))).then(
       (value) => report({ id, value }),

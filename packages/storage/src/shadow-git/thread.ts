@@ -6,7 +6,7 @@ type Operation = keyof ShadowGitRepository;
 export type ThreadOrder = { id: number; operation: Operation; args: unknown[] };
 /** The first answer, to no order, says that the repository is open. */
 export type ThreadReport = { id: number; value: unknown } | { id: number; error: string } | { warning: string };
-export type ThreadSetup = ShadowRepositoryOptions & { gitPath: string };
+export type ThreadSetup = ShadowRepositoryOptions & { gitPath: string | undefined };
 
 export interface ShadowThread {
   /** One at a time, but for looks at a file that is named: these are answered in between. */

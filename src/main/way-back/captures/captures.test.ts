@@ -750,11 +750,21 @@ test("old versions go when all take too much or a person wants the room, but not
   expect([bench.read("kept"), bench.read("later")]).toEqual(["new", "old"]);
 });
 
-test("without git the agent works, and there is no way back", async () => {
-  const bench = setUp({}, "");
-  await bench.turn((agent) => agent.write("file", "new"));
-  expect([await bench.takeBack(), bench.read("file")]).toEqual(["git 不可用", "new"]);
-  expect(await bench.captures().changesOf("s")).toBeNull();
+test("without git there is the same way back, and a git that is installed later goes on with it", async () => {
+  const many = Object.fromEntries(Array.from({ length: 20 }, (_, index) => [`草稿/${index}`, `${index}`]));
+  const bench = setUp({ ...many, story: text() }, "");
+  await bench.turn(async (agent) => {
+    await agent.write("story", text(1));
+    await agent.run("rm -r 草稿; echo 新 > made");
+  });
+  await bench.turn((agent) => agent.write("story", text(1, 6)));
+  const { repoDir } = shadowPathsOf(bench.layout.shadowGitDir, "w");
+  inShell(`git --git-dir=${repoDir} fsck --strict`, { cwd: bench.project });
+  expect(await bench.takeBack()).toMatchObject({
+    story: "restore restored-verbatim",
+    made: "delete restored-verbatim",
+  });
+  expect([bench.read("story"), bench.read("草稿/19")]).toEqual([text(), "19"]);
 });
 
 test("who goes on writing in a file that a command renames and changes keeps every word, under the old name", async () => {

@@ -17,12 +17,7 @@ import { createNeighbours } from "./neighbours";
 import type { CapturesPorts } from "./ports";
 import { accompanyTurn, type RunningCommand } from "./turn-capture";
 import { rewindWorkspaceTurns } from "./turn-restore";
-import {
-  createWorkspaceShadow,
-  NoGitError,
-  resolveWorkspaceShadowRoots,
-  type WorkspaceShadow,
-} from "./workspace-shadow";
+import { createWorkspaceShadow, resolveWorkspaceShadowRoots, type WorkspaceShadow } from "./workspace-shadow";
 
 export type * from "./interface";
 
@@ -82,8 +77,7 @@ export function createCaptures(ports: CapturesPorts) {
       await shadow.retire();
       return ok;
     } catch (error) {
-      if (!isClosed && !(error instanceof NoGitError))
-        console.warn(`[Shadow Git] 启动对账失败（${workspace.slug}）:`, error);
+      if (!isClosed) console.warn(`[Shadow Git] 启动对账失败（${workspace.slug}）:`, error);
       return false;
     }
   }
@@ -105,18 +99,9 @@ export function createCaptures(ports: CapturesPorts) {
     attributionsOf: (sessionId) =>
       shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("attributionsOf", sessionId)),
     readKept: (sessionId, sha) => shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("readKept", sha)),
-    async changesOf(sessionId) {
-      try {
-        return await shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("changesOf", sessionId));
-      } catch (error) {
-        if (error instanceof NoGitError) return null;
-        throw error;
-      }
-    },
+    changesOf: async (sessionId) => shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("changesOf", sessionId)),
     recordFork: (fork) =>
-      void recordFork(fork).catch((error: unknown) => {
-        if (!(error instanceof NoGitError)) console.warn("[Shadow Git] 记录分叉关系失败:", error);
-      }),
+      void recordFork(fork).catch((error: unknown) => console.warn("[Shadow Git] 记录分叉关系失败:", error)),
     async removeWorkspace(workspaceId) {
       await shadowOf(workspaceId).remove();
       shadows.delete(workspaceId);

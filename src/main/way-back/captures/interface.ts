@@ -13,8 +13,8 @@ export interface Captures {
   attributionsOf(sessionId: string): Promise<TurnAttribution[]>;
   /** A version that a turn's record names. Undefined when it is no longer kept. */
   readKept(sessionId: string, sha: string): Promise<Uint8Array | undefined>;
-  /** What its agent has made of files, as they lie there now. Null without git. */
-  changesOf(sessionId: string): Promise<AgentFileChange[] | null>;
+  /** What its agent has made of files, as they lie there now. */
+  changesOf(sessionId: string): Promise<AgentFileChange[]>;
   /** Once the fork exists. The work goes on in the background, and cannot fail. */
   recordFork(fork: { sourceSessionId: string; newSessionId: string; upToMessageUuid?: string | undefined }): void;
   /** Removes all that was captured of a deleted workspace. */

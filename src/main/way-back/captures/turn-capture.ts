@@ -13,7 +13,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { runtimeToolEffect, writesFiles } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
 import type { CapturesPorts } from "./ports";
-import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
+import { resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
 
 const MOST_SHOWN = 100;
 const OVERTAKEN = "等待文件快照超时";
@@ -95,7 +95,7 @@ export function accompanyTurn(
 
   const logging = (what: string) => (error: unknown) => {
     note ??= (error as Error).message;
-    if (!(error instanceof NoGitError)) console.warn(`[Shadow Git] ${what}:`, error);
+    console.warn(`[Shadow Git] ${what}:`, error);
   };
 
   async function findPlaces(): Promise<void> {

@@ -36,12 +36,6 @@ export interface Witness {
   miss(why: string): void;
 }
 
-export class NoGitError extends Error {
-  constructor() {
-    super("git 不可用");
-  }
-}
-
 const realPathOf = (path: string) => realpath(path).catch(() => path);
 
 const SAVE_AFTER_MS = 5000;
@@ -73,7 +67,6 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
 
   async function start(): Promise<ShadowThread> {
     const git = await ports.git();
-    if (!git) throw new NoGitError();
     const workspace = ports.sessions.getWorkspace(workspaceId);
     if (!workspace || isClosed) throw new Error("工作区不存在");
     // A project may be the home folder, and a managed workspace has the copies of Skills that turns work with beside its
@@ -82,7 +75,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
     const excludedPaths = [await realPathOf(configDir), join(runtimeDir, "runtime-skills")];
     try {
       thread = await startShadowThread(ports.threadProgram, {
-        gitPath: git.path,
+        gitPath: git?.path,
         shadowDir,
         workspaceId,
         excludedPaths,
