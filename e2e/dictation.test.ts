@@ -32,7 +32,6 @@ test("words appear while they are spoken, and end up where the caret was", async
     },
     settings: {
       voiceDictation: { enabled: true, appId: "app", resourceId: "resource", accessToken: "4-token" },
-      shortcutAccelerators: { "voice-dictation": "Ctrl+Alt+Space" },
     },
   });
   await riziro.logged("注册成功: voice-dictation");
@@ -40,14 +39,17 @@ test("words appear while they are spoken, and end up where the caret was", async
   await composerOf(page).fill("他说：。");
   await composerOf(page).press("ArrowLeft");
 
-  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  await pressKeys(display, ["Ctrl", "`"]);
   const window = await until("the window listens", () =>
     riziro.windows().find((each) => each.url().includes("voice-dictation")),
   );
   await window.getByText("今天天气").waitFor();
-  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  await pressKeys(display, ["Ctrl", "`"]);
   await until("the words are there", async () =>
     (await editorOf(page).innerText()).includes("他说：今天天气很好，我们去公园。。"),
   );
+  // The terminal has made room for that.
+  await pressKeys(display, ["Ctrl", "Shift", "`"]);
+  await page.locator("[data-terminal-id]").waitFor();
   expect(service.sessions[0]!.request).toMatchObject({ audio: { rate: 16_000 } });
 });

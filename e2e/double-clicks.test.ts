@@ -40,7 +40,7 @@ test("the second half of a double click does nothing to what the first has broug
   });
   // The keys are no second half.
   await page.getByRole("button", { name: /^Todo/ }).first().press("Enter");
-  await doubleClick(page, page.getByRole("checkbox", { name: /^完成 / }).first());
+  await doubleClick(page, page.getByRole("checkbox", { name: /^完成 / }).first(), 60);
   const done = () =>
     page.evaluate(async () => (await window.desktopAPI.listTodos()).filter(({ status }) => status === "completed"));
   expect(await done()).toHaveLength(1);

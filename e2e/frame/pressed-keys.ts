@@ -12,7 +12,7 @@ interface XClient {
 }
 
 /** Where these keys lie on the virtual screen's keyboard. */
-const keyCodes = { Ctrl: 37, Alt: 64, Space: 65 };
+const keyCodes = { Ctrl: 37, Shift: 50, Alt: 64, Space: 65, "`": 49 };
 
 /** Presses keys as a hand does: whatever program has the focus, the system sees them first. */
 export async function pressKeys(display: string, keys: readonly (keyof typeof keyCodes)[]): Promise<void> {

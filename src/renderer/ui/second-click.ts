@@ -15,7 +15,7 @@ const CONTROL =
 const LATEST_MS = 500;
 const FARTHEST = 4;
 /** Whoever looks at what a press has done before the next one takes longer. */
-const HABIT_MS = 220;
+const HABIT_MS = 250;
 
 interface Press {
   control: Element | null;

@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type MouseEvent } from "react";
 import { flushSync } from "react-dom";
 import { useShortcut } from "../../../state/keys";
 import {
@@ -118,6 +118,8 @@ export function TabBar() {
         aria-label="标签页"
         data-tab-surface="main"
         onKeyDown={onKeyDown}
+        onClickCapture={holdTabWidth}
+        onPointerLeave={({ currentTarget }) => currentTarget.style.removeProperty("--held-tab-width")}
         // A wheel that only turns up and down moves the strip too.
         onWheel={({ deltaX, deltaY, currentTarget }) => deltaX === 0 && (currentTarget.scrollLeft += deltaY)}
         className="relative flex min-w-0 flex-1 scrollbar-none gap-1 overflow-x-auto data-tab-drop-active:rounded-md data-tab-drop-active:bg-primary/10 data-tab-drop-active:outline data-tab-drop-active:-outline-offset-1 data-tab-drop-active:outline-primary data-tab-drop-active:outline-dashed"
@@ -165,6 +167,13 @@ export function TabBar() {
 
 function moveTo(store: Store, itemId: string, place: number): void {
   store.set(tabsAtom, (tabs) => moveItem(tabs, itemId, place, store.get(tabBarItemsAtom)));
+}
+
+/** As long as the pointer stays, the next tab's button to close it comes to stand where the last one was. */
+function holdTabWidth({ target, detail, currentTarget }: MouseEvent<HTMLElement>): void {
+  const isClosing = detail > 0 && (target as Element).closest("[data-presses=each]") !== null;
+  const tab = isClosing && (target as Element).closest<HTMLElement>("[data-tab-id]");
+  if (tab) currentTarget.style.setProperty("--held-tab-width", `${tab.offsetWidth}px`);
 }
 
 function focusTab(tabId: string): void {

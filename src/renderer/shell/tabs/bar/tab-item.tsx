@@ -109,7 +109,7 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
       onMouseUp={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && commands.close([tab.id])}
       className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
-        isSession ? "@container min-w-32 flex-[0_1_200px]" : "max-w-50 shrink-0"
+        isSession ? "@container min-w-32 flex-[0_1_var(--held-tab-width,200px)]" : "max-w-50 shrink-0"
       } ${isActive ? "bg-selected" : "bg-foreground/3 text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
       <Tooltip side="bottom" isDisabled={!preview.isDisabled}>
