@@ -1,4 +1,5 @@
 import type { Root } from "mdast";
+import { defaultHandlers } from "mdast-util-to-markdown";
 
 const picture = /(!\[[^\]\n]{0,500}\]\()(data:image\/[^\s)]{1000}[^\s)]*)/g;
 const standIn = /data:image\/png;held,(\d+)/g;
@@ -35,4 +36,17 @@ export function parseWithoutPictures(text: string, parse: (text: string) => Root
   }
   restore(tree);
   return tree;
+}
+
+/** Nor is such an address looked through for signs that would have to be escaped. */
+export function writeWithoutPictures(write: (image: typeof defaultHandlers.image) => string): string {
+  const held: string[] = [];
+  const image: typeof defaultHandlers.image = (node, ...place) => {
+    const isHeld = /^data:image\/[^\s()<>\\]{1000}/.test(node.url);
+    const url = isHeld ? `data:image/png;held,${held.push(node.url) - 1}` : node.url;
+    return defaultHandlers.image({ ...node, url }, ...place);
+  };
+  image.peek = defaultHandlers.image.peek;
+  const text = write(image);
+  return held.length > 0 ? text.replace(standIn, (whole, place: string) => held[+place] ?? whole) : text;
 }

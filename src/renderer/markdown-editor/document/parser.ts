@@ -5,7 +5,7 @@ import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { markdownSyntax } from "../../lib/markdown/syntax";
-import { parseWithoutPictures } from "./held-pictures";
+import { parseWithoutPictures, writeWithoutPictures } from "./held-pictures";
 
 const processor = unified().use(remarkParse).use(markdownSyntax).freeze();
 
@@ -28,5 +28,8 @@ export function writeTree(tree: Root, handlers: Options["handlers"] = {}): strin
     rule: "-",
     handlers: { written, ...handlers } as Options["handlers"],
   };
-  return toMarkdown(tree, { extensions, ...options }).replace(/\n$/, "");
+  return writeWithoutPictures((image) => {
+    const ownHandlers = { image, ...options.handlers };
+    return toMarkdown(tree, { extensions, ...options, handlers: ownHandlers }).replace(/\n$/, "");
+  });
 }

@@ -2,7 +2,7 @@ import type { Node } from "@tiptap/pm/model";
 import type { VerbatimKind } from "./schema";
 
 /** Whether two blocks say the same in the same form. Blanks between words and signs are no difference, except in code. */
-export const haveSameForm = (one: Node, other: Node) => formOf(one) === formOf(other);
+export const haveSameForm = (one: Node, other: Node) => one.eq(other) || formOf(one) === formOf(other);
 
 function formOf(block: Node): string {
   // A paragraph that is nothing but a formula is read as one.

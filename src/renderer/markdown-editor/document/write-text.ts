@@ -85,7 +85,8 @@ function newWritings(block: Node, { isInCell }: WritingContext): string[] {
   const node = isHeading
     ? { type: "heading", depth: block.attrs.level as 1, children }
     : { type: "paragraph", children };
-  const all = [...writings([node as RootContent]), writeTree({ type: "root", children: [node as RootContent] })];
+  const own = node as RootContent;
+  const all = [...(block.isTextblock ? writings([own]) : []), writeTree({ type: "root", children: [own] })];
   return isInCell ? all.map((text) => escapeBars(text).trim()) : all;
 }
 
