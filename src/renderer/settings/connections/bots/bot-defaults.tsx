@@ -9,6 +9,7 @@ import { Notice } from "../../../ui/notice";
 import { Select } from "../../../ui/select";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
+import { StatusNotice } from "../../../ui/status-notice";
 import { useBotPlaces } from "./use-bot-places";
 
 const NONE = "";
@@ -53,7 +54,13 @@ function DefaultWorkspace() {
           </ol>
         </Notice>
       </div>
-      {workspaces.length === 0 && !places.isLoading ? (
+      {!places.isRead ? (
+        <StatusNotice
+          isLoading={places.isLoading}
+          message={places.isLoading ? "加载中..." : "加载默认工作区失败，请重试"}
+          onRetry={places.reload}
+        />
+      ) : workspaces.length === 0 ? (
         <p className="px-4 py-3 text-control">暂无工作区。请先在「配置」中创建工作区。</p>
       ) : (
         <SettingRow label="默认工作区" description="通过机器人发起新会话时自动使用的工作区">

@@ -5,7 +5,7 @@ import { useHostData } from "../../../lib/use-host-data";
 const NONE: BotPlaces = { workspaces: [], sessions: [] };
 
 /** The window may show what lies on another machine. Bots work on this one. */
-export function useBotPlaces(): BotPlaces & { isLoading: boolean; reload(): void } {
-  const { value, isLoading, reload } = useHostData("机器人工作区", desktopAPI.listBotPlaces);
-  return { ...(value ?? NONE), isLoading, reload };
+export function useBotPlaces() {
+  const { value, ...reading } = useHostData("机器人工作区", desktopAPI.listBotPlaces);
+  return { ...(value ?? NONE), isRead: value !== null, ...reading };
 }
