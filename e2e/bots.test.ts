@@ -56,7 +56,7 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   await expect.poll(() => dingtalk.answersIn("cid-1").at(-1)).toBe("周报在桌上");
   await page.getByRole("button", { name: "刷新" }).click();
   await page.getByRole("button", { name: "解除绑定" }).waitFor();
-  await page.getByRole("combobox", { name: "单聊会话" }).getByText("钉钉-钉钉助手会话").first().waitFor();
+  await page.getByRole("combobox", { name: "staff-1 的昵称会话" }).getByText("钉钉-钉钉助手会话").first().waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("钉钉-钉钉助手会话").first().click();
   await messagesOf(page, "assistant").getByText("周报在桌上").waitFor();
@@ -83,5 +83,5 @@ test("who scans a code has a bot, and sees its agent work in Feishu", async ({ s
   await feishu.write({ text: "周报在哪里" });
   await expect.poll(() => feishu.answersIn("oc_direct").at(-1)).toMatch(/Agent 已完成[\s\S]*周报在桌上/);
   await page.getByRole("button", { name: "绑定管理" }).click();
-  await page.getByRole("button", { name: "解除单聊绑定" }).waitFor();
+  await page.getByRole("button", { name: "解除ou_1 的名字绑定" }).waitFor();
 });

@@ -127,6 +127,8 @@ export async function startWeChatService() {
       token = undefined;
       tellNews();
     },
+    /** Only who answers a new message is heard from now on. */
+    forgetContexts: () => contexts.clear(),
     /** Every question gets this status, or with none its answer. */
     setFailure: (status?: number) => void (failure = status),
     write({ text: content, pictures = [], files = [], from = "wx-owner" }: WrittenMessage): void {

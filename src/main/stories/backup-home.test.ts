@@ -125,6 +125,7 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   const next = await start();
   await imported(next, path, "correct horse");
   const { bots } = await next.page.call("bots:list", "dingtalk");
+  expect(bots[0]!.names).toEqual({ "staff-1": "staff-1 的昵称" });
   const defaultWorkspaceId = next.workspace.id;
   expect(bots).toMatchObject([{ ...settings, id, enabled: false, hasCredentials: true, defaultWorkspaceId }]);
   expect(dingtalk.lineCount()).toBe(0);

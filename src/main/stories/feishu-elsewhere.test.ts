@@ -113,19 +113,19 @@ test("a session of another machine has a group, which hears what its agent asks 
   await answered("Agent 已中断", chatId);
   await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
 
-  // The person has turned their window to this machine again, and goes on from the phone when that one is free.
+  // The person has turned their window to this machine again, and adds something from the phone to what goes on there.
   await ask("core-target:select", "local");
   const marker = join(home, "marker").replaceAll(sep, "/");
   const waits = { call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } };
-  host.provider.play({ steps: [waits] }, { steps: [{ say: "那边做完了" }] }, { steps: [{ say: "测过了" }] });
+  host.provider.play({ steps: [waits] }, { steps: [{ say: "做完也测过了" }] });
   const ownId = session.id.split(":").at(-1)!;
   const there = say("在那边做", ownId);
   await untilTaken(() => core.page.call("agent:send-message", there));
   await until(() => existsSync(marker));
   await feishu.write({ chatId, text: "再测一下" });
-  await answered("会话正在处理另一个任务", chatId);
+  await answered("已告诉正在工作的 Agent", chatId);
   rmSync(marker);
-  await answered("测过了", chatId);
+  await answered("做完也测过了", chatId);
   const said = JSON.stringify((await core.page.call("agent:get-sdk-messages", ownId, { tail: 50 })).messages);
   expect(said).toContain("再测一下");
   expect([...feishu.groups.keys()]).toEqual([chatId]);

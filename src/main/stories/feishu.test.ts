@@ -382,7 +382,7 @@ test("an app that was made by scanning keeps its platform, and the secret that i
   expect(await host.page.call("bots:test", "feishu", account, "")).toMatchObject({ success: false });
 });
 
-test("work at the computer is shown to nobody who may no longer use the bot", async () => {
+test("work at the computer is shown to its own person alone, and to nobody once they may no longer use the bot", async () => {
   const { id } = await startWithBot("pi", ["ou_1", "ou_2"]);
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   await feishu.write({ text: "/new", from: "ou_2", chatId: "oc_colleague" });
@@ -391,22 +391,28 @@ test("work at the computer is shown to nobody who may no longer use the bot", as
   host.provider.play({ steps: [{ say: "一" }] });
   await host.turn("改一下");
   await until(() => peopleOf().length === 1);
+  const [first] = [...feishu.groups.keys()];
   host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
   const { end } = await host.send("查工资");
-  await answered("处理中", [...feishu.groups.keys()][0]);
-  const settings = { id, name: "小助手", enabled: true, account: "cli_app" };
-  await host.page.call("bots:save", "feishu", { ...settings, allowedUserIds: ["ou_1"] });
-  await until(
-    async () => (await host.page.call("bots:list", "feishu")).bots.find((bot) => bot.id === id)?.status === "connected",
-  );
+  await until(() => answersIn(first).length === 2);
+  const bot = async () => (await host.page.call("bots:list", "feishu")).bots.find((one) => one.id === id)!;
+  expect((await bot()).personId).toBe("ou_1");
+  await host.page.call("bots:save", "feishu", { id, allowedUserIds: ["ou_2", "ou_3"] });
+  await until(async () => (await bot()).status === "connected");
   await end();
-  await answered("Agent 已中断", [...feishu.groups.keys()][0]);
+  await answered("Agent 已中断", first);
   host.provider.play({ steps: [{ say: "二" }] });
   await host.turn("再改一下");
+  expect((await bot()).personId).toBeUndefined();
+
+  // Nobody takes their place unasked.
+  await host.page.call("bots:save", "feishu", { id, personId: "ou_3" });
+  await until(async () => (await bot()).status === "connected");
+  host.provider.play({ steps: [{ say: "三" }] });
+  await host.turn("又改一下");
   await until(() => peopleOf().length === 2);
-  expect(peopleOf()).toEqual([["ou_2"], ["ou_1"]]);
-  const [first, second] = [...feishu.groups.keys()];
-  await answered("二", second);
+  expect(peopleOf()).toEqual([["ou_1"], ["ou_3"]]);
+  await answered("三", [...feishu.groups.keys()][1]);
   expect(answersIn(first)).toHaveLength(2);
   expect(answersIn(first).join()).not.toContain("机密");
 });

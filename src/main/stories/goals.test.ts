@@ -105,6 +105,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     const asked = host.asked().length;
     await host.restart({ isKilled: true });
     expect(await goal()).toMatchObject({ status: "paused", reasonCode: "app_restart" });
+    // Phones read it there, and whoever says "继续" has it go on.
+    await until(async () => (await texts()).at(-1)!.includes("Goal 停在这里。发送“继续”接着做"));
     await new Promise((resolve) => setTimeout(resolve, 1500));
     expect(host.asked()).toHaveLength(asked);
 

@@ -29,6 +29,7 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
     childrenEnded: delegation.childrenEnded,
     waitsForPerson: (id = "") => waitingSessions(approvals.pendingRequests()).has(id),
     contextUsageOf: contextUsage.shareOf,
+    chats: areas.chats.get,
     async reportRun({ name }, { status, sessionId }) {
       // Otherwise a page tells of it.
       if (shell.hasOwnPage()) return;

@@ -3,10 +3,12 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
 import { createSecretBox } from "@riziro/storage/secrets";
 import { createSettingsStore } from "@riziro/storage/settings";
+import { createLate } from "@riziro/storage/work";
 import { readAddresses } from "../addresses";
 import type { Carried } from "../application/backup/interface";
 import { createCore } from "../outside/core";
 import { registerCoreHandlers } from "../outside/core/handlers";
+import type { ChatNotices } from "../outside/messengers";
 import type { Ground } from "../ground";
 import type { SentPicture } from "../models/pictures/agent";
 import { createCatalogNotices } from "../application/shell/catalog-notices";
@@ -73,6 +75,8 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     /** Each says when it has a session's agent go on that has failed for now, or rests. */
     restingWork,
     pictureViewers,
+    /** Chats of messengers, for who has something to tell there. */
+    chats: createLate<ChatNotices>("chats"),
     listStandby: () => standby.flatMap((name) => name()),
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,

@@ -24,6 +24,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
       }
     },
     changed: (goal) => desktop.messages.sendToAll("agent:goal-event", { sessionId: goal.sessionId, state: goal }),
+    tellChat: ({ sessionId }, news) => areas.chats.get().tellFollower(sessionId, news),
     tellPerson({ sessionId }, { title, body }) {
       const sessionTitle = sessions.getSession(sessionId)?.title ?? "";
       void shell.tellPerson({

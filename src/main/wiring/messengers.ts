@@ -8,7 +8,7 @@ import type { Areas } from "./areas";
 
 interface MessengersNeeds {
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
-  automations: Pick<Automations, "connectMessenger" | "chatsOf">;
+  automations: Pick<Automations, "chatsOf">;
   shared: SharedWork;
 }
 
@@ -50,7 +50,7 @@ export function wireMessengers(areas: Areas, { capabilitiesOf, automations, ...n
     { name: "feishu_chat", toolsFor: messengers.historyToolsFor },
     { name: "messenger", toolsFor: messengers.fileToolsFor },
   );
-  automations.connectMessenger({ report: messengers.reportAutomation, listChats: messengers.listChats });
+  areas.chats.connect(messengers.notices);
   carried.documents.push(...messengers.carried);
   startup.push({ label: "startAllBridges", kind: "after-start", afterMs: 0, run: messengers.start });
   quit.remoteCleanup.push({ label: "bridges", run: messengers.stop });

@@ -2,12 +2,13 @@ import { rootPlaces } from "@riziro/storage/root";
 import { createPlanning } from "../plans/planning";
 import type { Areas } from "./areas";
 
-export function wirePlanning({ carried, layout, core, desktop, shell, sessions, runs }: Areas) {
+export function wirePlanning({ carried, layout, core, desktop, shell, sessions, runs, chats }: Areas) {
   const planning = createPlanning({
     databasePath: layout.planningDatabasePath,
     windows: desktop.messages,
     presence: desktop.presence,
     sessions,
+    chats: chats.get,
     planningWindow: shell.planningWindow,
     showWindowBeside: shell.showWindowBeside,
     tellPerson: ({ place, ...notice }) =>

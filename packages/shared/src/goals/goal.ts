@@ -20,6 +20,8 @@ export interface AgentGoal {
   reasonCode?: GoalReasonCode;
   reasonDetail?: string;
   stopReason?: string;
+  /** Who was away knows that the program's end has paused it: the change in its log that was told. */
+  toldPause?: string;
   lifecycle: GoalLifecycleEntry[];
   /** Time that turns took; waiting does not count. */
   elapsedMs?: number;

@@ -5,6 +5,7 @@ import {
   GOAL_LIFECYCLE_LIMIT,
   goalBudgetUsage,
   goalReasonCode,
+  resumesWithMessage,
   transitionGoalStatus,
   trimGoalLifecycle,
   type AgentGoal,
@@ -112,4 +113,18 @@ describe("controls", () => {
     const controls = Object.entries(getGoalControls({ ...goal, ...change }));
     expect(controls.flatMap(([name, isOn]) => (isOn ? [name] : [])).join(" ")).toBe(expected);
   });
+});
+
+describe("a word that has a goal go on", () => {
+  const cutOff: AgentGoal = { ...goal, status: "paused", reasonCode: "app_restart" };
+  it.each<[string, AgentGoal, boolean]>([
+    ["继续", cutOff, true],
+    ["好的，继续吧！", cutOff, true],
+    ["请接着做", { ...goal, status: "failed" }, true],
+    ["/goal resume", cutOff, true],
+    ["继续上次的话题", cutOff, false],
+    ["进度怎么样？", cutOff, false],
+    ["继续", { ...cutOff, reasonCode: "user_pause" }, false],
+    ["密码在保险箱里", { ...goal, status: "blocked" }, true],
+  ])("%s", (said, resting, isResumed) => expect(resumesWithMessage(resting, said)).toBe(isResumed));
 });

@@ -1,4 +1,7 @@
 /** A goal's state in words, the same in every view. */
+import { bareWords } from "../bare-words";
+import { draftInWords } from "../quotes";
+import { shortened } from "../shortened";
 import type { AgentGoal, GoalLifecycleEntry, GoalReasonCode, GoalStatus } from "./goal";
 import { goalReasonCode } from "./lifecycle";
 import { exhaustedGoalBudgets } from "./controls";
@@ -37,15 +40,25 @@ export function goalTransitionReason({ reason, detail }: GoalLifecycleEntry): st
   return isTold ? reasonLabels[reason] : `${reasonLabels[reason]}：${detail}`;
 }
 
+const GO_ON =
+  /^(?:好的?|嗯|请|那就?)*(?:继续|接着|恢复)(?:做|干|来|跑|执行|工作|下去)?(?:目标|goal)?[吧啊呀]?$|^(?:please)?(?:goal)?(?:continue|goon|resume)$/;
+
 /**
- * The agent waits for a word of the person, and takes the next one for it. What they have paused or stopped themselves
- * stays so until they resume it.
+ * The agent waits for a word of the person, and takes the next one for it. What has broken off by itself waits for a
+ * "继续": whoever is away has nothing else to resume it with. What they have paused or stopped themselves stays so until they
+ * resume it.
  */
-export function resumesWithMessage(goal: AgentGoal): boolean {
+export function resumesWithMessage(goal: AgentGoal, said = ""): boolean {
   const { status } = goal;
-  const isWaiting = status === "blocked" || (status === "paused" && goalReasonCode(goal) === "user_interrupt");
-  return isWaiting && exhaustedGoalBudgets(goal).length === 0;
+  const reason = goalReasonCode(goal);
+  const isWaiting = status === "blocked" || (status === "paused" && reason === "user_interrupt");
+  const isBrokenOff = isBroken(goal) || status === "failed" || isCutOff(goal);
+  return (isWaiting || (isBrokenOff && GO_ON.test(bareWords(said)))) && exhaustedGoalBudgets(goal).length === 0;
 }
+
+/** The end of the program has paused it. */
+export const isCutOff = (goal: AgentGoal): boolean =>
+  goal.status === "paused" && goalReasonCode(goal) === "app_restart";
 
 /** Nothing more happens before they have done something. */
 export const needsPerson = (goal: AgentGoal): boolean =>
@@ -82,7 +95,7 @@ export function goalStatusText(goal: AgentGoal, pending: { askUser: number; perm
   if (resumesWithMessage(goal)) {
     return `${label} · ${status === "blocked" ? "发消息补充后自动继续" : "发消息即可继续"}`;
   }
-  return goalReasonCode(goal) === "app_restart" ? `${label} · 重启后待恢复` : label;
+  return isCutOff(goal) ? `${label} · 重启后待恢复` : label;
 }
 
 const noticeTitles: Partial<Record<GoalStatus, string>> = {
@@ -98,4 +111,27 @@ export function goalAttentionNotice(goal: AgentGoal): { title: string; body: str
   if (reason === "cleared" || reason === "user_stop" || goal.stopReason === "cleared") return undefined;
   const title = isBroken(goal) ? "Goal 已暂停，需要你处理" : noticeTitles[goal.status];
   return title ? { title, body: goal.lastSummary || goal.stopReason || goal.goal } : undefined;
+}
+
+const MOST_OF_GOAL = 100;
+const waysOn: Partial<Record<GoalStatus, string>> = {
+  blocked: "在这里回复，它就接着做。",
+  paused: "发送“继续”，它就接着做。",
+  failed: "发送“继续”，它就再试。",
+  budget_limited: "在电脑上提高预算后才能继续。",
+};
+
+export const CUT_OFF_GOAL = "Riziro 退出或重启过，Goal 停在这里。发送“继续”接着做。";
+
+/** The same for who follows the goal in a chat, where no bar shows how it stands. */
+export function goalNewsInChat(goal: AgentGoal): string | undefined {
+  const notice = isCutOff(goal) ? { title: "Goal 已暂停", body: CUT_OFF_GOAL } : goalAttentionNotice(goal);
+  if (!notice) return undefined;
+  const isOver = goal.status === "completed";
+  const how = isCutOff(goal) ? "" : (waysOn[goal.status] ?? "");
+  const evidence = isOver ? (goal.lastEvidence ?? []).map((item) => `- ${item}`) : [];
+  const objective = shortened(draftInWords(goal.goal), MOST_OF_GOAL);
+  return [`${isOver ? "🏁" : "⏸️"} ${notice.title}：${objective}`, notice.body, ...evidence, how]
+    .filter(Boolean)
+    .join("\n");
 }

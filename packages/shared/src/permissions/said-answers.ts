@@ -1,5 +1,6 @@
 /** What people mean who answer an agent in words of their own. */
 import type { UserQuestion } from "../messages";
+import { bareWords } from "../bare-words";
 import { plainTextOf } from "../plain-text";
 import { answerToQuestion } from "./person-requests";
 
@@ -13,11 +14,7 @@ const VERDICTS: readonly (readonly [Verdict, RegExp])[] = [
 
 /** Undefined for whoever says more than that. */
 export function verdictIn(text: string): Verdict | undefined {
-  const said = text
-    .normalize("NFKC")
-    .toLowerCase()
-    .replace(/[👍👌✅]/gu, "好")
-    .replace(/[\p{P}\p{S}\p{M}\s]/gu, "");
+  const said = bareWords(text);
   return VERDICTS.find(([, words]) => words.test(said))?.[0];
 }
 

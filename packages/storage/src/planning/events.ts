@@ -17,7 +17,7 @@ import {
   replaceTags,
   rowsOf,
 } from "./records";
-import { addReminders, assertReminders, moveReminders, replaceReminders } from "./reminders";
+import { addReminders, assertReminders, moveReminders, replaceReminders, type ForChat } from "./reminders";
 import { zoneNow } from "./whole-days";
 
 interface EventRow extends Omit<PlanningCalendarEvent, "allDay" | "group" | "tags" | "reminders"> {
@@ -85,22 +85,22 @@ export function createEvents(database: () => PlanningDatabase) {
         ),
       ),
 
-    createCalendarEvent(input: CalendarEventInput): PlanningCalendarEvent {
-      const { tagIds, reminders } = input;
+    createCalendarEvent(input: CalendarEventInput & ForChat): PlanningCalendarEvent {
+      const { tagIds, reminders, toldIn } = input;
       assertReminders(reminders);
       const id = crypto.randomUUID();
       const now = Date.now();
       database().transaction(() => {
         events.insert(database(), { ...written(database(), input), id, createdAt: now, updatedAt: now });
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
-        if (reminders) addReminders(database(), "calendar_event", id, reminders);
+        if (reminders) addReminders(database(), "calendar_event", id, reminders, { toldIn });
       });
       return getCalendarEvent(id)!;
     },
 
     /** Undefined when there is no such event. */
-    updateCalendarEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent | undefined {
-      const { id, expectedUpdatedAt, tagIds, reminders } = update;
+    updateCalendarEvent(update: PlanningUpdate<CalendarEventInput> & ForChat): PlanningCalendarEvent | undefined {
+      const { id, expectedUpdatedAt, tagIds, reminders, toldIn } = update;
       assertReminders(reminders);
       database().transaction(() => {
         const before = events.get(database(), id);
@@ -111,7 +111,7 @@ export function createEvents(database: () => PlanningDatabase) {
         events.update(database(), { ...fields, id, createdAt: before.createdAt, updatedAt });
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
         const movedBy = fields.startAt - before.startAt;
-        if (reminders) replaceReminders(database(), "calendar_event", id, reminders);
+        if (reminders) replaceReminders(database(), "calendar_event", id, reminders, toldIn);
         else if (movedBy !== 0) moveReminders(database(), "calendar_event", id, movedBy);
       });
       return getCalendarEvent(id);

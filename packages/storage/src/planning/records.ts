@@ -17,7 +17,8 @@ const groupColumns = "id, name, color, sort_order AS sortOrder, created_at AS cr
 const tagColumns = "t.id, t.name, t.color, t.created_at AS createdAt, t.updated_at AS updatedAt";
 export const reminderColumns = `r.id, r.target_type AS targetType, r.target_id AS targetId, r.trigger_at AS triggerAt,
   r.snoozed_until AS snoozedUntil, r.status, r.origin, r.acknowledged_at AS acknowledgedAt,
-  r.last_notified_at AS lastNotifiedAt, r.created_at AS createdAt, r.updated_at AS updatedAt`;
+  r.last_notified_at AS lastNotifiedAt, r.created_at AS createdAt, r.updated_at AS updatedAt,
+  r.told_in AS toldIn`;
 /** When a reminder is due: a later time that was chosen counts. */
 export const effectiveTime = "coalesce(r.snoozed_until, r.trigger_at)";
 

@@ -20,6 +20,9 @@ const targetTables = {
   calendar_event: { table: "calendar_events", group: "calendar_group_id", end: "coalesce(end_at, start_at)" },
 } as const;
 
+/** Who writes for somebody in a chat says so here, and the reminders that this makes know it. */
+export type ForChat = Pick<PlanningReminder, "toldIn">;
+
 export function assertReminders(reminders: readonly { triggerAt: number }[] | undefined): void {
   for (const { triggerAt } of reminders ?? []) assertTime("提醒 triggerAt", triggerAt);
 }
@@ -29,13 +32,13 @@ export function addReminders(
   targetType: TargetType,
   targetId: string,
   reminders: readonly { triggerAt: number }[],
-  origin: PlanningReminder["origin"] = "manual",
+  { origin = "manual", toldIn }: Partial<Pick<PlanningReminder, "origin">> & ForChat = {},
 ): void {
   for (const { triggerAt } of reminders) {
     database.run(
-      `INSERT INTO planning_reminders (id, target_type, target_id, trigger_at, status, origin, created_at, updated_at)
-       VALUES (:id, :targetType, :targetId, :triggerAt, 'pending', :origin, :now, :now)`,
-      { id: crypto.randomUUID(), targetType, targetId, triggerAt, origin, now: Date.now() },
+      `INSERT INTO planning_reminders (id, target_type, target_id, trigger_at, status, origin, created_at, updated_at, told_in)
+       VALUES (:id, :targetType, :targetId, :triggerAt, 'pending', :origin, :now, :now, :toldIn)`,
+      { id: crypto.randomUUID(), targetType, targetId, triggerAt, origin, now: Date.now(), toldIn: toldIn ?? null },
     );
   }
 }
@@ -46,6 +49,7 @@ export function replaceReminders(
   targetType: TargetType,
   targetId: string,
   reminders: readonly { triggerAt: number }[],
+  toldIn?: string,
 ): void {
   const own = "target_type = :targetType AND target_id = :targetId";
   const times = JSON.stringify(reminders.map(({ triggerAt }) => triggerAt));
@@ -59,7 +63,7 @@ export function replaceReminders(
     targetId,
   });
   const isNew = ({ triggerAt }: { triggerAt: number }) => !known.some(({ at }) => at === triggerAt);
-  addReminders(database, targetType, targetId, reminders.filter(isNew));
+  addReminders(database, targetType, targetId, reminders.filter(isNew), { toldIn });
 }
 
 /** They go with the time that they remind of. What was put off is due with it again, and so is what was dealt with too early. */
@@ -84,7 +88,7 @@ export function followDueTime(
   database: PlanningDatabase,
   todoId: string,
   dueAt: number | null | undefined,
-  former?: number,
+  { former, toldIn }: { former?: number | undefined; toldIn?: string | undefined } = {},
 ): void {
   const now = Date.now();
   const triggerAt = dueAt ? nextReminderFor(dueAt, now) : 0;
@@ -99,7 +103,7 @@ export function followDueTime(
     triggerAt,
   });
   if (database.get(`SELECT id FROM planning_reminders WHERE ${own}`, { todoId })) return;
-  addReminders(database, "todo", todoId, [{ triggerAt }], "todo_due_at");
+  addReminders(database, "todo", todoId, [{ triggerAt }], { origin: "todo_due_at", toldIn });
 }
 
 function reminderTimesFor(dueAt: number): readonly [number, ...number[]] {

@@ -87,6 +87,8 @@ export const tableNames = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/
 const newerColumns: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   todos: { time_zone: "TEXT" },
   calendar_events: { time_zone: "TEXT" },
+  /** The chat in which somebody wanted it, as JSON. */
+  planning_reminders: { told_in: "TEXT" },
 };
 
 const indexes = `

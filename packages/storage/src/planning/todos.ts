@@ -3,7 +3,7 @@ import type { PlanningTodo, TodoInput, TodoQuery, TodoUpdate } from "@riziro/sha
 import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase, Values } from "./database";
 import { assertGroup, assertTags, assertUnchanged, laterThan, relatedTo, replaceTags, rowsOf } from "./records";
-import { addReminders, assertReminders, followDueTime } from "./reminders";
+import { addReminders, assertReminders, followDueTime, type ForChat } from "./reminders";
 import { zoneOfDueTime } from "./whole-days";
 
 interface TodoRow extends Omit<PlanningTodo, "group" | "tags" | "reminders" | "sessionLinks"> {
@@ -101,7 +101,7 @@ export function createTodos(database: () => PlanningDatabase) {
     },
 
     /** With an id of its own a feature creates a todo once, however often it asks. */
-    createTodo(input: TodoInput, internalId?: string): PlanningTodo {
+    createTodo(input: TodoInput & ForChat, internalId?: string): PlanningTodo {
       const workspaceId = input.workspaceId || null;
       if (internalId !== undefined) {
         if (!INTERNAL_ID.test(internalId)) throw new Error("内部Todo身份无效");
@@ -109,7 +109,7 @@ export function createTodos(database: () => PlanningDatabase) {
         if (existing && (existing.workspaceId ?? null) !== workspaceId) throw new Error("内部Todo工作区归属不匹配");
         if (existing) return existing;
       }
-      const { dueAt, tagIds, reminders, sessionId } = input;
+      const { dueAt, tagIds, reminders, sessionId, toldIn } = input;
       assertReminders(reminders);
       const id = internalId ?? crypto.randomUUID();
       const now = Date.now();
@@ -117,16 +117,16 @@ export function createTodos(database: () => PlanningDatabase) {
         const fields = written(database(), input);
         todos.insert(database(), { ...fields, id, status: "open", createdAt: now, updatedAt: now, completedAt: null });
         if (tagIds) replaceTags(database(), "todo", id, tagIds);
-        if (reminders) addReminders(database(), "todo", id, reminders);
-        else if (dueAt) followDueTime(database(), id, dueAt);
+        if (reminders) addReminders(database(), "todo", id, reminders, { toldIn });
+        else if (dueAt) followDueTime(database(), id, dueAt, { toldIn });
         if (sessionId) touchTodoSession(id, sessionId);
       });
       return getTodo(id)!;
     },
 
     /** Undefined when there is no such todo. */
-    updateTodo(update: TodoUpdate): PlanningTodo | undefined {
-      const { id, expectedUpdatedAt, dueAt, tagIds } = update;
+    updateTodo(update: TodoUpdate & ForChat): PlanningTodo | undefined {
+      const { id, expectedUpdatedAt, dueAt, tagIds, toldIn } = update;
       database().transaction(() => {
         const before = todos.get(database(), id);
         if (!before) return;
@@ -138,7 +138,7 @@ export function createTodos(database: () => PlanningDatabase) {
         todos.update(database(), { ...fields, id, status, createdAt: before.createdAt, updatedAt, completedAt });
         if (tagIds) replaceTags(database(), "todo", id, tagIds);
         const isMoved = dueAt !== undefined && (dueAt ?? undefined) !== before.dueAt;
-        if (isMoved && status === "open") followDueTime(database(), id, dueAt, before.dueAt);
+        if (isMoved && status === "open") followDueTime(database(), id, dueAt, { former: before.dueAt, toldIn });
         if (status === "completed" && before.status === "open") {
           database().run(
             `UPDATE planning_reminders SET status = 'completed', updated_at = :updatedAt

@@ -138,6 +138,8 @@ export const rootPlaces = {
   remoteTunnelTlsDir: withKeys(machine("远程访问证书", "remote-tls")),
   sessionWorkspacesDir: machine("远程会话工作台", "session-workspaces"),
   ...botPlaces,
+  /** What bots have said and their platforms have not taken yet. */
+  botLettersDir: machine("IM 接入", "bot-letters"),
   larkMcpConfigPath: withKeys(machine("IM 接入", "lark-mcp.enc.json")),
 
   browserStartPagePath: merged("浏览器起始页", "browser-start-page.json"),

@@ -61,7 +61,7 @@ export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: Elsewhere
         name,
         begin({ session, request: { initiator } }) {
           const targetId = targets.targetOf(parseCoreSessionId(session.id)!.coreId)!;
-          const isOthers = initiator === "user" && !runsOf(targetId).isAskedHere(session.id);
+          const isOthers = (initiator === "user" || initiator === "goal") && !runsOf(targetId).isAskedHere(session.id);
           const hooks = begin({ session, request: isOthers ? {} : { ...(initiator && { initiator }) } });
           if (!hooks) return undefined;
           const { connected, release } = targets.hold(targetId);

@@ -2,6 +2,9 @@
  * Bots that bring the agents of this computer into chats. Whoever is allowed to write to one commands the computer, so
  * everybody else starts nothing, and the settings show who has tried.
  *
+ * One of them sits at this computer (`bots/access.ts`): what is done here is shown to them alone. What a chat has to get in
+ * any case lies on the disk until it is there (`bots/outbox.ts`).
+ *
  * A platform (`platform.ts`) only keeps its line and reads its messages. Which people, sessions and turns belong to a
  * chat, and what its commands do, is the same for all (`chat/`), and so are the stored bots and how they run (`bots/`).
  */
@@ -15,13 +18,15 @@ import { createBots, type Bots } from "./bots";
 import { registerBotHandlers } from "./bots/handlers";
 import { createDingTalk } from "./dingtalk";
 import { createFeishu } from "./feishu";
-import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-notices";
 import { historyToolsFor } from "./feishu/history";
 import { createSessionMirrors } from "./feishu/mirrors";
 import { createFileSending } from "./files";
+import { createChatNotices } from "./notices";
 import type { AgentPlace, MessengersPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 import { createWeChat } from "./wechat";
+
+export type { ChatNotices } from "./notices";
 
 export function createMessengers(ports: MessengersPorts) {
   const on = (platform: MessagingPlatform) => ({ ...ports, address: ports.addresses[platform] });
@@ -60,24 +65,19 @@ export function createMessengers(ports: MessengersPorts) {
     /** What the person prepares before they leave can be begun from the phone. */
     sessionMade: mirrors.ensureGroup,
     companions: [
-      mirrors.companion,
       ...all.map(({ source, beginTurn: begin }): TurnListener => ({ name: `${source} 聊天`, begin })),
+      // It does not repeat what a chat has asked for.
+      mirrors.companion,
     ],
     historyToolsFor: ({ sessionId }: AgentPlace): AgentTool[] => historyToolsFor(feishu, sessionId),
     fileToolsFor: files.toolsFor,
     sendFile: files.send,
-    reportAutomation: (end: AutomationEnd) =>
-      sendAutomationNotices({ bots: feishu, readMessages: ports.sessions.readMessages }, end),
-    /** Where automations can report. */
-    listChats: () =>
-      feishu
-        .listBindings()
-        .map(({ botId = "", chatId, chatType, groupName }) => ({ botId, chatId, chatType, groupName })),
+    notices: createChatNotices(platforms, ports),
     /** For a package: the bots of each platform that is there. */
     carried: all.map((bots): CarriedDocument => ({
       place: rootPlaces[`${bots.source}BotsPath`],
       needsSessions: true,
-      besides: bots.bindingsNames,
+      besides: bots.carriedNames,
       merge: (packed, { beside }) => bots.merge(packed, beside),
     })),
     registerHandlers: (messages: PageMessages) => registerBotHandlers(messages, platforms, ports.sessions),

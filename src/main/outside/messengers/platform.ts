@@ -2,6 +2,7 @@
 import type { MessagingPlatform } from "@riziro/shared/bots";
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
 import type { Bot, BotFileForm } from "./bots/bot-store";
+import type { Letter } from "./bots/outbox";
 import type { ChatAnswer } from "./chat/answers";
 import type { MessengersPorts } from "./ports";
 
@@ -17,10 +18,12 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   titleOfSessions?(botName: string): string;
   /** A picture needs no words. Without it a picture waits for what its sender wants done with it. */
   readonly takesPicturesAlone?: boolean;
-  /** The chat that shows what the person has asked of a session at the computer. */
-  mirrorOf?(sessionId: string): { chatId: string; title: string } | undefined;
+  /** The chat in which the person at the computer follows a session, whoever has begun what goes on there. */
+  mirrorOf?(sessionId: string): { botId: string; chatId: string; title: string | undefined } | undefined;
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
+  /** It may refuse what nobody in the chat has asked for just now, and take it when they have written again. */
+  readonly waitsForWord?: boolean;
   /** How its file holds the bots, where that has a form of its own. */
   readonly form?: BotFileForm;
   /** Resolves with what has been proven. Takes no message from a line that is open. */
@@ -66,24 +69,33 @@ export interface BotMemory {
 export interface PlatformBot {
   /** Resolves when the platform delivers messages. Rejects with what the person can do about it. */
   open(hearing: Hearing): Promise<BotLine>;
-  /** The whole text: what is too long for one message is split here. */
-  say(chatId: string, text: string): Promise<void>;
+  /**
+   * The whole text: what is too long for one message is split here. Where the platform can tell, it takes what has the same
+   * `key` once.
+   */
+  say(chatId: string, text: string, key?: string): Promise<void>;
   /** From a person who may use the bot. */
   admitted?(message: HeardMessage): void;
   /** A message from its record. Undefined when nothing can be made of it. */
   read(record: unknown): HeardMessage | undefined;
   /** Without it the platform takes no files of a bot. */
   sendFile?(chatId: string, file: SentFile): Promise<void>;
+  sendCard?(chatId: string, card: object, key?: string): Promise<unknown>;
   /** A command's answer as a card. Without it everybody reads text. */
-  show?(chatId: string, answer: ChatAnswer): Promise<void>;
+  draw?(answer: ChatAnswer): object | undefined;
   /** Shows a turn while it runs. Without it, or when it rejects, the reply comes as text when there is one. */
   beginReply?(place: ReplyPlace): Promise<TurnReply>;
   /** What the agent reads, when that is more than the person has written. */
   promptFor?(message: HeardMessage, said: { text: string; attachments: string }): Promise<string>;
 }
 
+/** Words, or a card as its platform draws it. */
+export type Said = string | { card: object };
+
 export interface ReplyPlace {
   chatId: string;
+  /** What it has to say in the end. */
+  write(said: readonly Said[]): Letter;
   /** The message that the reply belongs to. */
   messageId?: string | undefined;
   /** Workspace and session, as they are called now. */
@@ -96,7 +108,7 @@ export interface TurnReply {
   hear(payload: AgentStreamPayload): void;
   /** The chat has stopped it. What still comes is shown to nobody. */
   stopped(): void;
-  /** The agent has answered. When work of its goes on in the background, it may answer again. */
+  /** The agent has answered. Resolves when no quit can lose that. When work of its goes on in the background, it may answer again. */
   end(completion: RunCompletion): Promise<void>;
   /** No turn came of it, and this is why. */
   refused(why: string): Promise<void>;

@@ -14,7 +14,7 @@ export interface AgentPlace {
 }
 
 export interface MessengersPorts {
-  layout: Pick<ConfigLayout, "configDir" | `${MessagingPlatform}BotsPath`>;
+  layout: Pick<ConfigLayout, "configDir" | "botLettersDir" | `${MessagingPlatform}BotsPath`>;
   secrets: SecretBox;
   http: HttpClient;
   /** Now, by the clock that stamps what people write. */

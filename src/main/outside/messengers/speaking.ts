@@ -1,4 +1,5 @@
 /** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
+import { randomUUID } from "node:crypto";
 import { shortened } from "@riziro/shared";
 import { createKeyedQueue } from "@riziro/storage/work";
 import { HttpFailure } from "@riziro/desktop/network";
@@ -43,12 +44,15 @@ export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answe
  */
 export function createSpeaking(
   mostCharacters: number,
-  prepare: (chatId: string, piece: string) => () => Promise<unknown>,
+  prepare: (chatId: string, piece: string, key: string) => () => Promise<unknown>,
 ) {
   const chats = createKeyedQueue();
-  return (chatId: string, text: string): Promise<void> =>
+  /** Said again with the same `key`, it is the same message. */
+  return (chatId: string, text: string, key: string = randomUUID()): Promise<void> =>
     chats.run(chatId, async () => {
-      for (const piece of splitText(text, mostCharacters)) await insist(prepare(chatId, piece));
+      for (const [place, piece] of splitText(text, mostCharacters).entries()) {
+        await insist(prepare(chatId, piece, `${key}-${place}`));
+      }
     });
 }
 

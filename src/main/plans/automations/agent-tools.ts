@@ -2,7 +2,14 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { shortened } from "@riziro/shared";
 import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
-import type { Automation, AutomationUpdate, RunInitiator } from "@riziro/shared/messages";
+import { messagingPlatforms } from "@riziro/shared/bots";
+import type {
+  Automation,
+  AutomationNotificationTarget,
+  AutomationUpdate,
+  ChatPlace,
+  RunInitiator,
+} from "@riziro/shared/messages";
 import { AGENT_RUNTIME_IDS, DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
 import * as z from "zod";
@@ -21,6 +28,8 @@ interface AutomationToolPorts {
   deleteAutomation(id: string, isByItself: boolean): boolean;
   turn: AutomationToolTurn;
   session: StoredAgentSession | undefined;
+  /** The chat that has asked for what the agent does now. Whoever is there looks at no screen of this computer. */
+  orderedIn(): ChatPlace | undefined;
   /** The automation that this very turn is a run of. */
   currentAutomationId: string | undefined;
 }
@@ -116,7 +125,7 @@ function assertNotDue(before: Automation, { scheduleType, scheduledAt, active }:
 const listed = (prompt: string) => shortened(prompt, LISTED_PROMPT_CHARACTERS, "…（全文用 get_automation 读取）");
 
 export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
-  const { service, runAutomationNow, deleteAutomation, turn, session, currentAutomationId } = ports;
+  const { service, runAutomationNow, deleteAutomation, turn, session, orderedIn, currentAutomationId } = ports;
   const isAutomatic = turn.initiator === "automation" || currentAutomationId !== undefined;
   const author = { type: "agent", id: turn.sessionId };
   /** What another project brought along, and nobody has set up here, are a stranger's words. */
@@ -135,6 +144,20 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     const { name } = service.getAutomation(String(id ?? currentAutomationId)) ?? {};
     return name && `「${name}」`;
   };
+  /** For whoever asks from a chat, and sees no screen of this computer. */
+  function reportsOf({ notificationTargets = [] }: Automation): { reports?: string } {
+    const chat = orderedIn();
+    if (!chat) return {};
+    const isHere = notificationTargets.some(({ enabled, botId, chatId }) => {
+      return enabled && botId === chat.botId && chatId === chat.chatId;
+    });
+    const place = `用户提出要求的这个${messagingPlatforms[chat.platform]}聊天`;
+    return {
+      reports: isHere
+        ? `每次执行的结果会自动发到${place}，任务里不需要再安排发送。`
+        : `执行结果不会发到${place}，请告诉用户：在电脑上的任务设置里可以选择“结果发到聊天”，或者在这里新建一个任务。`,
+    };
+  }
   function written(name: string, value: string): string {
     if (!value.trim()) throw new Error(`${name} 不能为空`);
     return value.trim();
@@ -190,8 +213,10 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         checkAutomationFields(input);
         assertSchedule(input, "agent");
         if (input.scheduleType === "once") assertAhead("触发时间", input.scheduledAt!);
+        const chat = orderedIn();
         const automation = service.createAutomation({
           ...input,
+          notificationTargets: chat && [reportTo(chat)],
           name: written("name", input.name),
           prompt: written("prompt", input.prompt),
           intervalMinutes: input.intervalMinutes ?? 10,
@@ -207,7 +232,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           sourceSessionId: turn.sessionId,
           promptAuthor: author,
         });
-        return jsonOutcome({ automation: toolView(automation) });
+        return jsonOutcome({ automation: toolView(automation), ...reportsOf(automation) });
       },
     }),
     defineAgentTool({
@@ -237,7 +262,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           ...(name !== undefined && { name: written("name", name) }),
           ...(prompt !== undefined && { prompt: written("prompt", prompt), promptAuthor: author }),
         });
-        return jsonOutcome({ automation: toolView(known(automation, id)) });
+        return jsonOutcome({ automation: toolView(known(automation, id)), ...reportsOf(known(automation, id)) });
       },
     }),
     defineAgentTool({
@@ -261,11 +286,19 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       async run({ id: given }) {
         const id = idOf(given);
         if (id === currentAutomationId) throw new Error("当前任务正在自动执行，不能立即运行自身");
-        known(service.getAutomation(id), id);
+        const automation = known(service.getAutomation(id), id);
         // It may take hours. How it went stands in its history.
         runAutomationNow(id).catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
-        return jsonOutcome({ started: true, id });
+        return jsonOutcome({ started: true, id, ...reportsOf(automation) });
       },
     }),
   ];
 }
+
+const reportTo = ({ platform: type, botId, chatId }: ChatPlace): AutomationNotificationTarget => ({
+  type,
+  botId,
+  chatId,
+  enabled: true,
+  trigger: "always",
+});

@@ -1,6 +1,7 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { isRecord, type EveryField } from "@riziro/shared";
 import { readMaintenanceRequest } from "@riziro/shared/automations";
+import { messagingPlatforms } from "@riziro/shared/bots";
 import type {
   Automation,
   AutomationCreateInput,
@@ -87,7 +88,7 @@ function checkTargets(targets: unknown): asserts targets is AutomationNotificati
   for (const target of targets as unknown[]) {
     needs(isRecord(target), "notificationTargets 包含非法目标");
     const { type, enabled, trigger, botId, chatId } = target;
-    needs(type === "feishu", `不支持的通知目标: ${String(type)}`);
+    needs(Object.hasOwn(messagingPlatforms, String(type)), `不支持的通知目标: ${String(type)}`);
     needs(typeof enabled === "boolean", "notificationTargets.enabled 必须是 boolean");
     needs(
       ["always", "success", "error"].includes(trigger as string),

@@ -8,7 +8,6 @@
 import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { isAway } from "@riziro/storage/files";
-import { createLate } from "@riziro/storage/work";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type {
   AgentWorkspace,
@@ -19,6 +18,7 @@ import type {
   PresetReference,
 } from "@riziro/shared/messages";
 import type { RunChannel, Runs, TurnCompanion } from "../../agents/runs";
+import type { ChatNotices } from "../../outside/messengers";
 import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
 import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
 import { whyNotBound } from "./binding";
@@ -71,12 +71,8 @@ export interface AutomationsPorts {
   reportRun(automation: Automation, run: AutomationRun): Promise<void>;
   /** Of what keeps an automation from running. A click leads to it. */
   tellPerson(automation: Automation, title: string, body: string): void;
-}
-
-/** Chats in which automations report. */
-interface AutomationMessenger {
-  report(end: { automation: Automation; run: AutomationRun }): Promise<void>;
-  listChats(): unknown[];
+  /** In which automations report, and are ordered. */
+  chats(): Pick<ChatNotices, "reportRun" | "tellHindrance" | "listChats" | "orderedIn">;
 }
 
 const INTERRUPTED = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
@@ -103,7 +99,7 @@ export function createAutomations(ports: AutomationsPorts) {
   function reportBrokenOff(): void {
     for (const end of hasStarted ? brokenOff.splice(0) : []) {
       const logFailure = (error: unknown) => console.error("[定时任务] 发送中断通知失败:", error);
-      messenger.get().report(end).catch(logFailure);
+      ports.chats().reportRun(end).catch(logFailure);
     }
   }
   /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
@@ -161,12 +157,15 @@ export function createAutomations(ports: AutomationsPorts) {
     get: (_, name) => service()[name as keyof AutomationService],
   });
 
-  const messenger = createLate<AutomationMessenger>("automations, messenger");
   const runner = createAutomationRunner({
     ...ports,
     service: lazily,
     async reportRun(automation, run) {
-      await Promise.all([ports.reportRun(automation, run), messenger.get().report({ automation, run })]);
+      await Promise.all([ports.reportRun(automation, run), ports.chats().reportRun({ automation, run })]);
+    },
+    tellPerson(automation, title, body) {
+      ports.tellPerson(automation, title, body);
+      ports.chats().tellHindrance(automation, title, body);
     },
   });
   async function runAutomation(automation: Automation, isManual = false): Promise<void> {
@@ -249,16 +248,15 @@ export function createAutomations(ports: AutomationsPorts) {
       ),
     triesAgainAt: (sessionId: string) =>
       triesAgainAt(opened?.file.read() ?? readAutomationIndex(paths.automations), sessionId),
-    connectMessenger: messenger.connect,
     /** The chats in which the automation reports that runs in this session now. */
-    chatsOf(sessionId: string): readonly Pick<AutomationNotificationTarget, "botId" | "chatId">[] {
+    chatsOf(sessionId: string): readonly AutomationNotificationTarget[] {
       const automation = opened
         ? opened.service.getAutomation(runner.runningIn(sessionId) ?? "")
         : automationAtWork(readAutomationIndex(paths.automations), sessionId);
-      return (automation?.notificationTargets ?? []).filter(({ enabled, type }) => enabled && type === "feishu");
+      return (automation?.notificationTargets ?? []).filter(({ enabled }) => enabled);
     },
     registerHandlers(messages: PageMessages): void {
-      const listChats = () => messenger.get().listChats();
+      const listChats = () => ports.chats().listChats();
       registerAutomationHandlers(messages, {
         ...ports,
         service: lazily,
@@ -280,6 +278,7 @@ export function createAutomations(ports: AutomationsPorts) {
         deleteAutomation,
         turn,
         session,
+        orderedIn: () => ports.chats().orderedIn(turn.sessionId),
         currentAutomationId: places.map(runner.runningIn).find(Boolean) ?? origin,
       });
     },

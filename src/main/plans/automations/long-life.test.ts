@@ -64,8 +64,8 @@ test.each<[number, Schedule]>([
       waitsForPerson: () => false,
       reportRun: async () => {},
       tellPerson() {},
+      chats: () => ({ reportRun: async () => {}, tellHindrance() {}, listChats: () => [], orderedIn: () => undefined }),
     } as unknown as AutomationsPorts);
-    automations.connectMessenger({ report: async () => {}, listChats: () => [] });
     automations.start();
     return automations;
   }

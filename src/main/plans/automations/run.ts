@@ -75,9 +75,11 @@ export function createAutomationRunner(parts: RunnerParts) {
       outage?: Outage | undefined;
       /** The person wants nothing more of it. */
       isCalledOff?: boolean;
+      /** They have stopped it, and it goes on the next time. */
+      isStopped?: boolean;
     },
   ): void {
-    const { run, error, sessionId = "", isCalledOff = false } = outcome;
+    const { run, error, sessionId = "", isStopped = false, isCalledOff = isStopped } = outcome;
     const outage = isCalledOff ? { againAt: undefined } : outcome.outage;
     const runAt = run?.startedAt ?? begunAt;
     const record: AutomationRun = {
@@ -85,7 +87,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       sessionId,
       triggerId,
       runId: run?.id,
-      status: error === undefined ? "success" : "error",
+      status: isStopped ? "stopped" : error === undefined ? "success" : "error",
       durationMs: Math.max((run?.finishedAt ?? Date.now()) - runAt, 0),
       ...(error !== undefined && { error }),
     };
@@ -173,6 +175,10 @@ export function createAutomationRunner(parts: RunnerParts) {
       if (outcome.status !== "completed" && isDeleted(sessionId)) {
         const error = "会话已删除，这次执行没有完成";
         return settle(automation, triggerId, begunAt, { ...outcome, error, sessionId, isCalledOff: true });
+      }
+      // Whoever answers its question with a stop does not want that, and it is no failure of the automation.
+      if (outcome.completion?.stoppedByUser) {
+        return settle(automation, triggerId, begunAt, { ...outcome, error: "已手动停止", sessionId, isStopped: true });
       }
       if (outcome.status !== "unproven") {
         const outage = outageOf(occurrence, outcome);

@@ -85,6 +85,7 @@ const storedGoal = z.object({
   reasonCode: reason.optional(),
   reasonDetail: text.optional(),
   stopReason: text.optional(),
+  toldPause: text.optional(),
   elapsedMs: count.optional(),
   usage: usage.optional(),
   activeRunId: text.optional(),

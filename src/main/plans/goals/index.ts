@@ -12,8 +12,10 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import {
   getGoalControls,
   goalAttentionNotice,
+  goalNewsInChat,
   goalCommandText,
   goalUpdateText,
+  isCutOff,
   resumesWithMessage,
   type AgentGoal,
   type GoalContract,
@@ -45,6 +47,8 @@ interface GoalsPorts {
   changed(goal: AgentGoal): void;
   /** A click leads to the session. */
   tellPerson(goal: AgentGoal, notice: { title: string; body: string }): void;
+  /** In the chat in which somebody follows its session, if there is one. */
+  tellChat(goal: AgentGoal, news: string): void;
 }
 
 const LONGEST_REST_MINUTES = 7 * 24 * 60;
@@ -131,6 +135,7 @@ export function createGoals(ports: GoalsPorts) {
       () => notice && sessions.updateSession(goal.sessionId, { completedButUnconfirmed: true }),
       () => ports.changed(goal),
       () => notice && ports.tellPerson(goal, notice),
+      () => notice && ports.tellChat(goal, goalNewsInChat(goal)!),
     ];
     for (const step of steps) {
       try {
@@ -139,6 +144,16 @@ export function createGoals(ports: GoalsPorts) {
         console.error("[goal] 会话状态同步失败", error);
       }
     }
+  }
+
+  /** Nobody has to sit at the computer to learn why it rests, and to have it go on. */
+  function tellCutOff(goal: AgentGoal): void {
+    const { sessionId, lifecycle, toldPause } = goal;
+    if (!isCutOff(goal) || lifecycle.at(-1)?.id === toldPause || !sessions.getSession(sessionId)) return;
+    records.tellCutOff(goal);
+    sessions.updateSession(sessionId, { completedButUnconfirmed: true });
+    ports.tellChat(goal, goalNewsInChat(goal)!);
+    runner.noteTold(sessionId);
   }
 
   /** By session, what is still to be said: a turn that runs has no place between a tool's call and its result. */
@@ -217,7 +232,8 @@ export function createGoals(ports: GoalsPorts) {
     name: "Goal",
     // Who stops the agent does not want it to go on by itself.
     callOff: (sessionId) => runner.interrupt(sessionId),
-    begin({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
+    begin({ session: { id, parentSessionId: payer }, request }) {
+      const { initiator, taskNotice, withoutTools, userMessage, rawUserMessage } = request;
       if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
       const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
       if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
@@ -226,7 +242,7 @@ export function createGoals(ports: GoalsPorts) {
         const goal = isHeard ? undefined : open().get(id);
         isHeard = true;
         if (!goal) return;
-        if (resumesWithMessage(goal)) runner.resume(id);
+        if (resumesWithMessage(goal, rawUserMessage ?? userMessage)) runner.resume(id);
         else runner.noteUserActivity(id);
       }
       return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };
@@ -239,7 +255,15 @@ export function createGoals(ports: GoalsPorts) {
     proposals: proposals.list,
     answerProposal,
     /** What an earlier host was working on is shown as paused. */
-    restore: () => void open(),
+    restore(): void {
+      for (const goal of open().list()) {
+        try {
+          tellCutOff(goal);
+        } catch (error) {
+          console.error("[goal] 中断的 Goal 没能告知:", error);
+        }
+      }
+    },
     pauseAll: runner.pauseAll,
     /** Somebody else goes on with them. */
     forget(): void {

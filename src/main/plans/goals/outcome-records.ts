@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import type { PlanningStore } from "@riziro/storage/planning";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { GOAL_STATUS_LABELS, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
+import { CUT_OFF_GOAL, GOAL_STATUS_LABELS, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 import type { Sessions } from "../../workplace/sessions";
 
@@ -63,6 +63,9 @@ export function createOutcomeRecords({ sessions, todos }: OutcomePorts) {
       once("result", goal, tellResult);
       once("todo", goal, keepTodo);
     },
+    /** Also phones read it in the conversation. */
+    tellCutOff: (goal: AgentGoal): void =>
+      void sessions.appendMessages(goal.sessionId, [resultMessage({ ...goal, lastEvidence: [] }, CUT_OFF_GOAL)]),
     /** An earlier host has done it. */
     skip(goal: AgentGoal): void {
       for (const step of ["result", "todo"]) done.add(`${step}:${outcomeKeyOf(goal)}`);

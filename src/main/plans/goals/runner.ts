@@ -321,6 +321,12 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       }
     },
 
+    /** Whoever is away has heard why it rests. */
+    noteTold(sessionId: string): void {
+      const pursuit = pursuitOf(sessionId);
+      change(pursuit, { toldPause: pursuit.goal.lifecycle.at(-1)?.id });
+    },
+
     start(sessionId: string, objective: string, contract?: GoalContract): AgentGoal {
       const before = pursuits.get(sessionId);
       if (before?.turn) throw new Error("该会话已有正在运行的 Goal");

@@ -2,10 +2,11 @@
 import type { DesktopRuntime, DesktopWindow, PageMessages, Release } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/storage/planning";
 import type { PlanningPlace, TodoActivation } from "@riziro/shared/messages";
+import type { ChatNotices } from "../../outside/messengers";
 import type { Sessions } from "../../workplace/sessions";
 import { createPlanningTools } from "./agent/tools";
 import { registerPlanningHandlers } from "./handlers";
-import { noticeOfReminders } from "./reminder-notice";
+import { chatOfReminder, noticeOfReminders, textOfReminder } from "./reminder-notice";
 import { createReminderScheduler } from "./reminder-scheduler";
 import { tellChanges } from "./telling-store";
 
@@ -19,6 +20,8 @@ export interface PlanningPorts {
   showWindowBeside(planningWindow: DesktopWindow): Promise<DesktopWindow | undefined>;
   /** While they look elsewhere. A click leads to the place. */
   tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
+  /** In which reminders are wanted, and told. */
+  chats(): Pick<ChatNotices, "orderedIn" | "tell">;
 }
 
 export type Planning = ReturnType<typeof createPlanning>;
@@ -36,6 +39,10 @@ export function createPlanning(ports: PlanningPorts) {
     due(found) {
       windows.sendToAll("planning:reminder-due", found);
       ports.tellPerson(noticeOfReminders(found));
+      for (const reminder of found) {
+        const chat = chatOfReminder(reminder);
+        if (chat) ports.chats().tell(chat, textOfReminder(reminder));
+      }
     },
   });
 
@@ -67,6 +74,7 @@ export function createPlanning(ports: PlanningPorts) {
       createPlanningTools({
         store,
         sessionId,
+        orderedIn: () => ports.chats().orderedIn(sessionId),
         workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
       }),
   };

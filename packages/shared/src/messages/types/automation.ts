@@ -1,3 +1,4 @@
+import type { MessagingPlatform } from "../../bots";
 import type { AgentRuntime } from "../../sessions";
 import type { PresetReference } from "./preset";
 
@@ -49,7 +50,7 @@ export interface Automation extends AutomationWork {
 }
 
 export interface AutomationNotificationTarget {
-  type: "feishu";
+  type: MessagingPlatform;
   botId: string;
   chatId: string;
   enabled: boolean;
@@ -60,7 +61,8 @@ export interface AutomationRun {
   runAt: number;
   /** Empty when the run had no session. */
   sessionId: string;
-  status: "success" | "error" | "skipped";
+  /** "stopped": the person has ended it, and that is no failure. */
+  status: "success" | "error" | "skipped" | "stopped";
   durationMs: number;
   error?: string;
   triggerId?: string;

@@ -1,3 +1,4 @@
+import type { MessagingPlatform } from "../../bots";
 import type { AgentRuntime } from "../../sessions";
 import type { AgentWorkspace } from "./workspace";
 
@@ -19,12 +20,21 @@ export interface ImChatBinding {
   modelId?: string;
   agentRuntime: AgentRuntime;
   userId: string;
+  /** As the platform calls them. */
+  userName?: string;
   botId?: string;
   botName?: string;
   source?: string;
   chatType?: string;
   groupName?: string;
   createdAt?: number;
+}
+
+/** Where a bot speaks with somebody. */
+export interface ChatPlace {
+  platform: MessagingPlatform;
+  botId: string;
+  chatId: string;
 }
 
 export interface ImBindingUpdate {
@@ -51,6 +61,8 @@ interface BotSettings {
   defaultModelId?: string | undefined;
   /** The people who command this computer through it. */
   allowedUserIds: string[];
+  /** Which of them sits at this computer. What is done there is shown to nobody else. */
+  personId?: string | undefined;
 }
 
 /** What is absent stays as it is. Without an id there is a new bot. */

@@ -31,6 +31,8 @@ export interface PlanningReminder {
   origin: "manual" | "todo_due_at";
   acknowledgedAt?: number;
   lastNotifiedAt?: number;
+  /** The chat in which somebody wanted it, a `ChatPlace` as JSON. */
+  toldIn?: string;
   createdAt: number;
   updatedAt: number;
 }

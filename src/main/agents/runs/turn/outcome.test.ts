@@ -12,7 +12,7 @@ test.each<[RunOutcome, string | undefined, object]>([
   [
     { status: "stopped", stopReason: "quit", startedBy: { type: "system", id: "goal" } },
     undefined,
-    { endReasonLabel: "Riziro 已退出，Goal 被中断；点“恢复”即可继续" },
+    { endReasonLabel: "Riziro 已退出，Goal 被中断；发送“继续”或点“恢复”，就接着做" },
   ],
   [
     { status: "stopped", stopReason: "delegation_cancel" },

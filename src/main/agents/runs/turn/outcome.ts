@@ -23,9 +23,11 @@ const END_REASON_LABELS: Record<EndReason, string> = {
 export const isOfGoal = (startedBy: Actor | undefined): boolean =>
   startedBy?.type === "system" && startedBy.id === "goal";
 
-/** For a turn that the program's end cut off, by a quit or by a crash. A message does not resume a goal that rests. */
+/** For a turn that the program's end cut off, by a quit or by a crash. Not every message resumes a goal that rests. */
 export const interruptedByExit = (startedBy: Actor | undefined): string =>
-  isOfGoal(startedBy) ? "Riziro 已退出，Goal 被中断；点“恢复”即可继续" : "Riziro 已退出，任务被中断；发送消息即可继续";
+  isOfGoal(startedBy)
+    ? "Riziro 已退出，Goal 被中断；发送“继续”或点“恢复”，就接着做"
+    : "Riziro 已退出，任务被中断；发送消息即可继续";
 
 const REASONS_OF_SUBTYPES = new Map<string | undefined, EndReason>([
   ["success", "completed"],

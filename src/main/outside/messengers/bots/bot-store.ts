@@ -45,7 +45,7 @@ export interface BotStore {
   /** Where there can only be one: that, if there is one. */
   only(): Bot | undefined;
   save(input: GivenBot): Bot;
-  change(id: string, changes: Partial<Pick<Bot, "defaultWorkspaceId" | "allowedUserIds">>): Bot;
+  change(id: string, changes: Partial<Pick<Bot, "defaultWorkspaceId" | "allowedUserIds" | "personId">>): Bot;
   remove(id: string): boolean;
   /** Those of another computer that are not here yet, switched off: one bot must not answer from two computers. */
   newIn(packed: unknown): Bot[];
@@ -169,6 +169,7 @@ export function usualForm(names: OlderNames = { account: "account", secret: "sec
       defaultChannelId: optional("defaultChannelId"),
       defaultModelId: optional("defaultModelId"),
       allowedUserIds: ids.filter((id) => typeof id === "string"),
+      personId: optional("personId"),
     };
   }
   return {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { messageOf } from "@riziro/shared";
 import { messagingPlatforms } from "@riziro/shared/bots";
 import type {
+  ChatPlace,
   ConnectionTestResult,
   ImBindingUpdate,
   ImChatBinding,
@@ -11,15 +12,16 @@ import type {
   PlatformBots,
 } from "@riziro/shared/messages";
 import type { TurnListener } from "../../../agents/runs";
-import type { BotCredentials, BotMemory, Platform, PlatformBot } from "../platform";
+import type { BotCredentials, BotMemory, Platform, PlatformBot, Said } from "../platform";
 import type { MessengersPorts } from "../ports";
 import { textIn } from "../read-record";
 import { PlatformRefusal } from "../speaking";
-import { mayCommand } from "./access";
-import { openBindings, type Bindings } from "./bindings";
+import { mayCommand, personOf } from "./access";
+import { openBindings, SESSION_MIRROR, type Bindings } from "./bindings";
 import { createBotStore, usualForm, type Bot, type GivenBot } from "./bot-store";
 import { askedTurnsIn, openInbox, triggerOf, type AskedTurn } from "./inbox";
 import { openMemory } from "./memory";
+import { openOutbox, type Letter, type Outbox } from "./outbox";
 import { readBotInput } from "./inputs";
 import { createPeople, type BotPeople } from "./people";
 import { createRunningBot, type RunningBot } from "./running-bot";
@@ -45,6 +47,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   const allBindings = new Map<string, Bindings>();
   const places = new Map<string, Place>();
   const memories = new Map<string, BotMemory>();
+  const outboxes = new Map<string, Outbox>();
 
   const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
   const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
@@ -81,9 +84,37 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     places.set(id, place);
     return place;
   }
+  const personOfBot = (bot: Bot) => personOf(bot, bindingsOf(bot.id).list());
+  /** Of those who command the bot, and not of who was shut out since. A group is for all who are in it. */
+  function mayRead(id: string, chatId: string): boolean {
+    const bot = store.find(id);
+    const binding = bot && bindingsOf(id).get(chatId);
+    if (binding?.source === SESSION_MIRROR) return personOfBot(bot!) === binding.userId;
+    return !binding || binding.chatType === "group" || mayCommand(bot!, [binding], binding.userId);
+  }
+  function outboxOf(id: string): Outbox {
+    const outbox =
+      outboxes.get(id) ??
+      openOutbox({
+        folder: layout.botLettersDir,
+        name: `${source}.${id}`,
+        async deliver(chatId, said, key) {
+          const place = placeFor(id);
+          await (typeof said === "string" ? place.say(chatId, said, key) : place.sendCard?.(chatId, said.card, key));
+        },
+        mayRead: (chatId) => mayRead(id, chatId),
+        // While the bot itself is refused, that says nothing of its messages.
+        isPutOff: () =>
+          platform.waitsForWord === true || ![undefined, "connected"].includes(running.get(id)?.status().status),
+        log: (text) => console.warn(`[${label} Bridge/${store.find(id)?.name ?? id}] ${text}`),
+      });
+    outboxes.set(id, outbox);
+    return outbox;
+  }
   /** No page gets a secret, in no form. */
   const forPage = ({ secret, address: _, ...bot }: Bot): MessengerBot => ({
     ...bot,
+    personId: personOfBot(store.known(bot.id)),
     ...(running.get(bot.id)?.status() ?? { status: "disconnected" }),
     hasCredentials: secret !== "",
     names: peopleOf(bot.id).names(),
@@ -106,6 +137,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
         store,
         bindings: bindingsOf(id),
         inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
+        outbox: outboxOf(id),
         place: placeFor(id),
         people: peopleOf(id),
         changed: show,
@@ -151,6 +183,10 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   }
   /** A Core that has this desktop's data runs the turns, and the desktop keeps the lines. */
   function askedElsewhere(botId: string, sessionId: string): string | undefined {
+    const shown = platform.mirrorOf?.(sessionId);
+    return orderedElsewhere(botId, sessionId) ?? (shown?.botId === botId ? shown.chatId : undefined);
+  }
+  function orderedElsewhere(botId: string, sessionId: string): string | undefined {
     const isRunning = ({ id }: AskedTurn) => {
       const run = ports.runs.findRunByTrigger(triggerOf(source, id));
       return run !== undefined && run.finishedAt === undefined;
@@ -158,9 +194,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     const asked = askedTurnsIn(fileOf(botId, "inbox")).find(
       (turn) => turn.binding.sessionId === sessionId && isRunning(turn),
     );
-    if (asked) return asked.binding.chatId;
-    const shown = platform.mirrorOf?.(sessionId)?.chatId;
-    return shown !== undefined && bindingsOf(botId).get(shown) ? shown : undefined;
+    return asked?.binding.chatId;
   }
   /** All that lead to a session. */
   const chatsOf = (sessionId: string) =>
@@ -171,12 +205,19 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
           binding.sessionId === sessionId ? { botId, chatId, chatType } : [],
         ),
     );
-  const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
+  function named(binding: ImChatBinding, { id: botId, name: botName }: Bot): ImChatBinding {
+    const userName = peopleOf(botId).names()[binding.userId];
+    return { ...binding, botId, botName, ...(userName && { userName }) };
+  }
 
   /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
   function save(given: GivenBot): Bot {
     const before = given.id === undefined ? undefined : store.known(given.id);
-    const { id } = store.save({ ...given, allowedUserIds: withThoseBefore(given.allowedUserIds, before) });
+    const { id } = store.save({
+      ...given,
+      allowedUserIds: withThoseBefore(given.allowedUserIds, before),
+      personId: given.personId ?? (before && personOfBot(before)),
+    });
     const bot = store.known(id);
     // An emptied list lets in who had a chat before there was one. They had their place in it.
     bindingsOf(id).disown(before?.allowedUserIds.filter((userId) => !bot.allowedUserIds.includes(userId)) ?? []);
@@ -195,12 +236,27 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     start,
     placeOf,
     voiceOf,
-    /** Of any bot that has the chat. */
-    voiceIn(chatId: string): Place | undefined {
-      const held = store.list().filter(({ id }) => bindingsOf(id).get(chatId));
-      return held.map(({ id }) => voiceOf(id)).find((place) => place !== undefined);
+    /** It reaches the chat once it is posted. Undefined when no bot that is on can speak there. */
+    write(id: string, chatId: string, said: readonly Said[]): Letter | undefined {
+      const all = complete();
+      // A bot that was set up anew has another id.
+      const speaker = all.find((bot) => bot.id === id) ?? all.find((bot) => bindingsOf(bot.id).get(chatId));
+      return speaker && outboxOf(speaker.id).write(chatId, said);
     },
     followedIn,
+    /** Where the person at the computer follows a session. */
+    mirrorOf: (sessionId: string) => platform.mirrorOf?.(sessionId),
+    /** The chat that has asked for what the session's agent does now. */
+    orderedIn(sessionId: string): ChatPlace | undefined {
+      for (const { id: botId } of store.list()) {
+        const one = running.get(botId);
+        const chatId = one ? one.orderedIn(sessionId) : orderedElsewhere(botId, sessionId);
+        if (chatId !== undefined) return { platform: source, botId, chatId };
+      }
+      return undefined;
+    },
+    /** The chat of this bot whose message the session's turn answers. */
+    askedIn: (id: string, sessionId: string) => running.get(id)?.askedIn(sessionId),
     /** The chat that a session works for. After a switch several can lead to it, and then only the one that has asked counts. */
     chatServedBy(sessionId: string): Required<Pick<ImChatBinding, "chatId" | "botId">> | undefined {
       const followed = followedIn(sessionId);
@@ -209,21 +265,29 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
       return bound.length === 1 ? bound[0] : undefined;
     },
     chatsOf,
-    mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
+    /** Whoever sits at this computer, as long as they may use the bot. */
+    personOf(id: string): string | undefined {
+      const bot = store.find(id);
+      return bot && personOfBot(bot);
+    },
     /** Its chat hears of a turn that has come of what was asked there. */
     beginTurn: ((turn) =>
       [...running.values()]
         .map((one) => one.beginTurn(turn))
         .find((hooks) => hooks !== undefined)) satisfies TurnListener["begin"],
     bindingsOf,
+    outboxOf,
     startAll: () => startEach(complete()),
     close(): void {
       scan.close();
       running.forEach((one) => one.close());
     },
-    /** All lines may have died, or only those that are known to have failed are opened again. */
+    /** All lines may have died, or only those that are known to have failed are opened again. What has not gone out does. */
     async recover(isForAll: boolean): Promise<void> {
       await startEach(complete().filter(({ id }) => isForAll || running.get(id)?.isToBeTriedAgain()));
+      // A platform may deliver messages and take none.
+      const speaking = platform.waitsForWord ? [] : complete().filter(({ id }) => placeOf(id));
+      await Promise.all(speaking.map(({ id }) => outboxOf(id).resume()));
     },
 
     saveFromPage(input: unknown): MessengerBot {
@@ -235,7 +299,8 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     allow(id: string, userId: string): void {
       const before = store.known(id);
       const allowedUserIds = withThoseBefore([...new Set([...before.allowedUserIds, userId])], before);
-      store.change(id, { allowedUserIds });
+      // Whoever comes next does not become the one to whom this computer's work is shown.
+      store.change(id, { allowedUserIds, personId: before.personId ?? personOfBot(before) });
       running.get(id)?.admitted([userId]);
     },
     decline: (id: string, userId: string): void => running.get(id)?.decline(userId),
@@ -244,6 +309,8 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
       running.delete(id);
       places.delete(id);
       memories.delete(id);
+      void outboxes.get(id)?.empty();
+      outboxes.delete(id);
       // What people wrote to it is answered by nobody any more, and whoever signs in again begins anew.
       for (const path of [fileOf(id, "inbox"), fileOf(id, "metadata")]) {
         for (const ending of ["", ".bak", ".tmp"]) rmSync(path + ending, { force: true });
@@ -273,13 +340,16 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
       }
     },
 
-    /** The files in which it is kept who answers whom. */
-    bindingsNames: () => store.list().map(({ id }) => nameOf(id, "bindings")),
+    /** The files in which it is kept who answers whom, and who they are. */
+    carriedNames: () => store.list().flatMap(({ id }) => [nameOf(id, "bindings"), nameOf(id, "metadata")]),
     /** The bots of another computer, with their chats. Answers whether there was anything new. */
     async merge(packed: unknown, beside: (name: string) => Promise<unknown>): Promise<boolean> {
       const bots = store.newIn(packed);
       // Cut off after this, it begins again.
-      for (const { id } of bots) bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));
+      for (const { id } of bots) {
+        bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));
+        peopleOf(id).adopt(await beside(nameOf(id, "metadata")));
+      }
       if (bots.length > 0) store.adopt(bots);
       if (bots.length > 0) show();
       return bots.length > 0;

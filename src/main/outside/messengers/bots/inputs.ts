@@ -23,6 +23,7 @@ export function readBotInput(input: unknown, stored: Bot | undefined): AllOf<Giv
     defaultWorkspaceId: choice("defaultWorkspaceId"),
     defaultChannelId: choice("defaultChannelId"),
     defaultModelId: choice("defaultModelId"),
+    personId: choice("personId"),
     allowedUserIds: [...new Set(ids.map((id) => id.trim()).filter(Boolean))],
   };
 }

@@ -26,6 +26,19 @@ export function createPeople(memory: BotMemory) {
     /** They are not shown again each time that they write. */
     isDeclined: (userId: string) => declined().includes(userId),
     decline: (userId: string) => memory.write({ declined: [...new Set([...declined(), userId])] }),
+    /** As another computer has known them. What is known here counts. */
+    adopt(packed: unknown): void {
+      if (!isRecord(packed)) return;
+      const called = Object.entries(isRecord(packed.names) ? packed.names : {}).flatMap(([userId, name]) => {
+        const safe = foreignName(typeof name === "string" ? name : undefined);
+        return safe ? [[userId, safe]] : [];
+      });
+      const refused = Array.isArray(packed.declined) ? packed.declined.filter((id) => typeof id === "string") : [];
+      memory.write({
+        names: { ...(Object.fromEntries(called) as Record<string, string>), ...names() },
+        declined: [...new Set([...declined(), ...refused])],
+      });
+    },
     admit(userIds: readonly string[]): void {
       const rest = declined().filter((userId) => !userIds.includes(userId));
       if (rest.length < declined().length) memory.write({ declined: rest });

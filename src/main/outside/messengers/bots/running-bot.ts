@@ -9,6 +9,7 @@ import { PlatformRefusal } from "../speaking";
 import type { Bindings } from "./bindings";
 import type { BotStore } from "./bot-store";
 import type { Inbox } from "./inbox";
+import type { Outbox } from "./outbox";
 import type { BotPeople } from "./people";
 
 const MOST_REFUSED = 20;
@@ -27,13 +28,14 @@ interface RunningBotParts<Place extends PlatformBot> {
   store: BotStore;
   bindings: Bindings;
   inbox: Inbox;
+  outbox: Outbox;
   place: Place;
   people: BotPeople;
   changed(): void;
 }
 
 export function createRunningBot<Place extends PlatformBot>(id: string, parts: RunningBotParts<Place>) {
-  const { ports, platform, store, bindings, inbox, place, people, changed } = parts;
+  const { ports, platform, store, bindings, inbox, outbox, place, people, changed } = parts;
   const bot = () => store.known(id);
   const platformName = messagingPlatforms[platform.source];
   const log = (text: string) => console.info(`[${platformName} Bridge/${store.find(id)?.name ?? id}] ${text}`);
@@ -45,12 +47,14 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     bot,
     bindings,
     inbox,
+    outbox,
     log,
     setDefaultWorkspace(defaultWorkspaceId) {
       store.change(id, { defaultWorkspaceId });
       changed();
     },
     admitted({ senderId, senderName }: HeardMessage) {
+      if (platform.waitsForWord) void outbox.resume();
       if (people.learn(senderId, senderName)) changed();
     },
     refused({ senderId: userId, senderName: name }: HeardMessage) {
@@ -123,6 +127,8 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       if (order !== mine) return opened.close();
       line = opened;
       refusals = 0;
+      await outbox.resume();
+      if (order !== mine) return;
       chats.resume();
       show({ status: "connected", warningMessage: opened.warning });
       log("连接已建立");
@@ -145,6 +151,8 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     },
     beginTurn: chats.beginTurn,
     chatOf: chats.chatOf,
+    askedIn: chats.askedIn,
+    orderedIn: chats.orderedIn,
     /** A turn that a chat has begun goes on, and its reply still arrives. */
     stop(): void {
       closeLine();

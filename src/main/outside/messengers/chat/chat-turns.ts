@@ -5,13 +5,15 @@
 import { randomUUID } from "node:crypto";
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
 import { callNamesOf } from "@riziro/shared/agent-messages";
+import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { writeTime } from "@riziro/shared/written-times";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { RunRequest, TurnListener } from "../../../agents/runs";
 import { SESSION_MIRROR } from "../bots/bindings";
 import { triggerOf } from "../bots/inbox";
+import type { Outbox } from "../bots/outbox";
 import type { Desk } from "../desk";
-import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
+import type { HeardMessage, Platform, PlatformBot, Said, TurnReply } from "../platform";
 import type { MessengersPorts } from "../ports";
 import { PlatformRefusal } from "../speaking";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
@@ -29,6 +31,9 @@ const WAITING = "⏳ 会话正在处理另一个任务，完成后就处理这�
 const AFTER_REPLY = "⏳ 收到，Agent 说完就处理这条消息。";
 const HEARD = "👌 已告诉正在工作的 Agent。";
 const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
+/** A Core on another machine knows none of this one's bots. */
+const NOTHING_REPORTS_HERE =
+  "（对方在聊天里读你的回复。这台电脑的定时任务和提醒发不到那个聊天：如果要设置，请告诉对方结果只在这台电脑上看得到。）";
 const GIVEN_BEFORE = "⚠️ 这条消息之前已经交给 Agent，它的回复在会话里。";
 
 export type ChatTurns = ReturnType<typeof createChatTurns>;
@@ -38,7 +43,10 @@ interface ChatTurnsParts {
   botId: string;
   platform: Pick<Platform, "source" | "mirrorOf">;
   place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
+  outbox: Pick<Outbox, "write">;
   chatSessions: ChatSessions;
+  /** Whoever sits at this computer has written it, where nobody else reads along. */
+  isPersons(message: HeardMessage): boolean;
   log(text: string): void;
 }
 
@@ -69,10 +77,21 @@ interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
 
 const ASKING = ["ExitPlanMode", "AskUserQuestion"];
 
-export function createChatTurns({ ports, botId, platform, place, chatSessions, log }: ChatTurnsParts) {
+export function createChatTurns({
+  ports,
+  botId,
+  platform,
+  place,
+  outbox,
+  chatSessions,
+  isPersons,
+  log,
+}: ChatTurnsParts) {
   const { settings, sessions, runs, person } = ports;
   /** By session. What the person asks for at the computer is no chat's affair. */
   const turns = new Map<string, ChatTurn>();
+  /** By session that works for somebody else, the chat that has added something. */
+  const added = new Map<string, string>();
   /** By session, what its chat has asked for last. Those whom its agent has sent out may come back later. */
   const asked = new Map<string, TurnOrder>();
   const triggerFor = ({ id }: Pick<HeardMessage, "id">) => triggerOf(platform.source, id);
@@ -99,9 +118,18 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
     const report = ports.automationChatsOf(sessionId).find((one) => one.botId === botId);
     if (report) return { chatId: report.chatId, title: titleOf(sessionId), isAtDesk: true };
     const mirror = platform.mirrorOf?.(sessionId);
-    // Of another bot.
-    if (!mirror || chatSessions.bindingOf(mirror.chatId)?.source !== SESSION_MIRROR) return undefined;
-    return { ...mirror, isAtDesk: true };
+    return mirror?.botId === botId ? { ...mirror, isAtDesk: true } : undefined;
+  }
+  /** Those to whom a session has handed work ask where that is followed, or where it was asked for. */
+  function seenIn(sessionId: string): SeenIn | undefined {
+    const parentId = sessions.getSession(sessionId)?.parentSessionId;
+    const order = parentId ? asked.get(parentId) : undefined;
+    const isHeard = order?.mayHear() === true;
+    return (
+      shownIn(sessionId) ??
+      (parentId ? shownIn(parentId) : undefined) ??
+      (isHeard ? { chatId: order.message.chatId, title: titleOf(sessionId) } : undefined)
+    );
   }
   const requests = createChatRequests({
     ports,
@@ -110,7 +138,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
     log,
     seenIn(sessionId) {
       const waiting = held.get(sessionId);
-      const seen = shownIn(sessionId) ?? (waiting ? { chatId: waiting, title: titleOf(sessionId) } : undefined);
+      const seen = seenIn(sessionId) ?? (waiting ? { chatId: waiting, title: titleOf(sessionId) } : undefined);
       const { chatType, source } = (seen && chatSessions.bindingOf(seen.chatId)) ?? {};
       // In a group that shows a session nobody else is.
       return seen && { ...seen, isInGroup: chatType === "group" && source !== SESSION_MIRROR };
@@ -124,10 +152,12 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
   }
   const isWorking = (sessionId: string) => workIn(sessionId)?.isStopping === false;
 
-  async function waitForSession({ sessionId, chatId }: ImChatBinding): Promise<void> {
+  async function waitForSession({ binding: { sessionId, chatId }, message }: TurnOrder): Promise<void> {
     const notice = setTimeout(() => {
       if (!isWorking(sessionId)) return;
       place.say(chatId, turns.get(sessionId)?.isAsking ? AFTER_REPLY : WAITING).catch(logUnsaid);
+      // What somebody else has asked there is no affair of a colleague.
+      if (!isPersons(message)) return;
       held.set(sessionId, chatId);
       requests.look();
     }, TELL_OF_WAITING_MS);
@@ -146,7 +176,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
     const isAnswer = () => place.beginReply !== undefined && turns.get(sessionId)?.isAsking === true;
     const isFollowed = () => isWorking(sessionId) && shownIn(sessionId)?.chatId === chatId && !isAnswer();
     if (!isFollowed()) return false;
-    const words = await wordsOf(message, attachments);
+    const words = await wordsOf(message, attachments, sessionId);
     if (!isFollowed()) return false;
     try {
       await person.join({ sessionId, ...words, ...RIGHTS, uuid: randomUUID(), interrupt: false, steers: true });
@@ -154,17 +184,18 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       log(`正在运行的 Agent 没有接受这条消息: ${String(error)}`);
       return false;
     }
+    added.set(sessionId, chatId);
     place.say(chatId, HEARD).catch(logUnsaid);
     return true;
   }
 
   /** What the agent reads, and what of that the person has written. */
-  async function wordsOf(message: HeardMessage, attachments: string) {
+  async function wordsOf(message: HeardMessage, attachments: string, sessionId: string) {
     const prompt = await place.promptFor?.(message, { text: message.text, attachments });
     const written = [attachments, message.text].filter(Boolean).join("\n\n");
-    const delay = delayOf(message);
-    const userMessage = [delay, prompt ?? written].filter(Boolean).join("\n\n");
-    return { userMessage, ...((prompt || delay) && { rawUserMessage: written }) };
+    const asides = [delayOf(message), parseCoreSessionId(sessionId) ? NOTHING_REPORTS_HERE : ""].filter(Boolean);
+    const userMessage = [...asides, prompt ?? written].filter(Boolean).join("\n\n");
+    return { userMessage, ...((prompt || asides.length > 0) && { rawUserMessage: written }) };
   }
 
   /** The computer has slept since it was written, or there was other work. */
@@ -181,12 +212,13 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       const { workspaceId, title = "新会话" } = sessions.getSession(binding.sessionId) ?? session ?? {};
       return `${workspaces.find(({ id }) => id === workspaceId)?.name ?? "默认"} → ${title}`;
     }
-    if (place.beginReply) return place.beginReply({ chatId, messageId, heading });
+    const write = (said: readonly Said[]) => outbox.write(chatId, said, messageId);
+    if (place.beginReply) return place.beginReply({ chatId, messageId, heading, write });
     // The turn does not wait for a network that is away.
     if (!desk.isOnCore) place.say(chatId, `${heading()}: ⏳ Agent 处理中...`).catch(logUnsaid);
     return createTextReply((text) => {
       log(`Agent 回复: ${text.length > 100 ? `${text.slice(0, 100)}...` : text}`);
-      return place.say(chatId, text);
+      return write([text]).post().isSafe;
     });
   }
 
@@ -226,9 +258,9 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       return { answered: Promise.resolve(true) };
     }
     if (await tellAgent(sessionId, message, attachments)) return { answered: Promise.resolve(true) };
-    await waitForSession(binding);
+    await waitForSession(order);
     order.ensureWanted();
-    const words = await wordsOf(message, attachments);
+    const words = await wordsOf(message, attachments, sessionId);
     const reply = await beginReply(order);
     const turn: ChatTurn = { chatId: message.chatId, reply, mayHear, title: session?.title };
     const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
@@ -258,7 +290,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
       let request: RunRequest;
       try {
         // Somebody else may have been faster.
-        await waitForSession(binding);
+        await waitForSession(order);
         request = await requestFor(order, words);
         order.ensureWanted();
       } catch (error) {
@@ -286,6 +318,10 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
   return {
     /** In which somebody follows what the session does now. */
     chatOf: (sessionId: string) => shownIn(sessionId)?.chatId,
+    /** The chat whose message its turn answers. */
+    askedIn: (sessionId: string) => turns.get(sessionId)?.chatId,
+    /** The chat that wants what is being done there, also when it has only added its wish to other work. */
+    orderedIn: (sessionId: string) => turns.get(sessionId)?.chatId ?? added.get(sessionId),
     /** Whether the message has answered what an agent asks. */
     answerRequest: requests.answer,
     /** The run that it has begun, in this life of the host or an earlier one. */
@@ -306,6 +342,7 @@ export function createChatTurns({ ports, botId, platform, place, chatSessions, l
 
     /** A turn that begins by itself, because child sessions are done, answers whoever has asked for their work. */
     accompany: (({ session: { id, title }, request: { initiator } }) => {
+      added.delete(id);
       if (initiator === "user") asked.delete(id);
       const order = asked.get(id);
       if (!order || initiator !== "delegation" || isClosed || !order.mayHear()) return undefined;

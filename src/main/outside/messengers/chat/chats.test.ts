@@ -1,6 +1,6 @@
 /** What becomes of messages that wait, over several lives of the host. */
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createSecretBox } from "@riziro/storage/secrets";
@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { Bot } from "../bots/bot-store";
 import { openBindings } from "../bots/bindings";
 import { openInbox } from "../bots/inbox";
+import { openOutbox } from "../bots/outbox";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
 import type { MessengersPorts } from "../ports";
 import type { Asker, RunRequest } from "../../../agents/runs";
@@ -101,20 +102,27 @@ function startLife() {
     installationSecretPath: join(folder, "key"),
   });
   const read = (record: unknown) => ({ ...(record as HeardMessage), record });
+  async function say(_: string, text: string): Promise<void> {
+    said.push(text);
+    await network;
+  }
+  const outbox = openOutbox({
+    folder: join(folder, "letters"),
+    name: "feishu.bot",
+    deliver: (chatId, one) => say(chatId, one as string),
+    mayRead: () => true,
+    isPutOff: () => false,
+    log() {},
+  });
   const chats = createChats({
     admitted() {},
     ports,
     platform: { source: "feishu", takesPicturesAlone: true } as Platform,
-    place: {
-      read,
-      async say(_, text) {
-        said.push(text);
-        await network;
-      },
-    } as PlatformBot,
+    place: { read, say } as PlatformBot,
     bot: () => ({ allowedUserIds }) as unknown as Bot,
     bindings: openBindings(join(folder, "bindings.json"), ports),
     inbox: openInbox(inboxPath(), secrets),
+    outbox,
     setDefaultWorkspace() {},
     refused() {},
     log() {},
@@ -123,6 +131,7 @@ function startLife() {
   chats.resume();
   return {
     chats,
+    outbox,
     asked,
     said,
     allowedUserIds,
@@ -273,16 +282,19 @@ test("who comes back to a busy session is served in order, and each reply reache
   await expect.poll(() => said.slice(-3)).toEqual(["一好了", expect.stringContaining("处理中"), "二好了"]);
 });
 
-test("a reply that found no way to its chat is told of when there is one again", async () => {
-  const { chats, write, asked, said, answer, setNetwork } = startLife();
-  write(["写报告"]);
-  await expect.poll(() => asked).toHaveLength(1);
-  setNetwork(Promise.reject(new Error("没有网络")));
-  answer("session-1", "写好了");
-  await expect.poll(() => said).toContain("写好了");
-  setNetwork(Promise.resolve());
-  await expect.poll(() => (chats.resume(), said.at(-1))).toContain("回复没能发出");
+test("a reply that found no way to its chat arrives in the next life, once and with its time", async () => {
+  const before = startLife();
+  before.write(["写报告"]);
+  await expect.poll(() => before.asked).toHaveLength(1);
+  before.setNetwork(Promise.reject(new Error("没有网络")));
+  before.answer("session-1", "写好了");
+  await expect.poll(() => before.said).toContain("写好了");
   await expect.poll(() => JSON.parse(readFileSync(inboxPath(), "utf8"))).toMatchObject({ waiting: [] });
+
+  const after = startLife();
+  await after.outbox.resume();
+  await expect.poll(() => after.said).toEqual(["写好了", expect.stringMatching(/写于 \d{4}-/)]);
+  await expect.poll(() => readdirSync(join(folder, "letters"))).toEqual([]);
 });
 
 test("what waited behind a command begins nothing once its bot is off", async () => {
@@ -299,6 +311,5 @@ test("what waited behind a command begins nothing once its bot is off", async ()
   await vi.advanceTimersByTimeAsync(5000);
   expect(asked).toEqual([]);
   chats.resume();
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(asked).toEqual(["session-1: 写报告"]);
+  await expect.poll(async () => (await vi.advanceTimersByTimeAsync(1000), asked)).toEqual(["session-1: 写报告"]);
 });

@@ -1,10 +1,10 @@
 /** All chats of one bot. Each has its own order, and a message that nobody is allowed to send starts nothing. */
 import { diskReason } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
-import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
-import { mayCommand } from "../bots/access";
+import { mayCommand, personOf } from "../bots/access";
 import type { AskedTurn, Inbox } from "../bots/inbox";
+import type { Outbox } from "../bots/outbox";
 import { deskOf } from "../desk";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
 import type { MessengersPorts } from "../ports";
@@ -36,18 +36,21 @@ interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | 
   platform: Platform;
   place: PlatformBot;
   inbox: Inbox;
+  outbox: Pick<Outbox, "write" | "answers">;
   admitted(message: HeardMessage): void;
   refused(message: HeardMessage): void;
   log(text: string): void;
 }
 
 export function createChats(parts: ChatsParts) {
-  const { ports, platform, place, bot, bindings, inbox, admitted, refused, log } = parts;
+  const { ports, platform, place, bot, bindings, inbox, outbox, admitted, refused, log } = parts;
   const { source, takesPicturesAlone = false } = platform;
   const { say } = place;
   const usualTitle = () => platform.titleOfSessions?.(bot().name);
   const chatSessions = createChatSessions({ ports, source, bot, bindings, usualTitle, log });
-  const turns = createChatTurns({ ports, botId: bot().id, platform, place, chatSessions, log });
+  const isPersons = ({ senderId, chatType }: HeardMessage) =>
+    chatType !== "group" && personOf(bot(), bindings.list()) === senderId;
+  const turns = createChatTurns({ ports, botId: bot().id, platform, place, outbox, chatSessions, isPersons, log });
   const namesSessions = platform.titleOfSessions !== undefined;
   const lists = createShownLists();
   const commandParts: CommandParts = { ...parts, chatSessions, turns, lists, withdraw, namesSessions };
@@ -105,8 +108,12 @@ export function createChats(parts: ChatsParts) {
     const before = sessionOf(chatId);
     const answer = await runCommand(commandParts, message, text);
     if (sessionOf(chatId) !== before) goOn.get(chatId)?.();
-    await (place.show ? place.show(chatId, answer) : say(chatId, textOfAnswer(answer)));
+    const card = place.draw?.(answer);
+    const { isSafe, isOver } = outbox.write(chatId, [card ? { card } : textOfAnswer(answer)]).post();
+    // It has been done, and must not be again after a quit.
+    await isSafe;
     done([id]);
+    await isOver.catch(() => {});
   }
 
   async function takeTogether(written: Written[]): Promise<void> {
@@ -221,11 +228,10 @@ export function createChats(parts: ChatsParts) {
       else if (!run) answer(message, turn);
       else if (id !== turnId) done([id]);
       else {
-        inHand.add(id);
         begun.delete(message.chatId);
-        say(message.chatId, run.status === "completed" ? REPLY_LOST : CUT_OFF)
-          .catch((error: unknown) => log(`发送消息失败: ${messageOf(error)}`))
-          .finally(() => done([id]));
+        const isAnswered = outbox.answers(id);
+        if (!isAnswered) outbox.write(message.chatId, [run.status === "completed" ? REPLY_LOST : CUT_OFF]).post();
+        done([id]);
       }
     }
   }
@@ -234,6 +240,8 @@ export function createChats(parts: ChatsParts) {
     resume,
     beginTurn: turns.accompany,
     chatOf: turns.chatOf,
+    askedIn: turns.askedIn,
+    orderedIn: turns.orderedIn,
     /** The bot is switched off. Turns go on; what has not begun stays in the inbox. */
     pause(): void {
       isOpen = false;

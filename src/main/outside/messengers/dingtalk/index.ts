@@ -3,14 +3,14 @@
  * holds for a while. A run that lasts longer answers through the robot's own interface.
  */
 import { askService } from "@riziro/desktop/network";
-import { messageOf } from "@riziro/shared";
+import { asText, isRecord, messageOf } from "@riziro/shared";
 import { usualForm } from "../bots/bot-store";
 import { placesOf } from "../media";
 import type { ConnectingBot, Platform, PlatformBot, PlatformParts } from "../platform";
 import { answerIn } from "../read-record";
+import { openSealedChats } from "../sealed-chats";
 import { createSpeaking, PlatformRefusal } from "../speaking";
 import { createRobot } from "./robot";
-import { openReplyAddresses } from "./reply-addresses";
 import { readRobotMessage } from "./robot-message";
 import { openStream, ROBOT_MESSAGES } from "./stream";
 
@@ -22,6 +22,21 @@ const MOST_CHARACTERS = 5000;
 const SPARE_MS = 30_000;
 const TOO_FAST = [130101, 90018];
 
+/** Where a chat is answered. */
+interface ReplyAddress {
+  webhook: string;
+  /** When the webhook runs out. */
+  until: number;
+  /** The person of a chat of two, who can be written to without a webhook. Blank for a group. */
+  staffId: string;
+}
+
+function readAddress(stored: unknown): ReplyAddress | undefined {
+  if (!isRecord(stored) || typeof stored.webhook !== "string") return undefined;
+  const { webhook, until, staffId } = stored;
+  return { webhook, until: Number(until) || 0, staffId: asText(staffId) };
+}
+
 export function createDingTalk({ http, secrets, address: tried }: PlatformParts): Platform {
   const address = tried || ADDRESS;
   const site = { http, address, isOurs: placesOf(address, DOMAINS) };
@@ -29,7 +44,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
   function connect({ credentials, memory }: ConnectingBot): PlatformBot {
     const robot = createRobot(site, credentials);
     const { download } = robot;
-    const webhooks = openReplyAddresses(memory, secrets);
+    const webhooks = openSealedChats({ memory, secrets, field: "replyAddresses", read: readAddress });
 
     async function post(chatId: string, content: string): Promise<void> {
       const address = webhooks.get(chatId);

@@ -1,57 +1,18 @@
-/** How runs of automations ended, as cards in the chats that the person has chosen for it. */
-import { promptTextOf, replyText, type SDKMessage } from "@riziro/shared/agent-messages";
+/** How a run of an automation ended, as cards. */
 import type { Automation, AutomationRun } from "@riziro/shared/messages";
-import type { Bots } from "../bots";
-import type { FeishuBotPlace } from ".";
 import { forMessageCard, splitMarkdown } from "./cards/markdown";
 import { markdown, messageCard, type MessageCard } from "./cards/message-card";
 
-export interface AutomationEnd {
-  automation: Automation;
-  run: AutomationRun;
-}
-
 interface NoticeParts {
-  bots: Bots<FeishuBotPlace>;
-  readMessages(sessionId: string): Promise<SDKMessage[]>;
-}
-
-export async function sendAutomationNotices(
-  { bots, readMessages }: NoticeParts,
-  { automation, run }: AutomationEnd,
-): Promise<void> {
-  const wanted = (automation.notificationTargets ?? []).filter(
-    ({ enabled, trigger, type }) => enabled && type === "feishu" && (trigger === "always" || trigger === run.status),
-  );
-  if (wanted.length === 0) return;
-  const summary = run.status === "success" ? await lastReply(run.sessionId, readMessages) : (run.error ?? "未知错误");
-  const cards = automationNoticeCards({ automation, run, summary });
-  for (const { botId, chatId } of wanted) {
-    try {
-      const { messenger } = placeFor(bots, botId, chatId);
-      for (const card of cards) await messenger.sendCard(chatId, card);
-    } catch (error) {
-      console.warn(`[定时任务] 飞书通知发送失败: automation=${automation.id}, chat=${chatId}`, error);
-    }
-  }
-}
-
-function placeFor(bots: Bots<FeishuBotPlace>, botId: string, chatId: string): FeishuBotPlace {
-  const place = bots.voiceOf(botId) ?? bots.voiceIn(chatId);
-  if (!place) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: bot=${botId}, chat=${chatId}`);
-  return place;
-}
-
-async function lastReply(sessionId: string, readMessages: NoticeParts["readMessages"]): Promise<string> {
-  if (!sessionId) return "";
-  const log = await readMessages(sessionId);
-  return replyText(log.slice(log.findLastIndex((message) => promptTextOf(message) !== undefined) + 1));
+  automation: Pick<Automation, "name">;
+  run: Pick<AutomationRun, "status" | "durationMs" | "sessionId">;
+  /** What came of it. */
+  words: string;
 }
 
 /** A long result goes on in further cards. */
-function automationNoticeCards({ automation, run, summary }: AutomationEnd & { summary: string }): MessageCard[] {
+export function automationNoticeCards({ automation, run, words }: NoticeParts): MessageCard[] {
   const isSuccess = run.status === "success";
-  const said = forMessageCard(summary.trim()) || (isSuccess ? "Agent 已完成（无文本输出）" : "没有错误详情");
   const heading = [
     `**任务**: ${automation.name}`,
     `**状态**: ${isSuccess ? "完成" : "失败"}`,
@@ -60,7 +21,7 @@ function automationNoticeCards({ automation, run, summary }: AutomationEnd & { s
     "",
     "",
   ].join("\n");
-  return splitMarkdown(heading + said).map((piece) =>
+  return splitMarkdown(heading + forMessageCard(words)).map((piece) =>
     messageCard(isSuccess ? "定时任务已完成" : "定时任务失败", isSuccess ? "green" : "red", [markdown(piece)]),
   );
 }

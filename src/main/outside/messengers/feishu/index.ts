@@ -8,7 +8,6 @@ import { textIn } from "../read-record";
 import { placesOf, type PlatformSite } from "../media";
 import { usualForm } from "../bots/bot-store";
 import type { Hearing, ConnectingBot, Platform, PlatformBot, PlatformParts, ReplyPlace, TurnReply } from "../platform";
-import { textOfAnswer } from "../chat/answers";
 import { cardOfAnswer } from "./cards/answer-card";
 import { createOpenCards } from "./cards/open-cards";
 import { createGroups, isOneToOneGroup, type GroupInfo } from "./groups";
@@ -112,19 +111,8 @@ function connectFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Con
     say: messenger.sendText,
     sendFile: messenger.sendFile,
     read: (record: unknown) => readEvent(record)?.message,
-    admitted({ senderId }) {
-      const isLast = memory.read().lastInteractedUserOpenId === senderId;
-      if (!isLast) memory.write({ lastInteractedUserOpenId: senderId });
-    },
-    /** For whom the bot opens groups. */
-    lastPerson(): string | undefined {
-      const openId = memory.read().lastInteractedUserOpenId;
-      return typeof openId === "string" && openId !== "unknown" ? openId : undefined;
-    },
-    async show(chatId, answer) {
-      const card = cardOfAnswer(answer);
-      await (card ? messenger.sendCard(chatId, card) : messenger.sendText(chatId, textOfAnswer(answer)));
-    },
+    sendCard: messenger.sendCard,
+    draw: cardOfAnswer,
     beginReply: (place) => openReply(place),
     async promptFor(message, { text, attachments }) {
       const { chatId, chatType, senderId, senderName, repliesTo } = message;

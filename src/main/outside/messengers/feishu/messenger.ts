@@ -50,10 +50,7 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   }
   return {
     send,
-    sendText: createSpeaking(MOST_CHARACTERS, (chatId, text) => {
-      const uuid = randomUUID();
-      return () => send({ chatId }, "text", { text }, uuid);
-    }),
+    sendText: createSpeaking(MOST_CHARACTERS, (chatId, text, uuid) => () => send({ chatId }, "text", { text }, uuid)),
     async sendFile(chatId: string, { kind, name, bytes }: SentFile): Promise<void> {
       const isImage = kind === "image";
       const form = new FormData();
@@ -64,9 +61,7 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
       const key = `${kind}_key`;
       await send({ chatId }, kind, { [key]: textIn(dataOf(answer), key) });
     },
-    sendCard(chatId: string, card: object): Promise<string> {
-      const uuid = randomUUID();
-      return insist(() => send({ chatId }, "interactive", card, uuid));
-    },
+    sendCard: (chatId: string, card: object, uuid: string = randomUUID()): Promise<string> =>
+      insist(() => send({ chatId }, "interactive", card, uuid)),
   };
 }

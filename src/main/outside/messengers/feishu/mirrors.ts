@@ -12,7 +12,7 @@ import { SESSION_MIRROR } from "../bots/bindings";
 import { ownIdOf } from "../chat/answers";
 import { replyOnceOpen, replyWhileAllowed } from "../chat/reply-conditions";
 import { deskOf } from "../desk";
-import type { TurnReply } from "../platform";
+import type { Platform, Said, TurnReply } from "../platform";
 import type { MessengersPorts } from "../ports";
 import type { FeishuBotPlace } from ".";
 import { dataOf } from "./service";
@@ -37,38 +37,34 @@ export function createSessionMirrors(parts: MirrorParts) {
     return chosen?.enabled ? chosen : undefined;
   }
 
-  /** Its chat, in whichever bot's hands it is. */
-  function chatOf(sessionId: string) {
-    for (const { id: botId } of bots.store.list()) {
-      const binding = bots
-        .bindingsOf(botId)
-        .list()
-        .find((one) => one.sessionId === sessionId);
-      if (binding) return { botId, binding };
-    }
-    return undefined;
+  const chatsOf = (sessionId: string) =>
+    bots.store.list().flatMap(({ id: botId, enabled }) => {
+      const bindings = enabled ? bots.bindingsOf(botId).list() : [];
+      return bindings.flatMap((binding) => (binding.sessionId === sessionId ? [{ botId, binding }] : []));
+    });
+
+  /** Where the person follows a session: in its group, else in the chat in which they have begun it. */
+  function placeOf(sessionId: string) {
+    const own = chatsOf(sessionId).filter(
+      ({ botId, binding }) => isPrivate(binding) && binding.userId === bots.personOf(botId),
+    );
+    return own.find(({ binding }) => binding.source === SESSION_MIRROR) ?? own[0];
   }
 
-  const mayFollow = (botId: string, { userId }: Pick<ImChatBinding, "userId">) =>
-    bots.store.find(botId) !== undefined && bots.mayCommand(botId, userId);
-
-  /** A group whose person may no longer use the bot is left behind. */
-  function isSeen(sessionId: string): boolean {
-    const found = chatOf(sessionId);
-    if (!found) return false;
-    const { botId, binding } = found;
-    if (binding.source !== SESSION_MIRROR || mayFollow(botId, binding)) return true;
-    bots.bindingsOf(botId).remove(binding.chatId);
-    return false;
+  /** Groups that were made for somebody else no longer lead to the person's sessions. */
+  function leaveOthers(): void {
+    for (const { id } of bots.store.list()) {
+      const [person, bindings] = [bots.personOf(id), bots.bindingsOf(id)];
+      const others = bindings.list().filter(({ source, userId }) => source === SESSION_MIRROR && userId !== person);
+      if (person) others.forEach(({ chatId }) => bindings.remove(chatId));
+    }
   }
 
   async function createGroup(session: TurnSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
     const { id: sessionId } = session;
     const place = bots.placeOf(bot.id);
     if (!place) return warn(`Bot "${bot.name}" 未连接，跳过 session=${sessionId.slice(0, 8)}`);
-    // The work at this computer is only shown to those who may command it.
-    const people = [place.lastPerson(), ...bot.allowedUserIds];
-    const userId = people.find((id) => id !== undefined && bots.mayCommand(bot.id, id));
+    const userId = bots.personOf(bot.id);
     if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
     const coreId = parseCoreSessionId(sessionId)?.coreId;
     // Another machine's Core knows nothing of this one's preferences.
@@ -104,7 +100,7 @@ export function createSessionMirrors(parts: MirrorParts) {
 
   async function ensureGroup(session: TurnSession): Promise<void> {
     const bot = mirroringBot();
-    if (!bot || isSeen(session.id)) return;
+    if (!bot || placeOf(session.id)) return;
     const made = making.get(session.id) ?? createGroup(session, bot).catch((error) => warn(`创建群失败: ${error}`));
     making.set(session.id, made);
     await made.finally(() => making.delete(session.id));
@@ -114,19 +110,22 @@ export function createSessionMirrors(parts: MirrorParts) {
     await ensureGroup(session);
     // The person may have called it something else since its last turn.
     followTitle(session.id, session.title);
-    const { botId, binding } = chatOf(session.id) ?? {};
+    const { botId, binding } = placeOf(session.id) ?? {};
     const place = botId && bots.placeOf(botId);
-    if (!place || binding?.source !== SESSION_MIRROR) return undefined;
-    const heading = () => nameOfGroup(sessions.getSession(session.id) ?? session);
-    const reply = await place.openReply({ chatId: binding.chatId, heading }, "在群里发送 `/stop` 可终止当前任务");
-    return replyWhileAllowed(() => mayFollow(botId, binding), reply);
+    if (!place || !binding) return undefined;
+    const { chatId, userId } = binding;
+    const write = (said: readonly Said[]) => bots.outboxOf(botId).write(chatId, said);
+    const heading = () => nameOfGroup({ ...session, title: titleOf(session.id) ?? session.title });
+    const where = binding.source === SESSION_MIRROR ? "在群里发送" : "发送";
+    const reply = await place.openReply({ chatId, heading, write }, `${where} \`/stop\` 可终止当前任务`);
+    return replyWhileAllowed(() => bots.personOf(botId) === userId, reply);
   }
 
   function followTitle(sessionId: string, title: string): void {
     rename(sessionId, title).catch((error: unknown) => console.warn(`${TAG} 更新群名失败:`, error));
   }
   async function rename(sessionId: string, title: string): Promise<void> {
-    const { botId, binding } = chatOf(sessionId) ?? {};
+    const { botId, binding } = placeOf(sessionId) ?? {};
     const name = nameOfGroup({ id: sessionId, title });
     const place = botId && bots.placeOf(botId);
     if (!place || binding?.source !== SESSION_MIRROR || binding.groupName === name) return;
@@ -135,35 +134,37 @@ export function createSessionMirrors(parts: MirrorParts) {
     bots.bindingsOf(botId).put({ ...binding, groupName: name });
   }
 
-  /** Sessions that work for the person at the computer. */
-  const ownTasks = new Set<string>();
-  /** Of turns that a group shows now. */
-  const shown = new Map<string, TurnSession>();
+  /** Of sessions on other machines, as they were called last. */
+  const titles = new Map<string, string>();
+  const titleOf = (sessionId: string) => sessions.getSession(sessionId)?.title ?? titles.get(sessionId);
+  function noteTitle(sessionId: string, title: string): void {
+    if (parseCoreSessionId(sessionId)) titles.set(sessionId, title);
+  }
 
   const release = runs.follow((sessionId, payload) => {
     if (payload.kind !== "riziro_event" || payload.event.type !== "title_updated") return;
     const { title } = payload.event;
-    Object.assign(shown.get(sessionId) ?? {}, { title });
+    noteTitle(sessionId, title);
     followTitle(sessionId, title);
   });
 
   /** The turn never waits for Feishu. What it tells until its card is there, the card tells then. */
   const companion: TurnListener = {
     name: "飞书会话镜像",
-    begin({ session: { ...session }, request }) {
-      // What was said in a chat is answered there, and so is what child sessions bring back.
-      if (request.initiator === "user") ownTasks.add(session.id);
-      else if (request.initiator !== "delegation") ownTasks.delete(session.id);
-      if (!ownTasks.has(session.id) || !mirroringBot()) return undefined;
-      shown.set(session.id, session);
+    begin({ session: { ...session }, request: { initiator } }) {
+      if (!mirroringBot()) return undefined;
+      const place = placeOf(session.id);
+      // Only what the person has begun gets a group. All that goes on in a session which has one is seen there.
+      const isOwn = (initiator === "user" || initiator === "goal") && !session.parentSessionId;
+      if (!place && !isOwn) return undefined;
+      // Who has asked there is answered there.
+      if (place && bots.askedIn(place.botId, session.id) === place.binding.chatId) return undefined;
+      noteTitle(session.id, session.title);
       const reply = replyOnceOpen(beginCard(session), (error) => warn(`流式卡片失败: ${String(error)}`));
       return {
         hear: (message) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload),
         answered: (completion) => void reply.end(completion),
-        end(completion) {
-          shown.delete(session.id);
-          void reply.end(completion);
-        },
+        end: (completion) => void reply.end(completion),
       };
     },
   };
@@ -177,19 +178,21 @@ export function createSessionMirrors(parts: MirrorParts) {
     }
   }
   const forgetSettings = onSettingsChanged(holdAwake);
+  function botsChanged(): void {
+    holdAwake();
+    leaveOthers();
+  }
 
   return {
     companion,
     ensureGroup,
-    shownIn(sessionId: string): { chatId: string; title: string } | undefined {
-      const session = shown.get(sessionId);
-      const { botId = "", binding } = (session && chatOf(sessionId)) ?? {};
-      return session && binding?.source === SESSION_MIRROR && mayFollow(botId, binding)
-        ? { chatId: binding.chatId, title: session.title }
-        : undefined;
+    /** Also between its turns: those to whom it has handed work may ask something. */
+    shownIn(sessionId: string): ReturnType<NonNullable<Platform["mirrorOf"]>> {
+      const place = mirroringBot() && placeOf(sessionId);
+      return place && { botId: place.botId, chatId: place.binding.chatId, title: titleOf(sessionId) };
     },
-    start: holdAwake,
-    botsChanged: holdAwake,
+    start: botsChanged,
+    botsChanged,
     close(): void {
       release();
       forgetSettings();
@@ -197,6 +200,9 @@ export function createSessionMirrors(parts: MirrorParts) {
     },
   };
 }
+
+/** Nobody else reads along there. */
+const isPrivate = ({ source, chatType }: ImChatBinding) => source === SESSION_MIRROR || chatType !== "group";
 
 /** Titles repeat, and a group's name has its limits. */
 const nameOfGroup = ({ id, title }: TurnSession) => `${title.slice(0, 50)} · ${ownIdOf(id).slice(0, 4)}`;

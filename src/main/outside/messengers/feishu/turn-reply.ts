@@ -1,5 +1,5 @@
 /** A turn in a chat of Feishu: a card that grows while the agent works. What no card shows follows as cards that stay. */
-import type { ReplyPlace, TurnReply } from "../platform";
+import type { ReplyPlace, Said, TurnReply } from "../platform";
 import { textSaidIn } from "../chat/text-reply";
 import { openGrowingCard, type GrowingCard, type GrowingCardParts } from "./cards/growing-card";
 import { forMessageCard, splitMarkdown } from "./cards/markdown";
@@ -31,9 +31,8 @@ const HEADINGS = {
 
 export async function openTurnReply(
   { mention, stopHint = "发送 `/stop` 可终止当前任务", ...parts }: TurnReplyParts,
-  { chatId, messageId, heading }: ReplyPlace,
+  { chatId, messageId, heading, write }: ReplyPlace,
 ): Promise<TurnReply> {
-  const { messenger } = parts;
   let state = newRunState();
   const drawn = (shown = state) =>
     runCard(shown, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
@@ -50,15 +49,22 @@ export async function openTurnReply(
   let later = "";
   let isOver = false;
 
-  async function sendReply(text: string, { names, seconds }: { names: string[]; seconds: number }): Promise<void> {
-    if (!text.trim()) return messenger.sendText(chatId, `${heading()} | Agent 已完成（无文本输出）`);
+  function messagesOf(text: string, { names, seconds }: { names: string[]; seconds: number }): Said[] {
+    if (!text.trim()) return [`${heading()} | ${HEADINGS[state.status]}（无文本输出）`];
     const pieces = splitMarkdown(forMessageCard(text.trim()));
-    for (const [place, piece] of pieces.entries()) {
+    return pieces.map((piece, place) => {
       const about = place === pieces.length - 1 ? noteOf(names, seconds) : "";
       const elements = [markdown(mention(piece)), ...(about ? [divider, note(about)] : [])];
-      await messenger.sendCard(chatId, messageCard("Riziro Agent", "blue", elements, heading()));
-    }
+      return { card: messageCard("Riziro Agent", "blue", elements, heading()) };
+    });
   }
+  /** What follows where no card shows it. */
+  function messagesWithoutCard(): Said[] {
+    if (state.status === "error") return [{ card: errorCard(`${heading()}：${state.errorMsg}`) }];
+    const names = callsOf(state).map(({ name }) => name);
+    return messagesOf(replyText(state), { names, seconds: (state.meta.durationMs ?? 0) / 1000 });
+  }
+  const bare = { names: [], seconds: 0 };
 
   return {
     hear(payload) {
@@ -79,26 +85,27 @@ export async function openTurnReply(
         // Stopped, or it has answered before and went on in the background.
         const text = later;
         later = "";
-        if (text.trim() && state.status !== "interrupted") await sendReply(text, { names: [], seconds: 0 });
+        if (text.trim() && state.status !== "interrupted") await write(messagesOf(text, bare)).post().isSafe;
         return;
       }
       isOver = true;
       state = endedRunState(state, completion);
       const last = drawn();
+      const letter = write(messagesWithoutCard());
       const isShown = card !== undefined && (await card.finish(last.card));
-      if (isShown && last.isWhole) return;
-      if (!isShown && state.status === "error")
-        await messenger.sendCard(chatId, errorCard(`${heading()}：${state.errorMsg}`));
-      if (isShown || state.status !== "error") {
-        const names = isShown ? [] : callsOf(state).map(({ name }) => name);
-        await sendReply(replyText(state), { names, seconds: isShown ? 0 : (state.meta.durationMs ?? 0) / 1000 });
+      if (!isShown) {
+        const { isSafe, isOver } = letter.post();
+        void isOver.then(closeCard, () => {});
+        return isSafe;
       }
-      if (!isShown) await closeCard();
+      const rest = last.isWhole ? undefined : write(messagesOf(replyText(state), bare)).post();
+      letter.drop();
+      await rest?.isSafe;
     },
     async refused(why) {
       isOver = true;
       state = failed(state, why);
-      if (!(await card?.finish(drawn().card))) await messenger.sendText(chatId, why);
+      if (!(await card?.finish(drawn().card))) await write([why]).post().isSafe;
     },
   };
 }

@@ -3,8 +3,9 @@
  * answer names the place from which the next one goes on.
  */
 import { setTimeout as wait } from "node:timers/promises";
-import { messageOf } from "@riziro/shared";
+import { asText, messageOf } from "@riziro/shared";
 import type { ConnectingBot, Platform, PlatformBot, PlatformParts } from "../platform";
+import { openSealedChats } from "../sealed-chats";
 import { createSpeaking, PlatformRefusal } from "../speaking";
 import { formOfWeChat } from "./config-file";
 import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
@@ -20,24 +21,25 @@ const MOST_FAILURES = 5;
 const AFTER_EXPIRY_MS = 5000;
 const EXPIRED = "微信会话已过期，请重新扫码登录";
 
-export function createWeChat({ http, address: tried }: PlatformParts): Platform {
+export function createWeChat({ http, secrets, address: tried }: PlatformParts): Platform {
   const address = tried || WECHAT_ADDRESS;
   const { isOurs, mediaAddress } = weChatPlaces(address);
   const download = createMedia({ http, isOurs }, mediaAddress);
 
   function connect({ credentials, memory }: ConnectingBot): PlatformBot {
-    /** What an answer has to bring along, by chat. */
-    const contexts = new Map<string, string>();
+    /** What an answer has to bring along. */
+    const contexts = openSealedChats({
+      memory,
+      secrets,
+      field: "contexts",
+      read: (stored) => asText(stored) || undefined,
+    });
     let client: WeChatClient | undefined;
     let lastNumber = 0;
     /** No longer taken by the platform. Only another login helps. */
     let expiredToken: string | undefined;
 
-    function read(record: unknown) {
-      const message = readMessage(record, download);
-      if (message) contexts.set(message.chatId, contextOf(record));
-      return message;
-    }
+    const read = (record: unknown) => readMessage(record, download);
     function newClient(): WeChatClient {
       const { account: botId, secret: token, address: own } = credentials();
       if (own && !isOurs(own)) throw new Error("保存的微信服务地址不属于微信，请重新扫码登录");
@@ -46,6 +48,7 @@ export function createWeChat({ http, address: tried }: PlatformParts): Platform 
 
     return {
       read,
+      admitted: ({ chatId, record }) => contexts.set(chatId, contextOf(record)),
       say: createSpeaking(MOST_CHARACTERS, (chatId, piece) => {
         const number = (lastNumber = Math.max(Date.now(), lastNumber + 1));
         return () => {
@@ -114,6 +117,7 @@ export function createWeChat({ http, address: tried }: PlatformParts): Platform 
 
   return {
     source: "wechat",
+    waitsForWord: true,
     form: formOfWeChat,
     incomplete: "没有已保存的微信凭证，请先扫码登录",
     titleOfSessions: () => "微信会话",

@@ -2,6 +2,7 @@ import type { PlanningStore } from "@riziro/storage/planning";
 import type {
   CalendarEventInput,
   CalendarEventQuery,
+  ChatPlace,
   PlanningCalendarEvent,
   PlanningScope,
   PlanningTodo,
@@ -18,6 +19,8 @@ export interface PlanningAgentPorts {
   sessionId: string;
   /** Absent for a session without a workspace. */
   workspaceId: string | undefined;
+  /** The chat that has asked for what the agent does now: whoever is there is reminded there too. */
+  orderedIn(): ChatPlace | undefined;
 }
 
 type Item = PlanningTodo | PlanningCalendarEvent;
@@ -44,7 +47,11 @@ const byCompletion = (
  * what belongs to the agent's own. It changes only records that it has read.
  */
 export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
-  const { store, sessionId } = ports;
+  const { store, sessionId, orderedIn } = ports;
+  function forChat(): { toldIn?: string } {
+    const chat = orderedIn();
+    return chat ? { toldIn: JSON.stringify(chat) } : {};
+  }
   const workspaceId = ports.workspaceId ?? null;
   const isOwn = (item: Item) => !item.workspaceId || item.workspaceId === workspaceId;
 
@@ -67,12 +74,12 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
     listTodos: ({ status, dueBefore, limit }: TodoQuery): Page<PlanningTodo> =>
       firstOf(store.listTodos({ status, dueBefore }).filter(isOwn).sort(byCompletion), limit),
     getTodo: ownTodo,
-    createTodo: (input: TodoInput) => store.createTodo({ ...input, workspaceId, sessionId }),
+    createTodo: (input: TodoInput) => store.createTodo({ ...input, ...forChat(), workspaceId, sessionId }),
     updateTodo(update: TodoUpdate): PlanningTodo {
       ownTodo(update.id);
       if (!update.expectedUpdatedAt)
         throw new Error("更新 Todo 前必须提供 expectedUpdatedAt；请先读取 Todo 的最新记录");
-      const todo = owned("Todo ", store.updateTodo(update));
+      const todo = owned("Todo ", store.updateTodo({ ...update, ...forChat() }));
       store.touchTodoSession(todo.id, sessionId);
       return store.getTodo(todo.id)!;
     },
@@ -85,11 +92,11 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
       return firstOf(isOver ? events.reverse() : events, limit);
     },
     getEvent: ownEvent,
-    createEvent: (input: CalendarEventInput) => store.createCalendarEvent({ ...input, workspaceId }),
+    createEvent: (input: CalendarEventInput) => store.createCalendarEvent({ ...input, ...forChat(), workspaceId }),
     updateEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent {
       ownEvent(update.id);
       if (!update.expectedUpdatedAt) throw new Error("更新日程前必须提供 expectedUpdatedAt；请先读取日程的最新记录");
-      return owned("日程", store.updateCalendarEvent(update));
+      return owned("日程", store.updateCalendarEvent({ ...update, ...forChat() }));
     },
     deleteEvent(id: string): boolean {
       ownEvent(id);

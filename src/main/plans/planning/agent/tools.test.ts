@@ -15,7 +15,7 @@ function start() {
     rmSync(folder, { recursive: true });
     vi.useRealTimers();
   });
-  const tools = createPlanningTools({ store, sessionId: "s", workspaceId: "w" });
+  const tools = createPlanningTools({ store, sessionId: "s", workspaceId: "w", orderedIn: () => undefined });
   /** As a model calls it: what it sends is checked first. */
   async function call(name: string, given: object) {
     const { input, run } = tools.find((tool) => tool.name === name)!;

@@ -1,5 +1,6 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { messageOf, type EveryField } from "@riziro/shared";
+import { messagingPlatforms } from "@riziro/shared/bots";
 import {
   assertAhead,
   isSameWritten,
@@ -79,6 +80,12 @@ const noteOf = (omitted: number) =>
 /** The tools with which agents keep the person's todos and calendar. */
 export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
   const operations = createPlanningAgentOperations(ports);
+  /** Where its person hears of it, when they are not at the computer. */
+  function remindedIn({ reminders }: PlanningTodo | PlanningCalendarEvent): { remindsIn?: string } {
+    const chat = ports.orderedIn();
+    const isReminded = chat && reminders.some(({ status, toldIn }) => status === "pending" && toldIn);
+    return isReminded ? { remindsIn: `到时会在用户提出要求的这个${messagingPlatforms[chat.platform]}聊天里提醒` } : {};
+  }
   const todoOf = ({ id }: Readonly<Record<string, unknown>>) => `「${operations.getTodo(String(id)).title}」`;
   function eventOf({ id }: Readonly<Record<string, unknown>>): string {
     const { title, startAt } = operations.getEvent(String(id));
@@ -118,7 +125,10 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           tagIds,
           reminders: reminders.optional(),
         } satisfies EveryField<TodoInput, "workspaceId" | "sessionId">),
-      run: async (input) => outcome({ todo: operations.createTodo(withTimesAhead(input)) }),
+      async run(input) {
+        const todo = operations.createTodo(withTimesAhead(input));
+        return outcome({ todo, ...remindedIn(todo) });
+      },
     }),
     defineAgentTool({
       server,
@@ -140,7 +150,8 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
         } satisfies EveryField<TodoUpdate, "workspaceId">),
       async run(update) {
         const known = operations.getTodo(update.id);
-        return outcome({ todo: operations.updateTodo(withTimesAhead(update, known)) });
+        const todo = operations.updateTodo(withTimesAhead(update, known));
+        return outcome({ todo, ...remindedIn(todo) });
       },
     }),
     defineAgentTool({
@@ -180,7 +191,10 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           reminders: reminders.optional(),
           todoId: idText.optional(),
         } satisfies EveryField<CalendarEventInput, "workspaceId">),
-      run: async (input) => outcome({ event: operations.createEvent(withTimesAhead(input)) }),
+      async run(input) {
+        const event = operations.createEvent(withTimesAhead(input));
+        return outcome({ event, ...remindedIn(event) });
+      },
     }),
     defineAgentTool({
       server,
@@ -203,7 +217,8 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
         } satisfies EveryField<PlanningUpdate<CalendarEventInput>, "workspaceId">),
       async run(update) {
         const known = operations.getEvent(update.id);
-        return outcome({ event: operations.updateEvent(withTimesAhead(update, known)) });
+        const event = operations.updateEvent(withTimesAhead(update, known));
+        return outcome({ event, ...remindedIn(event) });
       },
     }),
     defineAgentTool({

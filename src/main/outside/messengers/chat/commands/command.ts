@@ -1,6 +1,7 @@
 import type { Bindings } from "../../bots/bindings";
 import type { Bot } from "../../bots/bot-store";
 import type { Desk } from "../../desk";
+import type { PlatformBot } from "../../platform";
 import type { MessengersPorts } from "../../ports";
 import type { ChatAnswer } from "../answers";
 import type { Asking, ChatSessions } from "../chat-sessions";
@@ -16,6 +17,8 @@ export interface CommandParts {
   chatSessions: ChatSessions;
   turns: ChatTurns;
   lists: ShownLists;
+  /** Cards have no pictures of files and folders. */
+  place: Pick<PlatformBot, "draw">;
   /** Sessions have fixed names here. */
   namesSessions: boolean;
   /** What the chat has asked for and what has not begun, and the messages that were waiting behind it. */

@@ -8,7 +8,7 @@ import type { Command } from "./command";
 export const NO_SESSION_ON_CORE = "当前没有绑定的 Core 会话；使用 /new 或 /switch。";
 const MOST_FILES = 15;
 
-export const showStatus: Command = async ({ ports, chatSessions, desk }, { chatId }) => {
+export const showStatus: Command = async ({ ports, chatSessions, desk, place }, { chatId }) => {
   const { sessions, settings, capabilitiesOf, runs } = ports;
   const nothing: ChatStatus = { kind: "status", mcpServers: [], skills: [], workspaceFiles: [], sessionFiles: [] };
   const binding = chatSessions.bindingOf(chatId);
@@ -35,6 +35,7 @@ export const showStatus: Command = async ({ ports, chatSessions, desk }, { chatI
   const switched = ({ name, enabled }: { name: string; enabled?: boolean }) => ({ name, enabled: enabled !== false });
   const isHidden = (name: string) => sessions.isOwnState(sessionId, name);
   // Its project may be away.
+  const icons = place.draw && { dirIcon: "", fileIcon: "" };
   const folders = attempt(() => sessions.foldersOf(sessionId));
   return {
     ...nothing,
@@ -42,8 +43,8 @@ export const showStatus: Command = async ({ ports, chatSessions, desk }, { chatI
     workspace: { name: workspace.name, slug: workspace.slug },
     mcpServers: mcpServers.map(switched),
     skills: skills.map(switched),
-    workspaceFiles: folders ? listFileTree(folders.workspaceFilesDir) : [],
-    sessionFiles: folders ? listFileTree(folders.workDir, { isHidden }) : [],
+    workspaceFiles: folders ? listFileTree(folders.workspaceFilesDir, icons) : [],
+    sessionFiles: folders ? listFileTree(folders.workDir, { ...icons, isHidden }) : [],
   };
 };
 

@@ -143,9 +143,9 @@ interface BindingRowProps {
 }
 
 function BindingRow({ binding, places, disabled, onUpdate, onRemove }: BindingRowProps) {
-  const { chatType, groupName, coreId, createdAt } = binding;
+  const { chatType, groupName, userName, coreId, createdAt } = binding;
   const isGroup = chatType === "group";
-  const name = isGroup ? groupName || "未知群组" : "单聊";
+  const name = isGroup ? groupName || "未知群组" : userName || "单聊";
   const core = useAtomValue(coreTargetStateAtom).targets.find((one) => one.kind === "remote" && one.coreId === coreId);
   const elsewhere = coreId ? ` · 会话在「${core?.name ?? "已移除的内核"}」上` : "";
   const [isAsking, setIsAsking] = useState(false);

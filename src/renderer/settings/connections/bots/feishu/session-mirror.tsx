@@ -1,4 +1,7 @@
+import type { MessengerBot } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { useAction } from "../../../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../../../state/settings/app-settings";
 import { Select } from "../../../../ui/select";
 import { SettingGroup } from "../../../../ui/setting-group";
@@ -17,6 +20,7 @@ export function SessionMirror() {
   /** The chosen one stays to be seen when it is switched off: it is why nothing is shown. */
   const bots = all.filter((bot) => bot.enabled || bot === chosen);
   const isOn = mirror.mode === "stream";
+  const mirroring = chosen ?? all.find(({ enabled }) => enabled);
   const save = (next: typeof mirror) => void update({ feishuSessionMirror: next }, "会话镜像没能保存");
   return (
     <SettingGroup title="会话镜像">
@@ -42,6 +46,31 @@ export function SessionMirror() {
           />
         </SettingRow>
       )}
+      {isOn && mirroring && <OwnAccount bot={mirroring} />}
     </SettingGroup>
+  );
+}
+
+/** Several people may use a bot, and only one of them sits at this computer. */
+function OwnAccount({ bot }: { bot: MessengerBot }) {
+  const { id, allowedUserIds, personId, names } = bot;
+  const choose = useAction("没能更改", async (next: string) => {
+    await desktopAPI.saveBot("feishu", { id, personId: next });
+  });
+  if (allowedUserIds.length === 0 || (allowedUserIds.length === 1 && personId)) return null;
+  return (
+    <SettingRow
+      label="你在飞书里的账号"
+      description={personId ? "群只和这个人建，其他能用这个 Bot 的人看不到。" : "选好之前不会建群，没有人看得到。"}
+    >
+      <Select
+        aria-label="你在飞书里的账号"
+        placeholder="请选择"
+        disabled={choose.isBusy}
+        options={allowedUserIds.map((userId) => ({ value: userId, label: names[userId] ?? userId }))}
+        value={personId ?? ""}
+        onChange={choose.run}
+      />
+    </SettingRow>
   );
 }

@@ -44,6 +44,13 @@ export function PendingTriggerList({ triggers }: { triggers: readonly Automation
   );
 }
 
+const outcomes = {
+  success: { label: "完成", tone: "success" },
+  error: { label: "失败", tone: "danger" },
+  skipped: { label: "跳过", tone: "neutral" },
+  stopped: { label: "已停止", tone: "neutral" },
+} as const;
+
 export function RunHistory({ runs }: { runs: Automation["runHistory"] }) {
   return (
     <section aria-label="运行记录" className="flex flex-col gap-2">
@@ -52,9 +59,7 @@ export function RunHistory({ runs }: { runs: Automation["runHistory"] }) {
       <ul className="flex flex-col gap-2">
         {runs.map(({ runAt, status, durationMs, error, sessionId, triggerId }) => (
           <li key={`${triggerId}${runAt}`} className="flex flex-wrap items-center gap-2 text-control">
-            <Badge tone={status === "success" ? "success" : status === "error" ? "danger" : "neutral"}>
-              {status === "success" ? "完成" : status === "error" ? "失败" : "跳过"}
-            </Badge>
+            <Badge tone={outcomes[status].tone}>{outcomes[status].label}</Badge>
             <time dateTime={new Date(runAt).toISOString()} className="tabular-nums">
               {runTime(runAt)}
             </time>
