@@ -38,6 +38,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
     `--disable-features=${[...unwantedFeatures, ...(settings.webUserAgent ? [] : hinderingFeatures)].join(",")}`,
     `--enable-features=${[...pageFeatures, ...(settings.webUserAgent ? [] : ownFeatures)].join(",")}`,
     ...(settings.isHeadless ? ["--headless=new"] : []),
+    ...(process.platform === "win32" ? windowsFlags : []),
     // Chromium refuses to run as root with its sandbox; "--test-type" hides the warning about the missing one.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
@@ -87,6 +88,9 @@ const quietFlags = [
   "--use-mock-keychain",
 ];
 
+/** Otherwise the browser starts itself anew, and leaves our pipe behind: as administrator, or for a setting of Windows. */
+const windowsFlags = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
+
 const unwantedFeatures = [
   "MediaRouter",
   "Translate",
@@ -96,6 +100,8 @@ const unwantedFeatures = [
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
   "OmniboxAimPopup",
+  // A click on a notice of Windows' own goes to the person's everyday browser. There the browser draws its notices itself.
+  ...(process.platform === "win32" ? ["NativeNotifications"] : []),
 ];
 
 /**

@@ -6,7 +6,7 @@ import { endTree } from "../processes/end-tree";
 import { browserFlags, type BrowserSettings } from "./browser-flags";
 import { loadCompanion, type Companion } from "./companion";
 import type { FirstFrame, Tone } from "./first-frame";
-import { freeProfile, hostFlag } from "./left-over-browser";
+import { endStartedAnew, freeProfile, hostFlag } from "./left-over-browser";
 import { appOrigin, startAddress } from "./page-server";
 import { merge, noRights, preparePreferences, rightsOf } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
@@ -55,45 +55,31 @@ export async function startBrowser(
     ),
   ]);
   const env = { ...environment, ...firstFrame?.environment };
+  // What a person has chosen for the program that starts us would have the browser start itself anew.
+  delete env["__COMPAT_LAYER"];
   const flags = browserFlags(settings);
   const port = settings.devtoolsPort;
-  const browser = spawn(
-    browserPath,
-    [
-      ...flags,
-      `${hostFlag}${process.pid}`,
-      // The first window opens with the browser. Without a display a page is opened later, and ends with its host.
-      settings.isHeadless ? "--no-startup-window" : `--app=${startAddress}${firstWindowMark}`,
-      "--remote-debugging-pipe",
-      ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
-    ],
-    {
+  const launch = () =>
+    launchBrowser(
+      browserPath,
+      [
+        ...flags,
+        `${hostFlag}${process.pid}`,
+        // The first window opens with the browser. Without a display a page is opened later, and ends with its host.
+        settings.isHeadless ? "--no-startup-window" : `--app=${startAddress}${firstWindowMark}`,
+        "--remote-debugging-pipe",
+        ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
+      ],
       env,
-      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
-      detached: process.platform !== "win32",
-    },
-  );
-  const lastWords = keepLastWords(browser.stderr as Readable);
-  const ended = new Promise<boolean>((resolve) => browser.once("exit", (code) => resolve(code === 0)));
-  const gone = new AbortController();
-  void ended.then(() => gone.abort());
-  let timer: NodeJS.Timeout | undefined;
-  const failed = new Promise<never>((_, reject) => {
-    browser.once("error", (error) => reject(new Error(`无法启动浏览器（${browserPath}）：${error.message}`)));
-    browser.once("exit", () => reject(new Error(`浏览器启动后立即退出（${browserPath}）。${lastWords()}`)));
-    const giveUp = (reason: string) => {
-      reject(new Error(reason));
-      void endTree(browser.pid!, ended, 0);
-    };
-    timer = setTimeout(() => giveUp(`浏览器没有响应（${browserPath}）。${lastWords()}`), startLimitMs);
-    browser.stderr!.on("data", () => forbidden.test(lastWords()) && giveUp(forbiddenText(browserPath)));
-  });
-  const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
-  // A browser that ends at once also breaks the pipe; why it ended is the better answer.
-  const answered = pipe.send("Browser.getVersion").catch(() => failed);
+    );
+  const launching = launch();
   meanwhile?.();
-  await Promise.race([answered, failed]).finally(() => clearTimeout(timer));
+  const { pid, pipe, ended, gone } = await launching.catch(async (error: unknown) => {
+    if (!(error instanceof EndedAtOnce)) throw error;
+    // Once after an update of its own a browser starts itself anew, and leaves our pipe behind.
+    await endStartedAnew(settings.profileDirectory);
+    return launch();
+  });
 
   let companion: Promise<Companion | undefined> | undefined;
   /** Undefined without a display, and where an administrator forbids extensions. */
@@ -139,11 +125,46 @@ export async function startBrowser(
     },
     async end() {
       pipe.tell("Browser.close");
-      const timer = setTimeout(() => void endTree(browser.pid!, ended, 0), endLimitMs);
+      const timer = setTimeout(() => void endTree(pid, ended, 0), endLimitMs);
       await ended;
       clearTimeout(timer);
     },
   };
+}
+
+/** In order, and before it has answered. */
+class EndedAtOnce extends Error {}
+
+async function launchBrowser(browserPath: string, args: readonly string[], env: NodeJS.ProcessEnv) {
+  const browser = spawn(browserPath, args, {
+    env,
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
+    detached: process.platform !== "win32",
+  });
+  const lastWords = keepLastWords(browser.stderr as Readable);
+  const ended = new Promise<boolean>((resolve) => browser.once("exit", (code) => resolve(code === 0)));
+  const gone = new AbortController();
+  void ended.then(() => gone.abort());
+  let timer: NodeJS.Timeout | undefined;
+  const failed = new Promise<never>((_, reject) => {
+    browser.once("error", (error) => reject(new Error(`无法启动浏览器（${browserPath}）：${error.message}`)));
+    browser.once("exit", (code) => {
+      const reason = `浏览器启动后立即退出（${browserPath}）。${lastWords()}`;
+      reject(code === 0 ? new EndedAtOnce(reason) : new Error(reason));
+    });
+    const giveUp = (reason: string) => {
+      reject(new Error(reason));
+      void endTree(browser.pid!, ended, 0);
+    };
+    timer = setTimeout(() => giveUp(`浏览器没有响应（${browserPath}）。${lastWords()}`), startLimitMs);
+    browser.stderr!.on("data", () => forbidden.test(lastWords()) && giveUp(forbiddenText(browserPath)));
+  });
+  const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
+  // A browser that ends at once also breaks the pipe; why it ended is the better answer.
+  const answered = pipe.send("Browser.getVersion").catch(() => failed);
+  await Promise.race([answered, failed]).finally(() => clearTimeout(timer));
+  return { pid: browser.pid!, pipe, ended, gone };
 }
 
 /** A browser that a company manages opens its window, says this, and never answers. */

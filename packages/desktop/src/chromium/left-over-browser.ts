@@ -1,7 +1,7 @@
 import { readFile, readlink, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { runProcess } from "../processes";
+import { listWindowsProcesses, runProcess, commandLineOf as windowsCommandLineOf } from "../processes";
 
 /** Means nothing to the browser; it tells later hosts whose browser this is. */
 export const hostFlag = "--riziro-host=";
@@ -21,7 +21,8 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   for (; pid; await delay(50)) {
     const browser = browserWith(profileDirectory, await commandLineOf(pid));
     if (!browser) break;
-    if (!browser.host || (await commandLineOf(browser.host))) return false;
+    const isOwn = browser.host === process.pid;
+    if (!isOwn && (!browser.host || (await commandLineOf(browser.host)))) return false;
     if (performance.now() - start > exitLimitMs) return false;
     if (performance.now() - start > exitsByItselfMs) process.kill(pid, "SIGKILL");
   }
@@ -29,6 +30,20 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   await rm(lock, { force: true });
   await removeMeetingPlace(profileDirectory);
   return true;
+}
+
+/** Ends a browser that has started itself anew: it holds the profile, and nobody can speak with it. */
+export async function endStartedAnew(profileDirectory: string): Promise<void> {
+  if (process.platform !== "win32") return void (await freeProfile(profileDirectory));
+  for (const { pid } of listWindowsProcesses()) {
+    const commandLine = windowsCommandLineOf(pid);
+    if (!commandLine.includes(`${hostFlag}${process.pid}`) || !commandLine.includes(profileDirectory)) continue;
+    try {
+      process.kill(pid);
+    } catch {
+      // It has ended by itself.
+    }
+  }
 }
 
 /** A browser that was killed leaves a folder among the system's temporary files, where others would have reached it. */
