@@ -1,17 +1,10 @@
 import { nearest } from "../areas";
 import type { DesktopWindow, Popup, PopupOptions, Rectangle, Windows } from "../runtime";
-import { hasScreenServer, reachesPrograms } from "../system/linux/x11/connection";
-import {
-  browserWindows,
-  detachWindow,
-  floatWindow,
-  pointerPlace,
-  type FloatingWindow,
-} from "../system/linux/x11/windows";
+import { windowKeeper, type FloatingWindow } from "../system/floating-windows";
 
 interface Shown {
   readonly window: DesktopWindow;
-  /** Undefined where nobody can hide it. */
+  /** Undefined where only the browser rules over its windows. */
   readonly floating: FloatingWindow | undefined;
 }
 
@@ -21,13 +14,15 @@ export function createPopup(
 ): Popup {
   let popup: Promise<Shown> | undefined;
   let isShown = false;
+  const keeper = windowKeeper();
+  const knownWindows = async () => keeper?.browserWindows().catch(() => []) ?? [];
 
   async function open(isAhead: boolean): Promise<Shown> {
     const before = new Set(await knownWindows());
     const workArea = await workAreaAtPointer();
     const bounds = workArea && place(workArea);
     // Without a way to hide it, a quiet window would stay small.
-    const isQuiet = (leavesFocus || isAhead) && reachesPrograms();
+    const isQuiet = (leavesFocus || isAhead) && keeper?.opensAhead === true;
     const window = await windows.open({ address, isPopup: true, isQuiet, ...(bounds && { bounds }) });
     window.on("closed", () => {
       popup = undefined;
@@ -36,8 +31,8 @@ export function createPopup(
     // A popup that has crashed would come back as a window like any other.
     window.on("crashed", () => void window.destroy().catch(() => {}));
     const added = (await knownWindows()).find((id) => !before.has(id));
-    const float = leavesFocus ? detachWindow : (id: number) => floatWindow(id, manner);
-    const floating = added === undefined ? undefined : await float(added).catch(() => undefined);
+    const float = (id: number) => (leavesFocus ? keeper?.detach(id) : keeper?.float(id, manner));
+    const floating = added === undefined ? undefined : await float(added)?.catch(() => undefined);
     if (window.isClosed) floating?.end();
     else window.on("closed", () => floating?.end());
     return { window, floating };
@@ -51,7 +46,7 @@ export function createPopup(
 
   async function workAreaAtPointer(): Promise<Rectangle | undefined> {
     const areas = await windows.workAreas();
-    const pointer = hasScreenServer() ? await pointerPlace().catch(() => undefined) : undefined;
+    const pointer = await keeper?.pointerPlace().catch(() => undefined);
     return (pointer && nearest(areas, pointer)) ?? areas[0];
   }
 
@@ -60,12 +55,12 @@ export function createPopup(
       return isShown;
     },
     async prepare() {
-      if (!reachesPrograms()) return undefined;
+      if (!keeper?.opensAhead) return undefined;
       const { window, floating } = await opened(true);
       if (isShown) return window;
-      if (floating) await floating.hide();
+      if (floating?.hide) await floating.hide();
       else await window.destroy();
-      return floating && window;
+      return floating?.hide && window;
     },
     async show() {
       const isThere = popup !== undefined;
@@ -94,7 +89,7 @@ export function createPopup(
       if (!popup) return;
       const { window, floating } = await popup;
       isShown = false;
-      if (floating) await floating.hide();
+      if (floating?.hide) await floating.hide();
       else await window.destroy();
     },
     async letClicksThrough(isLetting) {
@@ -107,5 +102,3 @@ export function createPopup(
     },
   };
 }
-
-const knownWindows = () => (hasScreenServer() ? browserWindows().catch(() => []) : Promise.resolve([]));

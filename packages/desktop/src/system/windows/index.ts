@@ -1,6 +1,8 @@
 import type { Platform } from "../platform";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
+import { registerShortcut } from "./desk/shortcuts";
+import { showTray } from "./desk/tray";
 import { windowsDialogs } from "./dialogs";
 import { defaultApplicationFor, moveToTrash, programsHolding } from "./files";
 import { installLauncher } from "./launcher";
@@ -21,6 +23,8 @@ export function createWindows(): Platform {
     defaultApplicationFor,
     programsHolding,
     pasteText,
+    showTray,
+    registerShortcut,
     microphoneAccess,
     loginItem: runKey,
     installLauncher,

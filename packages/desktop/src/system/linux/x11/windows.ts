@@ -3,6 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { PropertyValue, ShapeExtension } from "x11";
 import { statusIconPixels } from "../../../icon";
 import type { PopupManner } from "../../../runtime";
+import type { FloatingWindow } from "../../floating-windows";
 import { connectToScreen, screenServer, type ScreenServer } from "./connection";
 
 const className = "Riziro";
@@ -16,15 +17,6 @@ const [substructureNotify, propertyChange] = [0x80000, 0x400000];
 const everyDesktop = 0xffffffff;
 /** The events that window managers listen to. */
 const substructure = substructureNotify | 0x100000;
-
-export interface FloatingWindow {
-  hide(): Promise<void>;
-  /** Shows it again, in front. */
-  show(): Promise<void>;
-  letClicksThrough(isLetting: boolean): Promise<void>;
-  /** The window has closed. */
-  end(): void;
-}
 
 /** The windows of our browsers, as the X server numbers them. */
 export async function browserWindows(): Promise<number[]> {

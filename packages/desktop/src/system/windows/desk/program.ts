@@ -1,0 +1,167 @@
+import type * as Koffi from "koffi";
+
+export interface DeskMenuItem {
+  /** Absent for a line between others. */
+  label?: string;
+  /** What is told when the entry is chosen. An entry without one and without others below it is only read. */
+  id?: number;
+  items?: DeskMenuItem[];
+}
+
+/** What the desk is asked to do. */
+export type DeskOrder =
+  | { kind: "keys"; id: number; modifiers: number; code: number }
+  | { kind: "free-keys"; id: number }
+  /** The picture has four bytes for each point: blue, green, red, alpha. */
+  | { kind: "icon"; title: string; picture: string; side: number }
+  | { kind: "menu"; items: DeskMenuItem[] }
+  | { kind: "no-icon" };
+
+/** What the desk tells. */
+export type DeskNews =
+  /** Orders are heard by this window. */
+  | { kind: "ready"; window: number }
+  | { kind: "keys"; id: number; isTaken: boolean }
+  | { kind: "pressed"; id: number }
+  /** The person has clicked on the icon, and waits for its menu. */
+  | { kind: "clicked" }
+  | { kind: "chosen"; id: number };
+
+/**
+ * Windows tells keys and clicks only to a window whose program waits for them, which the host cannot do. The text of this
+ * function is the program of another process, so it names nothing outside itself. It waits for messages of the system
+ * all the time; one of them says that an order stands in its input.
+ */
+export function runDesk(koffi: typeof Koffi): void {
+  const fs = process.getBuiltinModule("node:fs");
+  const [ORDER, ICON] = [0x8000, 0x8001];
+  const functions = new Map<string, (...values: unknown[]) => unknown>();
+  const call = (library: string, declaration: string, ...values: unknown[]): number => {
+    const known = functions.get(declaration) ?? koffi.load(`${library}.dll`).func(declaration);
+    functions.set(declaration, known);
+    return known(...values) as number;
+  };
+  const tell = (news: DeskNews) => fs.writeSync(1, `${JSON.stringify(news)}\n`);
+
+  const program = call("kernel32", "uintptr_t GetModuleHandleW(void *)", null);
+  const taskbarCreated = call("user32", "uint32_t RegisterWindowMessageW(str16)", "TaskbarCreated");
+  let icon: Buffer | undefined;
+  let input = "";
+
+  function nextOrder(): DeskOrder {
+    const bytes = Buffer.alloc(65_536);
+    const pieces = [Buffer.from(input)];
+    while (!pieces.at(-1)!.includes(10)) pieces.push(Buffer.from(bytes.subarray(0, fs.readSync(0, bytes))));
+    const text = Buffer.concat(pieces).toString();
+    const end = text.indexOf("\n");
+    input = text.slice(end + 1);
+    return JSON.parse(text.slice(0, end)) as DeskOrder;
+  }
+
+  const [ADD, CHANGE, REMOVE] = [0, 1, 2];
+  const notify = (what: number) => icon && call("shell32", "int Shell_NotifyIconW(uint32_t, void *)", what, icon);
+
+  function showIcon(title: string, picture: Buffer, side: number): void {
+    const isNew = icon === undefined;
+    const mask = Buffer.alloc((side * side) / 8);
+    const create = "uintptr_t CreateIcon(uintptr_t, int, int, uint8_t, uint8_t, void *, void *)";
+    icon ??= Buffer.alloc(976);
+    icon.writeUInt32LE(icon.length);
+    icon.writeBigUInt64LE(BigInt(window), 8);
+    icon.writeUInt32LE(1, 16);
+    const [hasMessage, hasPicture, hasTitle] = [1, 2, 4];
+    icon.writeUInt32LE(hasMessage | hasPicture | hasTitle, 20);
+    icon.writeUInt32LE(ICON, 24);
+    icon.writeBigUInt64LE(BigInt(call("user32", create, program, side, side, 1, 32, mask, picture)), 32);
+    icon.write(`${title.slice(0, 127)}\0`, 40, "utf16le");
+    notify(isNew ? ADD : CHANGE);
+  }
+
+  function buildMenu(items: readonly DeskMenuItem[]): number {
+    const menu = call("user32", "uintptr_t CreatePopupMenu()");
+    for (const { label, id, items: inner } of items) {
+      const [isGrey, hasItems, isLine] = [1, 0x10, 0x800];
+      const kind = label === undefined ? isLine : inner ? hasItems : id === undefined ? isGrey : 0;
+      // An ampersand would mark a key.
+      const text = (label ?? "").replaceAll("&", "&&");
+      const declaration = "int AppendMenuW(uintptr_t, uint32_t, uintptr_t, str16)";
+      call("user32", declaration, menu, kind, inner ? buildMenu(inner) : (id ?? 0), text);
+    }
+    return menu;
+  }
+
+  function showMenu(items: readonly DeskMenuItem[]): void {
+    const menu = buildMenu(items);
+    const pointer = Buffer.alloc(8);
+    call("user32", "int GetCursorPos(void *)", pointer);
+    const [answers, anyButton] = [0x100, 2];
+    const declaration = "int TrackPopupMenu(uintptr_t, uint32_t, int, int, int, uintptr_t, void *)";
+    // A menu of a program that is not in front would stay when the person clicks elsewhere.
+    call("user32", "int SetForegroundWindow(uintptr_t)", window);
+    const [x, y] = [pointer.readInt32LE(0), pointer.readInt32LE(4)];
+    const id = call("user32", declaration, menu, answers | anyButton, x, y, 0, window, null);
+    call("user32", "int DestroyMenu(uintptr_t)", menu);
+    if (id) passOn({ kind: "chosen", id });
+  }
+
+  /** Only who was called by the person may come to the front, and may let others do so: the browser with our windows. */
+  function passOn(news: DeskNews): void {
+    const anybody = 0xffffffff;
+    call("user32", "int AllowSetForegroundWindow(uint32_t)", anybody);
+    tell(news);
+  }
+
+  function obey(order: DeskOrder): void {
+    if (order.kind === "keys") {
+      const { id, modifiers, code } = order;
+      const onlyOnce = 0x4000;
+      const declaration = "int RegisterHotKey(uintptr_t, int, uint32_t, uint32_t)";
+      const isTaken = call("user32", declaration, window, id, modifiers | onlyOnce, code) === 0;
+      tell({ kind: "keys", id, isTaken });
+    } else if (order.kind === "free-keys") call("user32", "int UnregisterHotKey(uintptr_t, int)", window, order.id);
+    else if (order.kind === "icon") showIcon(order.title, Buffer.from(order.picture, "base64"), order.side);
+    else if (order.kind === "menu") showMenu(order.items);
+    else {
+      notify(REMOVE);
+      icon = undefined;
+    }
+  }
+
+  function hear(target: number, message: number, first: number, second: number): number {
+    const [keys, leftButton, rightButton] = [0x312, 0x202, 0x205];
+    if (message === ORDER) obey(nextOrder());
+    else if (message === keys) passOn({ kind: "pressed", id: first });
+    else if (message === ICON && (second === leftButton || second === rightButton)) tell({ kind: "clicked" });
+    // The taskbar has begun anew, and has forgotten its icons.
+    else if (message === taskbarCreated) notify(ADD);
+    else {
+      const declaration = "intptr_t DefWindowProcW(uintptr_t, uint32_t, uintptr_t, intptr_t)";
+      return call("user32", declaration, target, message, first, second);
+    }
+    return 0;
+  }
+
+  const Procedure = koffi.pointer(koffi.proto("intptr_t Procedure(uintptr_t, uint32_t, uintptr_t, intptr_t)"));
+  const WindowClass = koffi.struct({
+    style: "uint32_t",
+    procedure: Procedure,
+    more: koffi.array("int", 2),
+    program: "uintptr_t",
+    looks: koffi.array("uintptr_t", 4),
+    name: "str16",
+  });
+  const register = koffi.load("user32.dll").func("RegisterClassW", "uint16_t", [koffi.pointer(WindowClass)]);
+  const name = "RiziroDesk";
+  const procedure = koffi.register(hear, Procedure);
+  register({ style: 0, procedure, more: [0, 0], program, looks: [0, 0, 0, 0], name });
+  const createWindow =
+    "uintptr_t CreateWindowExW(uint32_t, str16, str16, uint32_t, int, int, int, int, uintptr_t, void *, uintptr_t, void *)";
+  const window = call("user32", createWindow, 0, name, "Riziro", 0, 0, 0, 0, 0, 0, null, program, null);
+  if (!window) throw new Error("no window");
+  tell({ kind: "ready", window });
+
+  const message = Buffer.alloc(48);
+  while (call("user32", "int GetMessageW(void *, uintptr_t, uint32_t, uint32_t)", message, 0, 0, 0) > 0) {
+    call("user32", "intptr_t DispatchMessageW(void *)", message);
+  }
+}
