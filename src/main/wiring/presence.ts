@@ -57,6 +57,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     },
   });
   messages.handle("quick-task:reregister-global-shortcuts", shortcuts.registerAll);
+  messages.handle("quick-task:why-no-global-shortcuts", () => desktop.whyUnavailable("global-shortcuts") ?? null);
 
   let tray: Tray | undefined;
   /** A turn that ends still counts as running for a moment. */

@@ -13,6 +13,8 @@ export const quickInputMessages = {
   "quick-task:submit": request<[input: QuickTask], void>().as("submitQuickTask"),
   "quick-task:hide": request<[], void>().as("hideQuickTask"),
   "quick-task:reregister-global-shortcuts": request<[], Record<string, boolean>>().as("reregisterGlobalShortcuts"),
+  /** A sentence for the person, where no program can have keys of the whole system. */
+  "quick-task:why-no-global-shortcuts": request<[], string | null>().as("whyNoGlobalShortcuts"),
   "quick-task:open-session": push<[task: QuickTask]>().as("onQuickTaskOpenSession"),
   "quick-task:focus": push().as("onQuickTaskFocus"),
 

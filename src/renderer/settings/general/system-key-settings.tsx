@@ -1,9 +1,20 @@
+import { desktopAPI } from "../../lib/desktop-api";
+import { useHostData } from "../../lib/use-host-data";
+import { Notice } from "../../ui/notice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { GlobalShortcutSwitch } from "../shortcuts/global-shortcut-switch";
 
 /** Keys that work in every program, and so are taken from all others. */
 export function SystemKeySettings() {
+  const { value: whyNot } = useHostData("全局快捷键", desktopAPI.whyNoGlobalShortcuts);
+  if (whyNot) {
+    return (
+      <SettingGroup title="在其他程序里">
+        <Notice>{whyNot}快速任务和唤回主窗口的快捷键在这里用不了。</Notice>
+      </SettingGroup>
+    );
+  }
   return (
     <SettingGroup title="在其他程序里" description="打开后，这些组合键在所有程序里都归 Riziro 使用">
       <SettingRow label="快速任务窗口" description="在任何程序里按下快捷键，写一句话就开始一个任务">

@@ -42,8 +42,11 @@ export async function tellKey(id: GlobalShortcutId, name: string, worksHere = fa
   }
   try {
     const { [id]: isRegistered } = await desktopAPI.reregisterGlobalShortcuts();
+    const whyNot = isRegistered ? null : await desktopAPI.whyNoGlobalShortcuts();
+    const description = whyNot ?? undefined;
     if (isRegistered) toast.success(`${name}已开启，按 ${text} 唤起`);
-    else if (worksHere) toast.success(`${name}已开启，在 Riziro 里按 ${text} 唤起`);
+    else if (worksHere) toast.success(`${name}已开启，在 Riziro 里按 ${text} 唤起`, { description });
+    else if (whyNot) toast.info(`${name}已开启，但在其他程序里不能用快捷键唤起`, { description });
     else toast.warning(`${name}已开启，但快捷键注册失败，请在快捷键管理中更换组合键`);
   } catch (error) {
     console.error(`[通用设置] 检查${name}快捷键注册失败:`, error);

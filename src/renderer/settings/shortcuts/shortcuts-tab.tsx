@@ -41,6 +41,8 @@ export function ShortcutsTab() {
     if (!isOfSystem(id)) return true;
     const registered = await desktopAPI.reregisterGlobalShortcuts().catch(() => undefined);
     if (keys === null || registered?.[id] !== false || !isGlobalShortcutWanted(id, settings)) return true;
+    // Where no program can have them, they still work in Riziro.
+    if (await desktopAPI.whyNoGlobalShortcuts()) return true;
     toast.error(`系统没有接受${shortcuts[id].name}的快捷键`, {
       description: "它可能已被系统或其他程序占用，请换一个组合键。原来的快捷键已恢复。",
     });

@@ -154,7 +154,12 @@ test.each<[platform: NodeJS.Platform, system: System, found: string]>([
   [
     "win32",
     windows("", { ProxyEnable: 0, AutoConfigURL: "http://a/b.pac" }),
-    "系统的代理由自动配置脚本决定，请手动填写地址",
+    "系统的代理由自动配置脚本决定，Riziro 不执行这种脚本，请手动填写地址",
+  ],
+  [
+    "darwin",
+    mac("HTTPEnable : 0", "ProxyAutoConfigEnable : 1", "ProxyAutoConfigURLString : http://a/b.pac"),
+    "系统的代理由自动配置脚本决定，Riziro 不执行这种脚本，请手动填写地址",
   ],
   ["freebsd", {}, "不支持的平台: freebsd"],
 ])("the system proxy of %s", async (platform, system, found) => {

@@ -35,6 +35,9 @@ export async function detectSystemProxy({
   }
 }
 
+/** Such a script is a foreign program. */
+const BY_SCRIPT = "系统的代理由自动配置脚本决定，Riziro 不执行这种脚本，请手动填写地址";
+
 async function orUnknown(message: string, ask: () => Promise<SystemProxy>): Promise<SystemProxy> {
   try {
     return await ask();
@@ -61,6 +64,7 @@ async function askMacOs(run: RunCommand): Promise<SystemProxy> {
     const simple = values.get("ExcludeSimpleHostnames") === "1" ? [SIMPLE_NAMES] : [];
     return { kind: "found", address, exceptions: [...readExceptions(exceptions), ...simple] };
   }
+  if (values.get("ProxyAutoConfigEnable") === "1") return { kind: "none", message: BY_SCRIPT };
   return { kind: "none", message: "系统未配置代理" };
 }
 
@@ -69,8 +73,7 @@ const INTERNET_SETTINGS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\I
 function askWindows(registry: Pick<Registry, "read">): SystemProxy {
   const setting = (name: string) => registry.read(INTERNET_SETTINGS, name);
   if (!setting("ProxyEnable")) {
-    const isScript = Boolean(setting("AutoConfigURL"));
-    return { kind: "none", message: isScript ? "系统的代理由自动配置脚本决定，请手动填写地址" : "系统未启用代理" };
+    return { kind: "none", message: setting("AutoConfigURL") ? BY_SCRIPT : "系统未启用代理" };
   }
   const server = setting("ProxyServer")?.toString().trim();
   const address = server && (server.includes("=") ? fromProtocolList(server) : server);

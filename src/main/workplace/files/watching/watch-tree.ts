@@ -4,7 +4,8 @@
  */
 import { watch, type FSWatcher } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { homedir } from "node:os";
+import { join, parse, sep } from "node:path";
 import { errorCode } from "@riziro/storage/files";
 
 interface TreeListener {
@@ -24,6 +25,18 @@ export interface TreeWatch {
 
 /** All programs of a user share the system's supply of watches. */
 const MAX_FOLDERS = 5000;
+
+/**
+ * Windows lets nobody rename a folder while one in it is watched; the watched one itself may get another name. So the data
+ * in a project is watched from the project's own folder there.
+ */
+export function watchedFrom(root: string, platform = process.platform): { folder: string; prefix: string } {
+  const { dir, base } = parse(root);
+  const isOwnData = base === ".riziro" || base === ".git";
+  return platform === "win32" && isOwnData && dir !== homedir()
+    ? { folder: dir, prefix: `${base}/` }
+    : { folder: root, prefix: "" };
+}
 
 export function watchTree(root: string, listener: TreeListener): TreeWatch {
   const watchers = new Map<string, FSWatcher>();
@@ -46,10 +59,13 @@ export function watchTree(root: string, listener: TreeListener): TreeWatch {
   }
 
   function open(folder: string): void {
-    const watcher = watch(join(root, folder), { persistent: false, recursive: isRecursive }, (event, name) => {
+    const { folder: top, prefix } = watchedFrom(root);
+    const watcher = watch(join(top, folder), { persistent: false, recursive: isRecursive }, (event, name) => {
       // Windows gives no name when more has changed at once than it keeps for us, as while packages are installed.
       if (name === null) return listener.changed("", true);
-      const path = below(folder, name.replaceAll(sep, "/"));
+      const found = below(folder, name.replaceAll(sep, "/"));
+      if (!`${found}/`.startsWith(prefix)) return;
+      const path = found.slice(prefix.length);
       const steps = path.split("/");
       if (isRecursive && steps.some((_, end) => end > 0 && listener.skipsFolder(steps.slice(0, end).join("/")))) return;
       listener.changed(path, event === "rename");
