@@ -16,6 +16,15 @@ export function jobOf(mark: string): Job | undefined {
   }
 }
 
+/** All else under this mark has ended. Who is left belongs to the person now. */
+export function letLive(mark: string): void {
+  for (const [itsMark, job] of jobs) {
+    if (!itsMark.startsWith(mark)) continue;
+    job.letLive();
+    jobs.delete(itsMark);
+  }
+}
+
 export function marksOfMembers(): Map<number, string> {
   const marks = new Map<number, string>();
   for (const [mark, job] of jobs) {

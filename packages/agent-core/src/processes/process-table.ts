@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { listWindowsProcesses, runProcess } from "@riziro/desktop/processes";
+import { listWindowsProcesses, programsWithWindows, runProcess } from "@riziro/desktop/processes";
 import { shareNextRun } from "../throttle";
 import { marksOfMembers } from "./jobs";
 
@@ -19,6 +19,8 @@ export interface ProcessEntry {
   limitMark?: string | undefined;
   /** Only on Windows, where `parent` stays what it was when that process is gone and its id is given to another. */
   startedAt?: number;
+  /** Only on Windows: the person sees it on their screen. */
+  hasWindow?: boolean;
 }
 
 const MARK = new RegExp(`(?:^|[\\0 ])${MARK_VARIABLE}=([^\\0 ]+)`);
@@ -33,7 +35,12 @@ async function readFromSystem(): Promise<ProcessEntry[]> {
   if (process.platform === "linux") return readProcFolder();
   if (process.platform === "win32") {
     const marks = marksOfMembers();
-    return listWindowsProcesses().map((entry) => ({ ...entry, mark: marks.get(entry.pid) }));
+    const shown = programsWithWindows();
+    return listWindowsProcesses().map((entry) => ({
+      ...entry,
+      mark: marks.get(entry.pid),
+      hasWindow: shown.has(entry.pid),
+    }));
   }
   return parsePsListing(
     (await runProcess("/bin/ps", ["-axEww", "-o", "pid=,ppid=,pgid=,stat=,command="], LISTING)).stdout,

@@ -4,6 +4,23 @@ import { sweep } from "./sweep";
 
 vi.mock("./process-table", () => ({ readProcessTable: vi.fn() }));
 
+test("on Windows a table that was opened for the person outlasts the work, and a program of the work does not", async () => {
+  const kill = vi.spyOn(process, "kill").mockReturnValue(true);
+  onTestFinished(() => kill.mockRestore());
+  const shell = { pid: 10, parent: 1, startedAt: 100, mark: "a/" };
+  const application = { pid: 20, parent: 10, startedAt: 200, mark: "a/", hasWindow: true };
+  const table = { pid: 30, parent: 15, startedAt: 150, mark: "a/", hasWindow: true };
+  const helper = { pid: 31, parent: 30, startedAt: 160, mark: "a/" };
+  const looks = [
+    [shell, application, table, helper],
+    [application, table, helper],
+    [table, helper],
+  ];
+  vi.mocked(readProcessTable).mockImplementation(async () => looks.shift() ?? [table, helper]);
+  await sweep({ mark: "a/", roots: [{ ...shell }] });
+  expect(new Set(kill.mock.calls.map(([pid]) => pid))).toEqual(new Set([10, 20]));
+});
+
 test("who gets the id of a program that has just been ended is let live", async () => {
   const kill = vi.spyOn(process, "kill").mockReturnValue(true);
   onTestFinished(() => kill.mockRestore());

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { endTreesNow } from "@riziro/desktop/processes";
+import { letLive } from "./jobs";
 import { readProcessTable, type ProcessEntry } from "./process-table";
 
 /** A program that we started ourselves. The times tell it from another that has its id, before it or later. */
@@ -47,6 +48,20 @@ export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[
   return [...members].map((member) => member.pid);
 }
 
+/**
+ * What an agent has opened for the person, such as a table with "start": it has a window, and whoever started it is gone.
+ * There may be unsaved work in it, so it outlasts the agent's.
+ */
+function openedForPerson(members: readonly ProcessEntry[], roots: readonly Root[]): Set<number> {
+  const isStarterOf = (child: ProcessEntry) => (member: ProcessEntry) =>
+    member.pid === child.parent && (member.startedAt ?? 0) <= (child.startedAt ?? 0);
+  const isRoot = ({ pid }: ProcessEntry) => roots.some((root) => root.pid === pid);
+  const opened = members.filter((one) => one.hasWindow && !isRoot(one) && !members.some(isStarterOf(one)));
+  const all = new Set(opened);
+  for (const one of all) for (const member of members) if (isStarterOf(member)(one)) all.add(member);
+  return new Set([...all].map(({ pid }) => pid));
+}
+
 /** Ends a family: politely at first, then by force, and again until nobody is found, for the dying may start others. */
 export async function sweep({ mark, roots }: Family, tidyUpMs = TIDY_UP_MS): Promise<SweepEnd> {
   let isForced = false;
@@ -55,6 +70,7 @@ export async function sweep({ mark, roots }: Family, tidyUpMs = TIDY_UP_MS): Pro
   const ended = new Set<number>();
   let members: ProcessEntry[] = [];
   let lookedAt = 0;
+  let spared: Set<number> | undefined;
   for (let pauseMs = 5; ; pauseMs = Math.min(pauseMs * 2, 100)) {
     const table = await readProcessTable().catch((error: unknown) => {
       if (process.platform !== "win32") throw error;
@@ -69,8 +85,17 @@ export async function sweep({ mark, roots }: Family, tidyUpMs = TIDY_UP_MS): Pro
     const known = [...roots, ...members.map(({ pid }): Root => ({ pid, startedAt: lookedAt }))];
     for (const member of members) if (!table.some(isSameAs(member))) ended.add(member.pid);
     const family = known.map((root) => (ended.has(root.pid) ? { ...root, endedAt: root.endedAt ?? lookedAt } : root));
-    const pids = membersOf({ ...(mark && { mark }), roots: family }, table);
-    if (pids.length === 0) return isForced ? "forced" : "graceful";
+    const found = membersOf({ ...(mark && { mark }), roots: family }, table);
+    // Later the starter of a program may be gone because it was ended here.
+    spared ??= openedForPerson(
+      table.filter(({ pid }) => found.includes(pid)),
+      roots,
+    );
+    const pids = found.filter((pid) => !spared!.has(pid));
+    if (pids.length === 0) {
+      if (mark && spared.size > 0) letLive(mark);
+      return isForced ? "forced" : "graceful";
+    }
     members = table.filter(({ pid }) => pids.includes(pid));
     lookedAt = Date.now();
     const elapsedMs = performance.now() - began;

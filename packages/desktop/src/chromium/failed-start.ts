@@ -26,7 +26,12 @@ export async function showFailedStart(title: string, text: string, wayOut?: WayO
   // A box of our own would need the very installation that has just failed.
   if (process.platform !== "linux" || dialogProgram()()) {
     const buttons = wayOut && [wayOut.label, "关闭"];
-    return (await dialogs.showMessage({ kind: "error", title, text, buttons })) === 0 && wayOut !== undefined;
+    try {
+      return (await dialogs.showMessage({ kind: "error", title, text, buttons })) === 0 && wayOut !== undefined;
+    } catch (error) {
+      // On Windows what failed may be the very library that shows boxes.
+      console.error("[启动] 无法显示消息框:", error);
+    }
   }
 
   const browser = findBrowser();
@@ -34,9 +39,10 @@ export async function showFailedStart(title: string, text: string, wayOut?: WayO
   const profileDirectory = temporaryProfile();
   const flags = browserFlags({ profileDirectory, proxyAddress: "127.0.0.1:1", isHeadless: false });
   const page = `--app=data:text/html;charset=utf-8,${encodeURIComponent(pageWith(title, wayOut ? `${text}\n\n${wayOut.byHand}` : text))}`;
+  const words = [...flags, "--window-size=560,260", page];
   const showAndTidy = 'profile=$1; shift; "$@"; rm -rf "$profile"';
-  const command = [browser.path, ...flags, "--window-size=560,260", page];
-  await startDetached("sh", ["-c", showAndTidy, "riziro", profileDirectory, ...command]);
+  if (process.platform === "win32") await startDetached(browser.path, words);
+  else await startDetached("sh", ["-c", showAndTidy, "riziro", profileDirectory, browser.path, ...words]);
   return false;
 }
 

@@ -199,6 +199,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     takeStrayPage,
     onQuitKey: () => life.command("quit"),
     onAllClosed: () => life.allWindowsClosed(),
+    onOpened: services.windowOpened,
   });
   const life = createApplication({
     lookAtWindows: windows.lookAtAll,

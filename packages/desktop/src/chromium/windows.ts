@@ -38,6 +38,8 @@ interface WindowSetPorts {
   takeStrayPage: TakeStrayPage;
   onQuitKey: WindowPorts["onQuitKey"];
   onAllClosed(): void;
+  /** One more is on the screen. */
+  onOpened(): void;
 }
 
 /** A click in the Dock brings our windows to the front a moment before the browser opens another one. */
@@ -53,6 +55,7 @@ export function createWindows({
   takeStrayPage,
   onQuitKey,
   onAllClosed,
+  onOpened,
 }: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
   /** Popups keep no application alive. */
@@ -142,6 +145,7 @@ export function createWindows({
       if (isPopup) popups.add(id);
       try {
         await opened.open(bounds);
+        onOpened();
         return opened.window;
       } catch (error) {
         // A window that never was there is not the last one that closed.

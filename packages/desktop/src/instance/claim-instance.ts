@@ -1,3 +1,4 @@
+import { systemFunctions } from "../processes/windows/library";
 import type { Release } from "../runtime";
 import { handOver } from "./hand-over";
 import { createReception, type StartListener } from "./reception";
@@ -13,6 +14,16 @@ export type InstanceClaim =
   | { kind: "unanswered" };
 
 const pauseMs = 50;
+
+const { AllowSetForegroundWindow } = systemFunctions("user32.dll", {
+  AllowSetForegroundWindow: "int AllowSetForegroundWindow(uint32_t)",
+});
+
+/** The person has just started this process. Only it may say that the windows of the running host come to the front. */
+function letOthersComeForward(): void {
+  const anybody = 0xffffffff;
+  AllowSetForegroundWindow(anybody);
+}
 
 /**
  * Makes this process the only host for a configuration root, or hands its start message to the host that already is.
@@ -30,6 +41,7 @@ export async function claimInstance(options: {
 
   for (;;) {
     const seat = await seats.current();
+    if (process.platform === "win32") letOthersComeForward();
     const outcome = seat ? await handOver(seat.address, message, Math.max(0, deadline - performance.now())) : "nobody";
     if (outcome === "accepted") return { kind: "handed-over" };
     if (outcome === "nobody") {

@@ -10,6 +10,7 @@ export {
   createJob,
   listListeners,
   listWindowsProcesses,
+  programsWithWindows,
   registry,
   type Job,
   type Registry,

@@ -22,6 +22,8 @@ interface SystemParts {
   readonly secureStorage: SystemSecureStorage;
   readonly system: SystemServices;
   readonly presence: Omit<Presence, "onPower" | "onTimeZone" | "keepAwake">;
+  /** Another window of ours is on the screen. */
+  windowOpened(): void;
   /** Undefined for abilities that other parts of the runtime know. */
   whyUnavailable(ability: Ability): string | undefined;
 }
@@ -94,6 +96,10 @@ export function createSystemServices(options: {
           throw new UnavailableError("global-shortcuts", why ?? whyNo["global-shortcuts"]);
         return platform.registerShortcut(keys, run);
       },
+    },
+    windowOpened() {
+      const claiming = platform.claimWindows?.(options.startCommand);
+      claiming?.catch((error: unknown) => console.warn("[桌面] 任务栏没有认出 Riziro 的窗口:", error));
     },
     whyUnavailable,
   };

@@ -7,6 +7,8 @@ import { systemFunctions } from "./library";
 export interface Job {
   add(pid: number): void;
   members(): number[];
+  /** Whoever is left lives on, also after the end of this process. */
+  letLive(): void;
   /** Ends whoever is left. So does the end of this process, however it comes. */
   close(): void;
 }
@@ -29,10 +31,12 @@ const MAY_TERMINATE_AND_SET_QUOTA = 0x0101;
 export function createJob({ withoutChildren = false } = {}): Job {
   const job = CreateJobObjectW(null, null);
   if (!job) throw new Error("Windows 没有创建作业对象");
-  const limits = Buffer.alloc(LIMITS.bytes);
-  const flags = LIMITS.endWithLastHandle | (withoutChildren ? LIMITS.withoutChildren : 0);
-  limits.writeUInt32LE(flags, LIMITS.flagsAt);
-  SetInformationJobObject(job, LIMITS.kind, limits, limits.length);
+  function limit(flags: number): void {
+    const limits = Buffer.alloc(LIMITS.bytes);
+    limits.writeUInt32LE(flags, LIMITS.flagsAt);
+    SetInformationJobObject(job, LIMITS.kind, limits, limits.length);
+  }
+  limit(LIMITS.endWithLastHandle | (withoutChildren ? LIMITS.withoutChildren : 0));
 
   return {
     add(pid) {
@@ -50,6 +54,10 @@ export function createJob({ withoutChildren = false } = {}): Job {
         if (assigned > listed && most < 100_000) continue;
         return Array.from({ length: listed }, (_, index) => Number(list.readBigUInt64LE(8 + index * 8)));
       }
+    },
+    letLive() {
+      limit(0);
+      kernel.CloseHandle(job);
     },
     close: () => void kernel.CloseHandle(job),
   };

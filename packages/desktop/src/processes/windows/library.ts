@@ -7,7 +7,16 @@ interface SystemFunction {
   inThread(...values: unknown[]): Promise<number>;
 }
 
-const load = (library: string) => (createRequire(import.meta.url)("koffi") as typeof Koffi).load(library);
+function load(library: string): Koffi.LibraryHandle {
+  let koffi: typeof Koffi;
+  try {
+    koffi = createRequire(import.meta.url)("koffi") as typeof Koffi;
+  } catch (cause) {
+    // Some companies let only signed libraries in.
+    throw new Error("Windows 没有让 Riziro 载入它的组件 koffi.node。请让管理员放行 Riziro 的安装文件夹", { cause });
+  }
+  return koffi.load(library);
+}
 
 /** Functions of a library of Windows, by their declarations in C. Loaded when one is first called. */
 export function systemFunctions<Name extends string>(

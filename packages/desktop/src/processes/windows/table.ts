@@ -74,6 +74,27 @@ export function commandLineOf(pid: number): string {
   }
 }
 
+const user = systemFunctions("user32.dll", {
+  FindWindowExW: "uintptr_t FindWindowExW(uintptr_t, uintptr_t, void *, void *)",
+  GetClassNameW: "int GetClassNameW(uintptr_t, void *, int)",
+  GetWindowThreadProcessId: "uint32_t GetWindowThreadProcessId(uintptr_t, void *)",
+  IsWindowVisible: "int IsWindowVisible(uintptr_t)",
+});
+
+/** Those whom the person sees on their screen. What runs in a console has none of its own. */
+export function programsWithWindows(): Set<number> {
+  const programs = new Set<number>();
+  const [owner, name] = [Buffer.alloc(4), Buffer.alloc(512)];
+  for (let window = 0; (window = user.FindWindowExW(0, window, null, null));) {
+    if (!user.IsWindowVisible(window)) continue;
+    const length = user.GetClassNameW(window, name, 256);
+    if (/console/i.test(name.toString("utf16le", 0, length * 2))) continue;
+    user.GetWindowThreadProcessId(window, owner);
+    programs.add(owner.readUInt32LE());
+  }
+  return programs;
+}
+
 interface Listener {
   pid: number;
   port: number;

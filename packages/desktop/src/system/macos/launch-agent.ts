@@ -6,6 +6,15 @@ import type { LoginItem } from "../platform";
 const label = "riziro.start";
 const agentFile = () => path.join(homedir(), "Library", "LaunchAgents", `${label}.plist`);
 
+const CLOSED =
+  "macOS 不让登录时启动的程序读取“文稿”“桌面”和“下载”文件夹。请把 Riziro 的文件夹移到别处，再打开开机自启动";
+
+/** What starts at login can ask nobody for the folders that the system guards, and would fail without a word. */
+export function isClosedAtLogin(file: string): boolean {
+  const [folder] = path.relative(homedir(), file).split(path.sep);
+  return path.isAbsolute(file) && ["Documents", "Desktop", "Downloads"].includes(folder!);
+}
+
 /** The system reads the file at the next login; nothing starts now. */
 export const launchAgent: LoginItem = {
   isSet: () =>
@@ -17,6 +26,7 @@ export const launchAgent: LoginItem = {
     const description = agentDescription(startCommand);
     // The system tells the person of every change.
     if ((await readFile(agentFile(), "utf8").catch(() => "")) === description) return;
+    if (startCommand.some(isClosedAtLogin)) throw new Error(CLOSED);
     await mkdir(path.dirname(agentFile()), { recursive: true });
     await writeFile(agentFile(), description);
   },

@@ -1,9 +1,11 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { useFakePrograms } from "../fake-programs";
 import { takeSteps } from "../keychain";
 import { macosDialogs } from "./dialogs";
 import { macosKeychain } from "./keychain";
-import { agentDescription } from "./launch-agent";
+import { agentDescription, launchAgent } from "./launch-agent";
 
 describe.skipIf(process.platform === "win32")("with stand-ins for the system's programs", () => {
   const programs = useFakePrograms();
@@ -58,6 +60,11 @@ describe.skipIf(process.platform === "win32")("with stand-ins for the system's p
     const commandLines = JSON.stringify(programs.calls().map(({ args }) => args));
     expect(commandLines).not.toContain(Buffer.from(key).toString("base64"));
   });
+});
+
+test("a program in a folder that is closed at login is not set to start then", async () => {
+  const place = join(homedir(), "Documents", "Riziro", "riziro");
+  await expect(launchAgent.set([place])).rejects.toThrow("请把 Riziro 的文件夹移到别处");
 });
 
 test("the start command stands in the login agent as it is", () => {

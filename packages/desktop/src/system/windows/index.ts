@@ -5,7 +5,7 @@ import { registerShortcut } from "./desk/shortcuts";
 import { showTray } from "./desk/tray";
 import { windowsDialogs } from "./dialogs";
 import { defaultApplicationFor, moveToTrash, programsHolding } from "./files";
-import { installLauncher } from "./launcher";
+import { claimWindows, installLauncher } from "./launcher";
 import { microphoneAccess } from "./microphone";
 import { openTarget, showInFolder } from "./open";
 import { pasteText } from "./paste";
@@ -28,6 +28,7 @@ export function createWindows(): Platform {
     microphoneAccess,
     loginItem: runKey,
     installLauncher,
+    claimWindows,
     whyUnavailable: () => undefined,
   };
 }

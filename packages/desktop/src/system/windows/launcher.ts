@@ -1,7 +1,10 @@
 import { registry } from "../../processes";
+import { windowsOfWindows } from "./floating-windows";
 import { commandLine } from "./run-key";
 import { askShell, type Shell } from "./shell-process";
 
+/** By this the taskbar knows that shortcut and windows belong together. */
+const applicationId = "Riziro";
 const classes = "HKCU\\Software\\Classes";
 /** The kind of file that a person takes along to another computer, or gets from somebody. */
 const packageKind = "Riziro.Package";
@@ -13,7 +16,7 @@ export async function installLauncher(startCommand: readonly string[]): Promise<
     await registry.write(`${classes}\\${key}`, name, value);
   }
   const [program = "", ...rest] = startCommand;
-  await askShell(saveShortcut, { program, words: commandLine(rest) });
+  await askShell(saveShortcut, { program, words: commandLine(rest), id: applicationId });
 }
 
 /**
@@ -32,8 +35,39 @@ export function registryValues(startCommand: readonly string[]): [key: string, n
   ];
 }
 
-/** The text of this function runs in another process, so it names nothing outside itself. */
-function saveShortcut({ call, create, method, get, id, text }: Shell, to: { program: string; words: string }): void {
+const claimed = new Set<number>();
+
+/**
+ * To Windows a window is one of the browser: what the person pins to the taskbar would be that. Tells it whose the new
+ * windows of our browsers are.
+ */
+export async function claimWindows(startCommand: readonly string[]): Promise<void> {
+  const windows = (await windowsOfWindows.browserWindows()).filter((window) => !claimed.has(window));
+  if (windows.length === 0) return;
+  for (const window of windows) claimed.add(window);
+  await askShell(nameWindows, { windows, program: applicationId, command: commandLine(startCommand) });
+}
+
+// The texts of these functions run in another process, so they name nothing outside themselves.
+
+function nameWindows(
+  { call, nameProgram, id }: Shell,
+  { windows, program, command }: { windows: number[]; program: string; command: string },
+): void {
+  for (const window of windows) {
+    const store: unknown[] = [null];
+    const declaration = "int SHGetPropertyStoreForWindow(uintptr_t, void *, _Out_ void **)";
+    const result = call("shell32", declaration, window, id("886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99"), store) as number;
+    if (result !== 0) throw new Error(`0x${(result >>> 0).toString(16)}`);
+    const [startsWith, isCalled, isKnownAs] = [2, 4, 5];
+    nameProgram(store[0], { [startsWith]: command, [isCalled]: "Riziro", [isKnownAs]: program });
+  }
+}
+
+function saveShortcut(
+  { call, create, method, get, id, text, nameProgram }: Shell,
+  to: { program: string; words: string; id: string },
+): void {
   const startMenu = id("A77F5D77-2E2B-44C3-A6A2-ABA601054A51");
   const folder = [null];
   const declaration = "int SHGetKnownFolderPath(void *, uint32_t, void *, _Out_ void **)";
@@ -41,6 +75,8 @@ function saveShortcut({ call, create, method, get, id, text }: Shell, to: { prog
   const shortcut = create("00021401-0000-0000-C000-000000000046", "000214F9-0000-0000-C000-000000000046");
   method(shortcut, 20, ["str16"], to.program);
   method(shortcut, 11, ["str16"], to.words);
+  const isKnownAs = 5;
+  nameProgram(get(shortcut, 0, ["void *"], id("886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99")), { [isKnownAs]: to.id });
   const file = get(shortcut, 0, ["void *"], id("0000010B-0000-0000-C000-000000000046"));
   method(file, 6, ["str16", "int"], `${text(folder[0])}\\Riziro.lnk`, 1);
 }

@@ -22,6 +22,8 @@ export interface Shell {
   method(object: ComObject, place: number, types: readonly Type[], ...values: unknown[]): void;
   /** The same for one that gives an object or a text back through its last argument. */
   get(object: ComObject, place: number, types: readonly Type[], ...values: unknown[]): ComObject;
+  /** Says by which program the taskbar knows a shortcut or a window; both have such a store of properties. */
+  nameProgram(store: ComObject, properties: Readonly<Record<number, string>>): void;
   /**
    * An unseen window for a dialog to belong to, which keeps it before all others and gives it the keys. It also takes the
    * invisibility that the first window of a program without a console has.
@@ -97,6 +99,16 @@ function openShell(koffi: typeof Koffi): Shell {
     create(classId, interfaceId) {
       const declaration = "int CoCreateInstance(void *, void *, uint32_t, void *, _Out_ void **)";
       return given((place) => check(call("ole32", declaration, id(classId), null, 1, id(interfaceId), place)));
+    },
+    nameProgram(store, properties) {
+      const property = koffi.struct({ set: koffi.array("uint8_t", 16), number: "uint32_t" });
+      const value = koffi.struct({ kind: "uint64_t", text: "str16", more: "uint64_t" });
+      const [ofPrograms, isText] = [[...id("9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3")], 31];
+      for (const [number, text] of Object.entries(properties)) {
+        const types = [koffi.pointer(property), koffi.pointer(value)];
+        method(store, 6, types, { set: ofPrograms, number: Number(number) }, { kind: isText, text, more: 0 });
+      }
+      method(store, 7, []);
     },
     owner() {
       call("user32", "int SetProcessDPIAware()");
