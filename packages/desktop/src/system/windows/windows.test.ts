@@ -6,6 +6,8 @@ import { takeSteps } from "../keychain";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { systemFunctions } from "../../processes/windows/library";
+import { registerShortcut } from "./desk/shortcuts";
+import { showTray } from "./desk/tray";
 import { patternsOf, windowsDialogs } from "./dialogs";
 import { moveToTrash } from "./files";
 import { registryValues } from "./launcher";
@@ -65,6 +67,33 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
       rmSync(folder, { recursive: true });
     },
   );
+
+  test("system-wide keys, and the icon with its menu", { timeout: 200_000 }, async () => {
+    const pressed = vi.fn();
+    const release = await registerShortcut("Ctrl+Shift+F9", pressed);
+    expect(await registerShortcut("Ctrl+Shift+F9", () => {})).toBeUndefined();
+    const window = user.FindWindowW("RiziroDesk", "Riziro");
+    const [hotKey, icon, rightButton] = [0x312, 0x8001, 0x205];
+    user.PostMessageW(window, hotKey, 1, 0);
+    await vi.waitFor(() => expect(pressed).toHaveBeenCalledOnce());
+    release!();
+    expect(await registerShortcut("Ctrl+Shift+F9", () => {})).toBeTypeOf("function");
+
+    const run = vi.fn();
+    const menu = vi.fn(() => [{ label: "运行中" }, "separator", { label: "周报 & 总结", run }] as const);
+    const tray = await showTray({ title: "Riziro", menu, onActivate() {} });
+    user.PostMessageW(window, icon, 0, rightButton);
+    await vi.waitFor(() => expect(menu).toHaveBeenCalledOnce());
+    // The menu opens a moment later.
+    await new Promise((resolve) => setTimeout(resolve, 3_000));
+    const [down, enter] = [
+      [0x100, 0x28],
+      [0x102, 0x0d],
+    ] as const;
+    for (const [message, key] of [down, down, enter]) user.PostMessageW(window, message, key, 0);
+    await vi.waitFor(() => expect(run).toHaveBeenCalledOnce());
+    tray.hide();
+  });
 
   test("the clipboard, the bin and the master key", { timeout: 200_000 }, async () => {
     const folder = mkdtempSync(path.join(tmpdir(), "李 小龙 "));
