@@ -436,6 +436,11 @@ export interface SystemServices {
   defaultApplicationFor(path: string): Promise<DefaultApplication | undefined>;
   /** The names of the programs that keep a file from being changed; none on systems where no program does that. */
   programsHolding(path: string): Promise<string[]>;
+  /**
+   * Calls back when the person wants to take out a disk with one of these folders: on some systems whoever watches them
+   * has to let go first. Folders can be named again.
+   */
+  followDisksOf(folders: readonly string[], letGo: () => void): void;
   opensAtLogin(): Promise<boolean>;
   setOpensAtLogin(enabled: boolean): Promise<void>;
   /** Puts Riziro among the system's programs, which then also brings it the links that begin with `riziro://`. */

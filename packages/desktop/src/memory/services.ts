@@ -143,6 +143,7 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
     },
     defaultApplicationFor: async () => undefined,
     programsHolding: async () => [],
+    followDisksOf() {},
     async opensAtLogin() {
       return opensAtLogin;
     },

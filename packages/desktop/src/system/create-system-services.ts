@@ -66,6 +66,7 @@ export function createSystemServices(options: {
       moveToTrash: platform.moveToTrash,
       defaultApplicationFor: platform.defaultApplicationFor,
       programsHolding: platform.programsHolding,
+      followDisksOf: (...asked) => void platform.followDisksOf?.(...asked),
       opensAtLogin: loginItem.isSet,
       setOpensAtLogin: (enabled) => (enabled ? loginItem.set(options.startCommand) : loginItem.clear()),
       async installLauncher() {

@@ -19,6 +19,7 @@ export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultA
   registerShortcut?: Presence["registerShortcut"];
   /** Undefined where a program of ours cannot be one of the system's. */
   installLauncher?(startCommand: readonly string[]): Promise<void>;
+  followDisksOf?(folders: readonly string[], letGo: () => void): Promise<void>;
   /** Where the taskbar takes our windows for the browser's. */
   claimWindows?(startCommand: readonly string[]): Promise<void>;
   whyUnavailable(ability: Ability): string | undefined;

@@ -1,6 +1,7 @@
 import type { Platform } from "../platform";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
+import { followDisksOf } from "./desk/disks";
 import { registerShortcut } from "./desk/shortcuts";
 import { showTray } from "./desk/tray";
 import { windowsDialogs } from "./dialogs";
@@ -22,6 +23,7 @@ export function createWindows(): Platform {
     moveToTrash,
     defaultApplicationFor,
     programsHolding,
+    followDisksOf,
     pasteText,
     showTray,
     registerShortcut,

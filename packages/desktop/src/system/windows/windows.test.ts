@@ -6,6 +6,7 @@ import { takeSteps } from "../keychain";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { systemFunctions } from "../../processes/windows/library";
+import { followDisksOf } from "./desk/disks";
 import { registerShortcut } from "./desk/shortcuts";
 import { showTray } from "./desk/tray";
 import { patternsOf, windowsDialogs } from "./dialogs";
@@ -43,6 +44,7 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
   const user = systemFunctions("user32.dll", {
     FindWindowW: "uintptr_t FindWindowW(str16, str16)",
     PostMessageW: "int PostMessageW(uintptr_t, uint32_t, uintptr_t, intptr_t)",
+    SendMessageW: "intptr_t SendMessageW(uintptr_t, uint32_t, uintptr_t, intptr_t)",
   });
   const OK = [0x111, 1] as const;
   const press = async (title: string, [message, button]: readonly [number, number]) => {
@@ -68,7 +70,7 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
     },
   );
 
-  test("system-wide keys, and the icon with its menu", { timeout: 200_000 }, async () => {
+  test("system-wide keys, the icon with its menu, and a disk that is to leave", { timeout: 200_000 }, async () => {
     const pressed = vi.fn();
     const release = await registerShortcut("Ctrl+Shift+F9", pressed);
     expect(await registerShortcut("Ctrl+Shift+F9", () => {})).toBeUndefined();
@@ -93,6 +95,15 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
     for (const [message, key] of [down, down, enter]) user.PostMessageW(window, message, key, 0);
     await vi.waitFor(() => expect(run).toHaveBeenCalledOnce());
     tray.hide();
+
+    // Wine's Z: is the whole of this machine's disk.
+    const letGo = vi.fn();
+    const followed = followDisksOf(["Z:\\tmp"], letGo);
+    await new Promise((resolve) => setTimeout(resolve, 3_000));
+    const [deviceChange, wantsToLeave] = [0x219, 0x8001];
+    expect(await user.SendMessageW.inThread(window, deviceChange, wantsToLeave, 0)).toBe(1);
+    await followed;
+    expect(letGo).toHaveBeenCalledOnce();
   });
 
   test("the clipboard, the bin and the master key", { timeout: 200_000 }, async () => {

@@ -1,7 +1,7 @@
 /** Tells the pages when files have changed behind their back. What is watched follows from what exists and is shown. */
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import { isWithin, watchFile } from "@riziro/storage/files";
 import { gitFolderOf } from "@riziro/storage/git";
 import type { FilesPorts } from "../ports";
@@ -132,6 +132,19 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     }
     for (const [folder, rules] of folders) if (!watches.has(folder) && existsSync(folder)) open(folder, rules);
     for (const folder of lost) if (!folders.has(folder)) lost.delete(folder);
+    desktop.system.followDisksOf([...watches.keys()], letGo);
+  }
+
+  /** A disk is to be taken out. What is still there a moment later is watched again. */
+  function letGo(): void {
+    const home = parse(layout.configDir).root;
+    for (const [folder, { watch }] of watches) {
+      if (parse(folder).root === home) continue;
+      watch.close();
+      watches.delete(folder);
+      lost.add(folder);
+    }
+    lookForLostLater();
   }
 
   function followLatest(all: Map<string, ChangeRules>, latest: Map<string, ChangeRules>, most: number): void {

@@ -6,7 +6,7 @@ import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { watchesTrees } from "../../../../../tools/testing/wine";
 import { writeFiles } from "../../../../../tools/sample-repository";
 import { workRules } from "./change-rules";
-import { watchTree } from "./watch-tree";
+import { watchedFrom, watchTree } from "./watch-tree";
 
 function start(files: Record<string, string> = {}) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "riziro-watch-")));
@@ -23,6 +23,12 @@ function start(files: Record<string, string> = {}) {
   });
   return { root, heard };
 }
+
+test("on Windows a project can be renamed while the data in it is watched", () => {
+  expect(watchedFrom("/项目/.riziro", "win32")).toEqual({ folder: "/项目", prefix: ".riziro/" });
+  expect(watchedFrom("/项目/src", "win32")).toEqual({ folder: "/项目/src", prefix: "" });
+  expect(watchedFrom("/项目/.git", "darwin")).toEqual({ folder: "/项目/.git", prefix: "" });
+});
 
 test.runIf(watchesTrees)("folders that come, and move, are watched; node_modules never is", async () => {
   const { root, heard } = start({ "src/node_modules/a/index.js": "" });

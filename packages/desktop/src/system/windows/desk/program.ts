@@ -15,7 +15,9 @@ export type DeskOrder =
   /** The picture has four bytes for each point: blue, green, red, alpha. */
   | { kind: "icon"; title: string; picture: string; side: number }
   | { kind: "menu"; items: DeskMenuItem[] }
-  | { kind: "no-icon" };
+  | { kind: "no-icon" }
+  /** To be told when the person wants to take it out. */
+  | { kind: "disk"; root: string };
 
 /** What the desk tells. */
 export type DeskNews =
@@ -25,7 +27,9 @@ export type DeskNews =
   | { kind: "pressed"; id: number }
   /** The person has clicked on the icon, and waits for its menu. */
   | { kind: "clicked" }
-  | { kind: "chosen"; id: number };
+  | { kind: "chosen"; id: number }
+  /** Any of the disks. Whoever holds files on them has a moment to let go. */
+  | { kind: "disk-leaves" };
 
 /**
  * Windows tells keys and clicks only to a window whose program waits for them, which the host cannot do. The text of this
@@ -111,6 +115,34 @@ export function runDesk(koffi: typeof Koffi): void {
     tell(news);
   }
 
+  const disks = new Map<number, number>();
+
+  function followDisk(root: string): void {
+    const [readsNothing, shared, mustExist, isFolder] = [0x80, 7, 3, 0x2000000];
+    const open = "intptr_t CreateFileW(str16, uint32_t, uint32_t, void *, uint32_t, uint32_t, void *)";
+    const handle = call("kernel32", open, root, readsNothing, shared, null, mustExist, isFolder, null);
+    if (handle === -1) return;
+    const wish = Buffer.alloc(56);
+    wish.writeUInt32LE(wish.length);
+    const byHandle = 6;
+    wish.writeUInt32LE(byHandle, 4);
+    wish.writeBigInt64LE(BigInt(handle), 16);
+    const declaration = "uintptr_t RegisterDeviceNotificationW(uintptr_t, void *, uint32_t)";
+    disks.set(handle, call("user32", declaration, window, wish, 0));
+  }
+
+  /** The disk goes when nobody holds it any more, and this process holds all that it follows. */
+  function letGoOfDisks(): void {
+    for (const [handle, notification] of disks) {
+      call("user32", "int UnregisterDeviceNotification(uintptr_t)", notification);
+      call("kernel32", "int CloseHandle(intptr_t)", handle);
+    }
+    disks.clear();
+    tell({ kind: "disk-leaves" });
+    const longEnough = 1_000;
+    call("kernel32", "void Sleep(uint32_t)", longEnough);
+  }
+
   function obey(order: DeskOrder): void {
     if (order.kind === "keys") {
       const { id, modifiers, code } = order;
@@ -121,6 +153,7 @@ export function runDesk(koffi: typeof Koffi): void {
     } else if (order.kind === "free-keys") call("user32", "int UnregisterHotKey(uintptr_t, int)", window, order.id);
     else if (order.kind === "icon") showIcon(order.title, Buffer.from(order.picture, "base64"), order.side);
     else if (order.kind === "menu") showMenu(order.items);
+    else if (order.kind === "disk") followDisk(order.root);
     else {
       notify(REMOVE);
       icon = undefined;
@@ -129,9 +162,15 @@ export function runDesk(koffi: typeof Koffi): void {
 
   function hear(target: number, message: number, first: number, second: number): number {
     const [keys, leftButton, rightButton] = [0x312, 0x202, 0x205];
+    const [deviceChange, wantsToLeave] = [0x219, 0x8001];
     if (message === ORDER) obey(nextOrder());
     else if (message === keys) passOn({ kind: "pressed", id: first });
     else if (message === ICON && (second === leftButton || second === rightButton)) tell({ kind: "clicked" });
+    else if (message === deviceChange && first === wantsToLeave && disks.size > 0) {
+      letGoOfDisks();
+      const mayLeave = 1;
+      return mayLeave;
+    }
     // The taskbar has begun anew, and has forgotten its icons.
     else if (message === taskbarCreated) notify(ADD);
     else {
