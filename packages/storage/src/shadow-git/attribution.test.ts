@@ -149,6 +149,20 @@ test.each<[string, overtakenAt: number, others: string[], whose: string]>([
   expect(found[0]).toMatchObject({ steps: [{ before: whose === "doubtful" ? caught.after : caught.before }] });
 });
 
+test("a text that was saved while a command waited, and then moved and changed by it, keeps what was saved", async () => {
+  const [saved, changed] = [version("saved"), version("changed")];
+  const written = [0, 50, 200].map((at) => ({ at, bytes: 9 }));
+  const changes = [
+    changeOf("a", { after: saved, size: 100, overtaken: {} }),
+    changeOf("-a", { before: saved }),
+    changeOf("+b", { after: saved, size: 100, overtaken: { at: 300 } }),
+    changeOf("b", { before: saved, after: changed, changedAt: 300 }),
+  ];
+  const { changes: found } = attributed(changes, { during: [await callOf("make", { written })] });
+  const steps = found.map((change) => change.steps);
+  expect(steps).toEqual([[{ before: saved, after: null }], [{ before: null, after: changed }]]);
+});
+
 test("what a server does long after its start is doubtful, and so is what goes meanwhile", async () => {
   const during = [await callOf("npm run dev", { isInBackground: true })];
   const changes = ["a", "+b", "c", "-d"].map((name) => changeOf(name, { changedAt: MINUTE }));

@@ -138,9 +138,10 @@ function claimAll(
     if (!isNamed && !concerns(evidence, absolutePath)) return [];
     const others = elsewhere.filter((call) => mayHaveMade(call, change, absolutePath));
     const { overtaken } = change;
+    const hasMoved = !change.before && left.has(shaOf(change.after) ?? "");
     const signs = {
       isAlone: isAlone(change),
-      isOneOfFew: overtaken !== undefined || isOneOfFew(change),
+      isWrittenAlone: !hasMoved && (overtaken !== undefined || isOneOfFew(change)),
       isInHand: isInHand(change, absolutePath),
       isOvertakenByMany: overtaken !== undefined && isOvertakenByMany(change, overtaken),
     };
@@ -169,7 +170,8 @@ function claimAll(
 interface Judged extends SeenChange {
   absolutePath: string;
   isAlone: boolean;
-  isOneOfFew: boolean;
+  /** Neither moved there, nor with many others. */
+  isWrittenAlone: boolean;
   isInHand: boolean;
   isOvertakenByMany: boolean;
 }
@@ -199,7 +201,7 @@ function isByHand(change: Judged, own: readonly WritingCall[]): boolean {
   if (!change.after && !isInBackground) return false;
   if ((change.isOpen && isDocument(change.path)) || own.every(({ file }) => file)) return true;
   if (change.isByGit && !own.some(({ command }) => command?.line.includes("git"))) return true;
-  if (change.isOneOfFew && own.every((call) => hasNotWritten(call, change))) return true;
+  if (change.isWrittenAlone && own.every((call) => hasNotWritten(call, change))) return true;
   // What a command changes together with many others, it has not saved on its own before.
   if (change.before && change.isOvertakenByMany) return true;
   const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
