@@ -38,7 +38,7 @@ const attributed = (changes: SeenChange[], sighting: Partial<Sighting>, ...earli
   attributeTurn({
     roots: [{ rootId: "w", rootPath: ROOT, kind: "project" }],
     calls: sighting.during ?? [],
-    sightings: [...earlier, { changes, during: [], elsewhere: [], followsRewind: false, ...sighting }],
+    sightings: [...earlier, { changes, during: [], elsewhere: [], ...sighting }],
     inHand: [],
     workDir: join(ROOT, ".riziro/sessions/s"),
     errorsLogPath: "",
@@ -77,7 +77,7 @@ test.each<[string, number, others: string[], whose: string]>([
   ["as soon as a command begins", 500, [], "agent's"],
   ["with many others", 5000, ["b", "c"], "agent's"],
 ])("a file in which the person writes, and which changes %s", async (_, changedAt, others, whose) => {
-  const quiet = { changes: [changeOf("a", { changedAt: -MINUTE })], during: [], elsewhere: [], followsRewind: false };
+  const quiet = { changes: [changeOf("a", { changedAt: -MINUTE })], during: [], elsewhere: [] };
   const changes = ["a", ...others].map((name) => changeOf(name, { changedAt }));
   expect(judge(changes, { during: [await callOf("make")] }, quiet)[0]).toBe(whose);
 });

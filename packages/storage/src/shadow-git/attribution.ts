@@ -43,8 +43,6 @@ export interface Sighting {
   during: readonly WritingCall[];
   /** Those of other sessions, and the person's. */
   elsewhere: readonly WritingCall[];
-  /** A rewind has just written files. */
-  followsRewind: boolean;
 }
 
 export interface TurnEvidence {
@@ -124,7 +122,7 @@ interface Signs {
 }
 
 function claimAll(
-  { changes, during, elsewhere, followsRewind }: Sighting,
+  { changes, during, elsewhere }: Sighting,
   evidence: TurnEvidence,
   { isAlone, isOneOfFew, isInHand, isOvertakenByMany }: Signs,
 ): ClaimedChange[] {
@@ -145,7 +143,7 @@ function claimAll(
       isInHand: isInHand(change, absolutePath),
       isOvertakenByMany: overtaken !== undefined && isOvertakenByMany(change, overtaken),
     };
-    const whose = followsRewind ? "another's" : judge({ ...change, ...signs, absolutePath }, own, others);
+    const whose = judge({ ...change, ...signs, absolutePath }, own, others);
     const isTakenIn = own.some(({ hasTaken }) => hasTaken) && !left.has(shaOf(change.after) ?? "");
     return [
       {
@@ -225,8 +223,7 @@ const keyOf = ({ rootId, path }: SeenChange) => `${rootId}/${path}`;
 
 /** Those in which the person writes during the turn: they also change when no call runs, and not with many others. */
 function filesInHand({ sightings }: TurnEvidence): ReadonlySet<string> {
-  const isQuiet = ({ during, elsewhere, followsRewind }: Sighting) =>
-    during.length + elsewhere.length === 0 && !followsRewind;
+  const isQuiet = ({ during, elsewhere }: Sighting) => during.length + elsewhere.length === 0;
   const changes = sightings.filter(isQuiet).flatMap((sighting) => sighting.changes);
   return new Set(changes.filter(lonelinessIn(changes)).map(keyOf));
 }

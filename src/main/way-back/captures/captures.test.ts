@@ -508,15 +508,18 @@ test.each(["w", "v"])("what a session of workspace %s writes during a command is
   expect(await bench.takeBack()).toEqual({ theirs, "theirs.docx": theirs });
 });
 
-test("what another workspace takes back during a command is not this one's work", async () => {
+test.each([
+  ["w", {}],
+  ["v", { theirs: "skip unconfirmed-change" }],
+])("what a session of workspace %s takes back during a command is not this one's work", async (id, told) => {
   const bench = setUp({ theirs: "old" });
-  const other = await bench.begin("other", "v");
+  const other = await bench.begin("other", id);
   await other.write("theirs", "new");
   await other.end();
   const [{ turnId } = { turnId: "" }] = await bench.captures().attributionsOf("other");
   const rewind = () => bench.captures().restoreTurns({ sessionId: "other", turnIds: [turnId] });
   await bench.turn((agent) => agent.run("sh -c true", rewind));
-  expect([bench.read("theirs"), await bench.takeBack()]).toEqual(["old", { theirs: "skip unconfirmed-change" }]);
+  expect([bench.read("theirs"), await bench.takeBack()]).toEqual(["old", told]);
 });
 
 test("turns that begin and end together share their captures, and each is taken back alone", async () => {

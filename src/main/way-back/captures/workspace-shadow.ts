@@ -205,7 +205,7 @@ function shadowOver(
   async function telling<Seen extends { changes: SeenChange[] }>(
     roots: readonly ShadowCaptureRoot[],
     looking: Promise<Seen>,
-    { followsRewind = false, isWhole = false } = {},
+    { isOfRewind = false, isWhole = false } = {},
   ) {
     // A call may have ended while a look that takes long goes on, and what it has made is told only now.
     const begunAt = performance.now();
@@ -214,11 +214,13 @@ function shadowOver(
       missed(error.message);
       throw error;
     });
-    const foreign = seen.changes.length > 0 ? callsOfNeighbours(roots) : [];
-    for (const witness of seen.changes.length > 0 ? witnesses : []) {
+    // What a rewind has just written is of no turn that goes on.
+    const isNews = seen.changes.length > 0 && !isOfRewind;
+    const foreign = isNews ? callsOfNeighbours(roots) : [];
+    for (const witness of isNews ? witnesses : []) {
       const others = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
       const elsewhere = [...others, ...foreign];
-      witness.see({ changes: seen.changes, during: witness.callsSince(begunAt), elsewhere, followsRewind });
+      witness.see({ changes: seen.changes, during: witness.callsSince(begunAt), elsewhere });
     }
     if (isWhole) last.at = at;
     return seen;
@@ -232,7 +234,7 @@ function shadowOver(
     // A rewind's captures serve nobody else: what it writes between them is in no turn.
     delete last.capture;
     const { result } = await telling(roots, thread.call("capture", reason, roots, including), {
-      followsRewind: reason === "rewind-after",
+      isOfRewind: reason === "rewind-after",
       isWhole: true,
     });
     if (!result.ok) missed(result.error);
