@@ -1,3 +1,4 @@
+import { totalmem } from "node:os";
 import { createDelegations } from "../agents/delegation";
 import { createTaskGraphs } from "../agents/task-graphs";
 import { createTaskGraphTools } from "../agents/task-graphs/agent-tools";
@@ -13,6 +14,7 @@ export function wireDelegation(areas: Areas) {
   const delegations = createDelegations({
     sessions,
     graphs,
+    memory: Math.min(totalmem(), process.constrainedMemory() || Infinity),
     presets: agentSetup.presets,
     runs,
     findChannel: (id) => services.channels.store.find(id),

@@ -127,7 +127,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
           reused,
           note: reused
             ? "已定位原 Worker，本次 task 未执行。运行中请等待；追加或重试请调用 continue_delegation。"
-            : "子会话已启动。需要结果时调用 wait_for_delegations。",
+            : `${view.inLine ? "子会话在排队，会自动开始" : "子会话已启动"}。需要结果时调用 wait_for_delegations。`,
         });
       },
     }),

@@ -22,7 +22,11 @@ const ORDER = { type: "tool_use" as const, id: "t", name: "delegate_agent", inpu
 
 type Turn = Parameters<DelegationPorts["runs"]["deliver"]>;
 
-function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, StoredAgentSession>() } = {}) {
+function start({
+  runtime = "pi" as "pi" | "claude",
+  memory = 1,
+  records = new Map<string, StoredAgentSession>(),
+} = {}) {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   const add = (session: Partial<StoredAgentSession>) => {
@@ -46,7 +50,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
       createSession: ({ fields, ...input }: { fields: object }) => add({ ...input, ...fields }),
       updateSession: (id: string, patch: object) => add({ ...records.get(id)!, ...patch }),
       getWorkspace: () => ({ id: "w", slug: "w" }),
-      foldersOf: () => ({ cwd: "/parent" }),
+      foldersOf: (id: string) => ({ cwd: "/parent", contextDir: `/${id}/.context` }),
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
@@ -74,6 +78,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
     whyUnreachable: async () => (network.isAway ? "没有网络" : undefined),
     graphs: { load: async () => ({ nodes: {} }), append: () => {} },
     answerAsParent: () => ({ answered: true }),
+    memory: memory * 1024 ** 3,
   };
   const delegations = createDelegations(ports as unknown as DelegationPorts);
   const call = async (name: string, input: object = {}, session = "parent") => {
@@ -340,6 +345,10 @@ test("children that are programs stand in line, where the person can call them o
   const { delegations, give, ask, end, records, turns, call } = start({ runtime: "claude" });
   for (let count = 0; count < 11; count++) await give(`子${count}`);
   expect(turns.size).toBe(8);
+  const { delegations: listed } = (await call("list_delegations")) as unknown as {
+    delegations: { title: string; inLine?: string }[];
+  };
+  expect(listed.flatMap(({ title, inLine }) => (inLine ? [title] : []))).toEqual(["子8", "子9", "子10"]);
   await give("不要了");
   const { sourceDelegationId: delegationId } = [...records.values()].find(({ title }) => title === "不要了")!;
   const stop = async () => (await call("stop_delegation", { delegationId })) as unknown;
@@ -359,6 +368,19 @@ test("children that are programs stand in line, where the person can call them o
   for (let count = 11; count < 30; count++) await give(`子${count}`);
   for (let count = 2; count < 30; count++) if (turns.has(`子${count}`)) ask(`子${count}`);
   expect(turns.size).toBe(16);
+
+  const large = start({ runtime: "claude", memory: 64 });
+  for (let count = 0; count < 40; count++) await large.give(`子${count}`);
+  expect(large.turns.size).toBe(32);
+});
+
+test("a child knows that it shares its parent's folder, and has a .context of its own", async () => {
+  const { give, turns, records } = start();
+  await give("甲");
+  const [{ userMessage, sessionId }] = turns.get("甲")!;
+  expect(records.get(sessionId)!.title).toBe("甲");
+  expect(userMessage).toContain("在同一个文件夹里工作");
+  expect(userMessage).toContain(`/${sessionId}/.context`);
 });
 
 test("after a restart nothing is running, both the person and the agent are told, and what was can go on", async () => {
@@ -387,7 +409,15 @@ test("after a restart nothing is running, both the person and the agent are told
 
 test("people see the task that was handed over, without what the child is told about it", () => {
   const task = "写一页指南。\n\n## 输出要求\n\n三步以内";
-  const given = { parentSessionId: "p", delegationId: "d", role: "custom", relation: "subtask", task };
+  const given = {
+    parentSessionId: "p",
+    delegationId: "d",
+    role: "custom",
+    relation: "subtask",
+    task,
+    contextDir: "/d",
+    isShared: true,
+  };
   const content = [{ type: "text" as const, text: buildCollaboratorPrompt(given) }];
   expect(userMessageTitleText({ type: "user", message: { content } })).toBe(task);
 });

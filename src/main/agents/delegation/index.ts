@@ -37,7 +37,7 @@ export function createDelegations(ports: DelegationPorts) {
   const { wakeParent, spokenTo } = createWakeUps(ports, records);
   let isClosed = false;
   const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
-  const parts = { ...ports, records, workers, views: createViews(ports) };
+  const parts = { ...ports, records, workers, views: createViews(ports, workers.isInLine) };
 
   /** By parent, the children of an earlier host of which its agent has not heard. */
   const cutOff = new Map<string, StoredAgentSession[]>();

@@ -25,5 +25,7 @@ export interface DelegationPorts {
   /** Why a channel's service cannot be reached now. */
   whyUnreachable(channelId: string): Promise<string | undefined>;
   answerAsParent: Approvals["answerAsParent"];
+  /** Of this machine, in bytes. */
+  memory: number;
   graphs: Pick<TaskGraphs, "load" | "append">;
 }

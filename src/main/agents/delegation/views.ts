@@ -12,7 +12,12 @@ export function blockedEventView(
   return { id, delegationId, childSessionId: childId, createdAt: writeTime(createdAt), ...event };
 }
 
-export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
+const IN_LINE = "还没有开始：同时工作的子会话已满，它在排队，前面的结束后会自动开始。不是卡住了，不要停止它。";
+
+export function createViews(
+  { sessions }: Pick<DelegationPorts, "sessions">,
+  isInLine: (delegation: Delegation) => boolean,
+) {
   function viewOf(delegation: Delegation) {
     const { id, parentId, childId, isSubtask, status, triggerId, sourceRunId, cancelRequested } = delegation;
     const { startedAt, completedAt, error, resultSummary, isStoppedByPerson, blockedEvents } = delegation;
@@ -39,6 +44,7 @@ export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
       presetReference: child?.presetReference,
       permissionMode: child?.permissionMode,
       status,
+      inLine: isInLine(delegation) ? IN_LINE : undefined,
       cancelRequested,
       stoppedByUser: isStoppedByPerson || undefined,
       canContinue: !isRunning(delegation),

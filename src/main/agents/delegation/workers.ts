@@ -30,12 +30,9 @@ export interface TaskInput {
   presetReference?: PresetReference | undefined;
 }
 
-/**
- * Of those whose turns are programs of hundreds of megabytes. The others follow as these end, or wait for the person;
- * but those that wait have their memory too.
- */
-const MOST_PROGRAMS = 8;
-const MOST_WITH_THOSE_THAT_WAIT = 16;
+/** Some turns are programs of hundreds of megabytes, and start more. So much the machine has for each. */
+const MEMORY_OF_PROGRAM = 2 * 1024 ** 3;
+const FEWEST_PROGRAMS = 8;
 const LONGEST_GOAL = 2_000;
 const LONGEST_TITLE = 60;
 const LONGEST_ROLE = 200;
@@ -51,7 +48,7 @@ export type Workers = ReturnType<typeof createWorkers>;
 
 /** `ended` is told once of each turn that a child has done for its parent. */
 export function createWorkers(
-  { sessions, runs, presets, findChannel }: DelegationPorts,
+  { sessions, runs, presets, findChannel, memory }: DelegationPorts,
   records: DelegationRecords,
   plan: Plan,
   ended: (delegation: Delegation) => void,
@@ -108,6 +105,11 @@ export function createWorkers(
     if (sessions.getSession(sessionId)) sessions.updateSession(sessionId, patch, { inPassing: true, isSoon: true });
   }
 
+  /** The others follow as these end, or wait for the person; but those that wait have their memory too. */
+  const mostPrograms = Math.min(
+    Math.max(Math.floor(memory / MEMORY_OF_PROGRAM), FEWEST_PROGRAMS),
+    MAX_RUNNING_DELEGATIONS,
+  );
   /** Those that stand in line have no turn yet. */
   const waiting: { delegation: Delegation; userMessage: string }[] = [];
   const isProgram = ({ childId }: Delegation) =>
@@ -118,7 +120,7 @@ export function createWorkers(
     if (isClosed) return;
     const programs = records.running().filter((each) => isProgram(each) && !isInLine(each));
     const atWork = programs.filter((each) => !each.blockedEvents.some(isOpen));
-    const places = Math.min(MOST_PROGRAMS - atWork.length, MOST_WITH_THOSE_THAT_WAIT - programs.length);
+    const places = Math.min(mostPrograms - atWork.length, 2 * mostPrograms - programs.length);
     for (const { delegation, userMessage } of waiting.splice(0, Math.max(places, 0))) {
       begin(delegation, userMessage);
     }
@@ -254,10 +256,10 @@ export function createWorkers(
     };
     records.add(delegation);
     plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
-    enter(
-      delegation,
-      buildCollaboratorPrompt({ parentSessionId: parentId, delegationId: id, role, task, expectedOutput, relation }),
-    );
+    const { cwd, contextDir } = sessions.foldersOf(child.id);
+    const isShared = cwd === sessions.foldersOf(parentId).cwd;
+    const given = { parentSessionId: parentId, delegationId: id, role, task, expectedOutput, relation };
+    enter(delegation, buildCollaboratorPrompt({ ...given, contextDir, isShared }));
     return delegation;
   }
 
@@ -271,6 +273,7 @@ export function createWorkers(
 
   return {
     note,
+    isInLine,
     checkParent: (parentId: string) => void knownParent(parentId, 0),
 
     /** A worker that is found again has not read the new task. */

@@ -102,6 +102,13 @@ test("the preset shapes the prompt", async () => {
   expect(prompt).not.toMatch(/WebSearch|知识维护/);
 });
 
+test("whoever works in another session's folder writes plans into its own", async () => {
+  const planDirectory = join(root, "sessions/child/.context/plan");
+  const child = await turnOf({ planDirectory, isPlanning: true });
+  expect(await child.promptOf({ memory: "kept" })).toContain(planDirectory);
+  expect(JSON.stringify(child.promptsFor(["Read", "ExitPlanMode"]))).not.toContain("在 cwd 下");
+});
+
 test("a turn's mode, and whether somebody is there, are said with its message", async () => {
   const [usual, planning] = await Promise.all([turnOf(), turnOf({ initiator: "goal", isPlanning: true })]);
   const tools = ["ExitPlanMode", "AskUserQuestion"];

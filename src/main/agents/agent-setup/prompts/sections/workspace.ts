@@ -1,5 +1,5 @@
 /** Where the workspace keeps what outlives a session, and the rules of plan mode. */
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { memoryPlacesOf } from "../../memory/places";
 import { bullets, code, lines, paragraphs } from "@riziro/agent-core/markup";
 import type { TurnToPrompt } from "../interface";
@@ -8,7 +8,8 @@ import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 const contextOnDemand =
   "用户指定的位置优先。只读任务需要的上下文，开场和普通对话时不巡查这些目录；默认不创建也不读取 `note.md` 和 `todo.md`。";
 
-export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string {
+export function buildWorkspaceSection(context: PromptContext): string {
+  const { workspace, cwd } = context;
   if (!workspace) return "";
   const { name, storage } = workspace;
   const paths = memoryPlacesOf(storage);
@@ -30,7 +31,7 @@ export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string
       ),
       "### .context 目录层级",
       bullets(
-        "会话级 `.context/`（在 cwd 下）：当前任务的工作台，放 `todo.md`、`plan/` 和专题文件。",
+        `会话级 ${hasContextInCwd(context) ? "`.context/`（在 cwd 下）" : code(dirname(context.planDirectory))}：当前任务的工作台，放 \`todo.md\`、\`plan/\` 和专题文件。`,
         `${shared}。`,
         contextOnDemand,
       ),
@@ -94,10 +95,18 @@ export function buildGlobalMemorySection(context: PromptContext): string {
   );
 }
 
-const planPlaceOf = ({ planDirectory, workspace }: Pick<TurnToPrompt, "planDirectory" | "workspace">) =>
-  workspace?.storage.mode === "project"
-    ? `**会话运行目录**的 ${code(planDirectory)}（例如其中的 my-plan.md），**绝不写进项目根的 \`.context/plan/\`**`
-    : "当前工作目录下的 `.context/plan/`（例如 `.context/plan/my-plan.md`）";
+type SessionPlace = Pick<TurnToPrompt, "planDirectory" | "workspace" | "cwd">;
+
+/** Who works in another session's folder has its own `.context` elsewhere. */
+const hasContextInCwd = ({ planDirectory, cwd }: Pick<SessionPlace, "planDirectory" | "cwd">) =>
+  planDirectory === join(cwd, ".context", "plan");
+
+function planPlaceOf(place: SessionPlace): string {
+  const { planDirectory, workspace } = place;
+  if (hasContextInCwd(place)) return "当前工作目录下的 `.context/plan/`（例如 `.context/plan/my-plan.md`）";
+  const others = workspace?.storage.mode === "project" ? "项目根" : "当前工作目录";
+  return `**会话运行目录**的 ${code(planDirectory)}（例如其中的 my-plan.md），**绝不写进${others}的 \`.context/plan/\`**`;
+}
 
 /** Whether the mode holds is said with each message: the system prompt stays the same when it changes. */
 export function buildPlanModeSection(context: PromptContext): string {
@@ -109,7 +118,7 @@ export function buildPlanModeSection(context: PromptContext): string {
   );
 }
 
-export function buildPlanModeBlock(turn: Pick<TurnToPrompt, "planDirectory" | "workspace" | "isPlanning">): string {
+export function buildPlanModeBlock(turn: SessionPlace & Pick<TurnToPrompt, "isPlanning">): string {
   if (!turn.isPlanning) return "";
   return lines(
     "<plan_mode>",
