@@ -83,6 +83,20 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect((await other("POST", "tasks", order)).error.code).toBe("CALLER_NOT_PAIRED");
     const writing = taskFor(host, "write", { writeIntent: { paths: ["a.txt"] } });
     expect((await client("POST", "tasks", writing)).error.code).toBe("CAPABILITY_DENIED");
+    await host.page.call("task-service:let-client-write", "脚本", true);
+    expect((await other("POST", "tasks", taskFor(host, "b", writing.payload.policy))).error.code).toBe(
+      "CAPABILITY_DENIED",
+    );
+    provider.play(
+      { steps: [{ call: "Write", with: { file_path: "a.txt", content: "写好了" } }] },
+      { steps: [{ call: "Read", with: { file_path: "~/.ssh/id_rsa" } }] },
+    );
+    expect((await client("POST", "tasks", writing)).status).toBe(201);
+    await until(async () => (await client("GET", "tasks/write")).payload.task.status === "waiting_for_approval");
+    expect(readFileSync(join(cwd, "a.txt"), "utf8")).toBe("写好了");
+    // Whoever takes the right back also means what is under way.
+    await host.page.call("task-service:let-client-write", "脚本", false);
+    await until(async () => (await client("GET", "tasks/write")).payload.task.status === "cancelled");
 
     // One that waits for the person leaves its place to the next.
     provider.play({ steps: [{ call: "Read", with: { file_path: "~/.ssh/id_rsa" } }] }, { steps: [{ say: "第二个" }] });

@@ -7,5 +7,8 @@ export const taskServiceMessages = {
   "task-service:set-enabled": request<[isEnabled: boolean], TaskServiceState>().as("setTaskServiceEnabled"),
   /** The token is in this answer and nowhere else. */
   "task-service:pair-client": request<[name: string], TaskServiceState & { token: string }>().as("pairTaskClient"),
+  "task-service:let-client-write": request<[name: string, mayWrite: boolean], TaskServiceState>().as(
+    "letTaskClientWrite",
+  ),
   "task-service:revoke-client": request<[name: string], TaskServiceState>().as("revokeTaskClient"),
 };

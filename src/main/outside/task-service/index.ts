@@ -1,7 +1,8 @@
 /**
  * Other programs of this machine hand tasks to the agent, each with a token of its own: each is one turn in a session
  * that the person can see. The file of a task is written before it is accepted, so the same request runs once, whatever
- * crashes. What they may order only reads: `readsOnly` of a run stands above every mode.
+ * crashes. What they may order only reads, and `readsOnly` of a run stands above every mode, unless the person has let a
+ * program write.
  */
 import { createHash, randomUUID } from "node:crypto";
 import { join } from "node:path";
@@ -28,7 +29,7 @@ interface TaskServicePorts extends ExecutorPorts {
 
 interface RunningService {
   address: string;
-  cancelTasksOf(clientName: string): void;
+  cancelTasksOf(clientName: string, which?: { onlyWriting: boolean }): void;
   close(): Promise<void>;
 }
 
@@ -93,7 +94,7 @@ export function createTaskService(ports: TaskServicePorts) {
     console.info(`[DozerOdedid] 节点 ${agentId}（${instanceId}）已启动，监听 http://${server.address}`);
     return {
       address: server.address,
-      cancelTasksOf: (clientName) => gateway.cancelTasksOf(clientName, agentId),
+      cancelTasksOf: (clientName, which) => gateway.cancelTasksOf(clientName, agentId, which),
       async close() {
         clearInterval(heartbeat);
         // First, so that the tasks that end now are known as interrupted and not as failed.
@@ -150,6 +151,11 @@ export function createTaskService(ports: TaskServicePorts) {
       messages.handle("task-service:pair-client", (_, name) => {
         const token = pairings.pair(name);
         return { ...state(), token };
+      });
+      messages.handle("task-service:let-client-write", (_, name, mayWrite) => {
+        pairings.letWrite(name, mayWrite === true);
+        if (mayWrite !== true) running?.cancelTasksOf(name, { onlyWriting: true });
+        return state();
       });
       messages.handle("task-service:revoke-client", (_, name) => {
         pairings.revoke(name);

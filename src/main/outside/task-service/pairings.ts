@@ -5,7 +5,7 @@ import { createJsonDocument } from "@riziro/storage/files";
 import type { TaskClient } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
 import * as z from "zod";
-import { CLIENT_CAPABILITIES, type Caller } from "./protocol/capabilities";
+import { CLIENT_CAPABILITIES, WRITING, type Caller } from "./protocol/capabilities";
 
 const storedSchema = z.array(
   z.object({
@@ -31,7 +31,8 @@ export function openPairings(path: string, ownId: string) {
   }
 
   return {
-    list: (): TaskClient[] => pairings().map(({ name, pairedAt }) => ({ name, pairedAt })),
+    list: (): TaskClient[] =>
+      pairings().map(({ name, pairedAt, grants }) => ({ name, pairedAt, mayWrite: grants.includes(WRITING) })),
 
     /** Undefined for a token that nobody has, or has any more. */
     authenticate(token: string): Caller | undefined {
@@ -66,6 +67,15 @@ export function openPairings(path: string, ownId: string) {
       ]);
       return token;
     },
+
+    letWrite: (name: unknown, mayWrite: boolean) =>
+      store(
+        pairings().map((pairing) => {
+          if (pairing.name !== name) return pairing;
+          const grants = pairing.grants.filter((grant) => grant !== WRITING);
+          return { ...pairing, grants: mayWrite ? [...grants, WRITING] : grants };
+        }),
+      ),
 
     revoke: (name: unknown) => store(pairings().filter((pairing) => pairing.name !== name)),
   };

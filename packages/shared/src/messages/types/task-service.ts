@@ -2,6 +2,8 @@
 export interface TaskClient {
   name: string;
   pairedAt: number;
+  /** Its tasks may change files. */
+  mayWrite: boolean;
 }
 
 /** How the service stands through which other programs of this machine hand tasks to the agent. */

@@ -114,6 +114,8 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
           userMessage: buildTaskPrompt(request),
           initiator: "delegation",
           readsOnly: !isWriting(request),
+          // Whatever the session may do otherwise: nobody here has written the order.
+          permissionModeOverride: "auto",
         },
         { source: "bridge", time: createWorkTime(TASK_LIMIT_MS) },
       );

@@ -1,6 +1,6 @@
 /** What clients may ask for: it takes tasks from them, and shows each to those whom it concerns. */
 import { createKeyedQueue } from "@riziro/storage/work";
-import { assertCapability, type Caller, type Capability } from "../protocol/capabilities";
+import { assertCapability, WRITING, type Caller, type Capability } from "../protocol/capabilities";
 import { ProtocolError } from "../protocol/protocol-error";
 import { applyTaskTransition, isTerminalTaskStatus, type Task, type TaskArtifact } from "../protocol/task";
 import { isWriting, validateProtocolEnvelope, validateTaskRequest, type Envelope } from "../protocol/task-request";
@@ -67,7 +67,7 @@ export function createTaskGateway(ports: GatewayPorts) {
     const { taskId, targetAgentId } = request;
     if (!nodes.get(targetAgentId)) throw new ProtocolError("AGENT_NOT_FOUND", `节点 ${targetAgentId} 不存在`);
     assertTaskCapability(caller, { request }, "task.submit");
-    if (isWriting(request)) assertTaskCapability(caller, { request }, "workspace.write");
+    if (isWriting(request)) assertTaskCapability(caller, { request }, WRITING);
     if (openTasks().filter((task) => ownerOf(task) === caller.agentId).length >= MOST_UNFINISHED) {
       const message = `还有 ${MOST_UNFINISHED} 个任务没有结束，请稍后再提交`;
       throw new ProtocolError("AGENT_BUSY", message, { retryable: true });
@@ -143,9 +143,11 @@ export function createTaskGateway(ports: GatewayPorts) {
       const isStranger = (task: Task) => pairingOf(ownerOf(task)) !== pairingsOf(task)[0];
       for (const task of openTasks().filter(isStranger)) cancel(task, producer);
     },
-    /** All that somebody has ordered and that has not ended. */
-    cancelTasksOf(requesterId: string, producer: string): void {
-      const theirs = openTasks().filter((task) => ownerOf(task) === requesterId);
+    /** All that somebody has ordered and that has not ended, or only what changes files. */
+    cancelTasksOf(requesterId: string, producer: string, { onlyWriting = false } = {}): void {
+      const theirs = openTasks().filter(
+        (task) => ownerOf(task) === requesterId && (!onlyWriting || isWriting(task.request)),
+      );
       const [queued = [], begun = []] = [true, false].map((isQueued) =>
         theirs.filter(({ status }) => (status === "queued") === isQueued),
       );

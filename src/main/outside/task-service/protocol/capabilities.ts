@@ -26,6 +26,8 @@ const TIERS = {
 
 export type Capability = keyof typeof TIERS;
 export const CAPABILITIES = Object.keys(TIERS) as Capability[];
+/** Only the person gives it, to each program by itself. */
+export const WRITING: Capability = "workspace.write";
 /** What a program needs to hand in tasks, and to follow, cancel and read them. */
 export const CLIENT_CAPABILITIES: readonly Capability[] = ["task.submit", "task.read", "task.cancel", "artifact.read"];
 
@@ -64,8 +66,11 @@ function resolveEffectiveCapabilities(context: CapabilityContext): Set<string> {
   );
 }
 
+const WRITING_ADVICE =
+  "；只读取工作区的任务请使用 workspaceMode “read-shared”，要修改文件请先在 Riziro 的设置里允许这个程序";
+
 export function assertCapability(context: CapabilityContext, capability: Capability): void {
   if (resolveEffectiveCapabilities(context).has(capability)) return;
-  const advice = capability === "workspace.write" ? "；只读取工作区的任务请使用 workspaceMode “read-shared”" : "";
+  const advice = capability === WRITING ? WRITING_ADVICE : "";
   throw new ProtocolError("CAPABILITY_DENIED", `没有权限 ${capability}${advice}`);
 }

@@ -27,7 +27,7 @@ export function OtherPrograms() {
   return (
     <SettingGroup
       title="其他程序"
-      description="这台电脑上的其他程序可以把任务交给 Agent。每个任务是一个新会话，只能读取工作区。"
+      description="这台电脑上的其他程序可以把任务交给 Agent。每个任务是一个新会话，只能读取工作区，除非你允许那个程序修改文件。"
       actions={
         isOn && (
           <>
@@ -73,9 +73,22 @@ function describe({ isEnabled, isForced, address, failure }: TaskServiceState) {
 }
 
 function ClientRow({ client, onChange }: { client: TaskClient; onChange(state: TaskServiceState): void }) {
-  const { name, pairedAt } = client;
+  const { name, pairedAt, mayWrite } = client;
+  const letWrite = useAction("设置没能保存", async (next: boolean) =>
+    onChange(await desktopAPI.letTaskClientWrite(name, next)),
+  );
+  const rights = mayWrite ? "它的任务可以修改文件，以“自动审批”运行" : "它的任务只能读取";
   return (
-    <SettingRow label={name} description={`${new Date(pairedAt).toLocaleDateString("zh-CN")} 添加`}>
+    <SettingRow label={name} description={`${new Date(pairedAt).toLocaleDateString("zh-CN")} 添加 · ${rights}`}>
+      <span className="flex items-center gap-2 text-caption text-muted-foreground">
+        允许修改文件
+        <Switch
+          aria-label={`允许「${name}」修改文件`}
+          checked={letWrite.isBusy ? !mayWrite : mayWrite}
+          isBusy={letWrite.isBusy}
+          onChange={letWrite.run}
+        />
+      </span>
       <AskingFirst
         title={`撤销「${name}」？`}
         description="它的令牌立即失效，没有完成的任务会被取消。已有的会话保留。"
