@@ -3,6 +3,7 @@ import { createProcessGuard, endLeftRunning } from "@riziro/agent-core/processes
 import { createEnvironment } from "../workplace/environment";
 import { registerEnvironmentHandlers } from "../workplace/environment/handlers";
 import { createInstallers } from "../workplace/installers";
+import { builtInInstallers } from "../workplace/installers/built-in";
 import type { With } from "./areas";
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */
@@ -23,8 +24,7 @@ export function wireEnvironment(areas: With<"services">) {
     http: () => channels.http,
     folder: layout.installersDir,
     address: () => addresses.installers,
-    // We know no checksum of an installer that we could vouch for.
-    builtIn: [],
+    builtIn: builtInInstallers,
     openPath: (path) => desktop.system.openPath(path),
   });
   installers.registerHandlers(desktop.messages);

@@ -63,8 +63,14 @@ export function InstallerDownloadButton({
     }
   }
 
+  const openMakersPage = () => void desktopAPI.openExternal(fallbackUrl);
   // Nobody offers an installer for this machine that we could check, so the person gets it from its makers.
-  if (!isOffered) return <Button onClick={() => void desktopAPI.openExternal(fallbackUrl)}>下载 {toolName}</Button>;
+  if (!isOffered) return <Button onClick={openMakersPage}>下载 {toolName}</Button>;
+  const makersPage = (
+    <Button size="small" kind="quiet" onClick={openMakersPage}>
+      从官网下载
+    </Button>
+  );
   switch (download?.status) {
     case "downloading": {
       const { downloaded, total, speed } = download;
@@ -94,16 +100,22 @@ export function InstallerDownloadButton({
       return (
         <div className="flex w-full flex-col items-start gap-2 text-caption">
           <p className="wrap-anywhere text-danger">下载失败：{download.error}</p>
-          <Button size="small" onClick={() => void start()}>
-            重试下载
-          </Button>
+          <div className="flex gap-2">
+            <Button size="small" onClick={() => void start()}>
+              重试下载
+            </Button>
+            {makersPage}
+          </div>
         </div>
       );
     default:
       return (
-        <Button onClick={() => void start()}>
-          {labelPrefix} {toolName}
-        </Button>
+        <div className="flex flex-wrap items-center gap-2">
+          <Button onClick={() => void start()}>
+            {labelPrefix} {toolName}
+          </Button>
+          {makersPage}
+        </div>
       );
   }
 }
