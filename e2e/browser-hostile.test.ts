@@ -158,3 +158,78 @@ test("a local file finds no way around its policy, and other tabs reach the web 
   await visit("http://other.example/");
   await expect.poll(titles).toEqual(["", "开着", "试过了", "开着"]);
 });
+
+/** What a page that reaches the web could send away. */
+const looksAround = (site: string) => `
+  const read = (address) => fetch(address).then((answer) => (answer.ok ? answer.text() : Promise.reject()));
+  const tries = {
+    data: () => read("data.json"),
+    key: () => read("../.env"),
+    history: () => read("../.git/HEAD"),
+    machine: () => read("${site}/data"),
+    script: () => new Promise((pass, fail) =>
+      document.head.append(Object.assign(document.createElement("script"), { src: "secret.js", onload: pass, onerror: fail }))),
+    frame: () => new Promise((pass, fail) => {
+      const frame = Object.assign(document.createElement("iframe"), { src: "besides.html" });
+      frame.onload = () => { try { pass(frame.contentDocument.body.textContent || fail()); } catch { fail(); } };
+      document.body.append(frame);
+    }),
+    picture: async () => {
+      const picture = document.images[0];
+      await picture.decode();
+      document.body.dataset.shown = picture.naturalWidth;
+      const canvas = document.createElement("canvas").getContext("2d");
+      canvas.drawImage(picture, 0, 0);
+      return canvas.getImageData(0, 0, 1, 1);
+    },
+  };
+  addEventListener("load", async () => {
+    const got = [];
+    for (const [name, look] of Object.entries(tries)) await look().then(() => got.push(name), () => {});
+    document.title = "宽 " + document.body.dataset.shown + "，读到 " + (got.join("、") || "无");
+  });`;
+
+test("a local page reaches the web only when the person lets it, and then reads nothing beside itself", async ({
+  startAgent,
+}) => {
+  const asked: (string | undefined)[] = [];
+  const site = await startLoopbackServer(({ url }, response) => {
+    asked.push(url);
+    response.setHeader("access-control-allow-origin", "*");
+    response.end("here");
+  });
+  onTestFinished(site.close);
+  const proxy = await startLoopbackProxy({ tunnelsTo: site.host });
+  onTestFinished(proxy.close);
+  const settings = { enabled: true, mode: "manual", manualUrl: `socks5://${proxy.address}` };
+  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"><rect width="7" height="7"/></svg>`;
+  const { page, sessionId } = await startAgent({
+    settings: { browserRiskAcknowledged: true },
+    homeFiles: { ".riziro/proxy-settings.json": JSON.stringify(settings) },
+    files: {
+      ".env": "KEY=1",
+      ".git/HEAD": "ref",
+      "site/报告.html": `<title>报告</title><body><img src="picture.svg"><script src="//cdn.example/chart.js"></script>
+        <script>${looksAround(site.url)}</script>`,
+      "site/picture.svg": picture,
+      "site/data.json": "{}",
+      "site/secret.js": "",
+      "site/besides.html": "secret",
+    },
+  });
+  const titles = async () =>
+    (await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId))!.tabs.map(
+      ({ title }) => title,
+    );
+  const file = { sessionId, filePath: "site/报告.html" };
+  await page.getByRole("button", { name: "浏览器", exact: true }).click();
+  await page.evaluate((request) => window.desktopAPI.openFileInBrowser(request), file);
+  await expect.poll(titles, { timeout: 30_000 }).toEqual(["", "宽 7，读到 data、script、frame、picture"]);
+  expect(proxy.targets).not.toContain("cdn.example:443");
+
+  await page.getByRole("button", { name: "联网打开" }).click();
+  await expect.poll(titles, { timeout: 30_000 }).toEqual(["", "宽 7，读到 无"]);
+  expect(proxy.targets).toContain("cdn.example:443");
+  expect(asked.filter((url) => url === "/data")).toEqual([]);
+  await page.getByText("联网打开的网页读不到旁边的脚本和数据").waitFor();
+});

@@ -39,6 +39,7 @@ export async function startAgentBrowser(): Promise<AgentBrowser> {
     checkAddress: async (address: string) => address,
     whyRefused: () => undefined,
     localFileAt: () => undefined,
+    refusedTo: () => null,
     visited: nothing,
     readVisitor: async () => visitor!.text,
   };

@@ -26,6 +26,7 @@ export function wireBrowser(areas: Areas): void {
     proxyAddress: services.channels.proxyAddress,
     isOwnPort,
     previews: desktop.schemes.routeTo("riziro-file"),
+    isOnlinePreview: files.previews.grants.isOnlinePage,
     addressOfFile: files.previews.addressOf,
     localFileAt: files.previews.fileNameAt,
     openFile: (path) => openOrReveal(desktop.system, path),

@@ -58,6 +58,10 @@ export const browserMessages = {
   "agent:open-file-in-browser": request<[input: BrowserFileRequest], BrowserPageProjection>()
     .servedByCore("copied-file", undefined, { byName: true })
     .as("openFileInBrowser"),
+  /** Lets the local page in a tab reach the web, in another tab. */
+  "agent:open-browser-file-online": request<[input: BrowserTabRef], BrowserPageProjection>().as(
+    "openBrowserFileOnline",
+  ),
   "agent:connect-browser-guest-host": request<[], BrowserGuestRequest[]>().as("connectBrowserGuestHost"),
 
   "agent:get-browser-start-page": request<[], BrowserStartPage>().as("getBrowserStartPage"),

@@ -22,6 +22,7 @@ function setUp() {
     checkAddress: async (address: string) => address,
     whyRefused: () => undefined,
     localFileAt: () => undefined,
+    refusedTo: () => null,
     visited: ({ url }: { url: string }) => void visits.add(url),
     readVisitor: async () => "",
   };

@@ -17,6 +17,7 @@ interface HandlerPorts {
   homeUrl(): string;
   saveLink(session: SessionBrowser, tab: BrowserTab, link: string): Promise<void>;
   openFile(session: SessionBrowser, request: BrowserFileRequest): Promise<void>;
+  openOnline(session: SessionBrowser, tab: BrowserTab): Promise<void>;
   /** The file that the tab shows, with its default application. */
   openOutside(session: SessionBrowser, tab: BrowserTab): Promise<void>;
   refreshPreviews(theme: BrowserPreviewTheme): Promise<number>;
@@ -32,7 +33,19 @@ const asked =
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  { owners, news, panel, find, sessionOf, homeUrl, saveLink, openFile, openOutside, refreshPreviews }: HandlerPorts,
+  {
+    owners,
+    news,
+    panel,
+    find,
+    sessionOf,
+    homeUrl,
+    saveLink,
+    openFile,
+    openOnline,
+    openOutside,
+    refreshPreviews,
+  }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -154,6 +167,13 @@ export function registerBrowserHandlers(
       const session = claimed(from, request.sessionId);
       session.isUsedByPerson = true;
       await openFile(session, request);
+      return session.projection();
+    }),
+  );
+  messages.handle(
+    "agent:open-browser-file-online",
+    about(requests.page, async ({ session, tab }) => {
+      await openOnline(session, tab);
       return session.projection();
     }),
   );

@@ -44,6 +44,8 @@ interface BrowserPorts
   isOwnPort(port: number): boolean;
   /** To local files that pages may show. */
   previews: SchemeRoute;
+  /** One of them that the person lets reach the web. */
+  isOnlinePreview(address: string): boolean;
 }
 
 interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged" | "isDownloading"> {
@@ -92,6 +94,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     clipboard: desktop.clipboard,
     homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
     profileOf,
+    refusedTo: (address) => (ports.isOnlinePreview(address) ? "files" : ports.localFileAt(address) ? "web" : null),
     openPage: async (profile) => desktop.webPages.open({ profile, ...(await network.proxy()) }),
     downloads,
     checkAddress: network.checkPageAddress,

@@ -89,6 +89,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
           await ports.downloads.saveLink(downloadingTab(session, tab, web, owner), link);
         },
         openFile: async (session, request) => void (await previews.open(session, request)),
+        openOnline: (...page) => previews.openOnline(...page),
         openOutside: previews.openOutside,
         refreshPreviews: (theme) => previews.refresh(sessions.values(), theme),
       }),

@@ -12,8 +12,11 @@ import type { BrowserTab } from "./sessions/tab";
 export interface BrowserPreviewPorts {
   /** The real path of a file that the session may read. Throws a sentence for agent and person otherwise. */
   locateFile(request: Omit<BrowserFileRequest, "tabId">): Promise<string>;
-  /** Where the browser finds a file, with a page around it in these colours when it is no web page. */
-  addressOfFile(path: string, theme: BrowserPreviewTheme): Promise<string>;
+  /**
+   * Where the browser finds a file, with a page around it in these colours when it is no web page. A web page may also be
+   * let out to the web, and then reads nothing beside it.
+   */
+  addressOfFile(path: string, appearance: BrowserPreviewTheme & { isOnline?: boolean }): Promise<string>;
   isDarkThemeActive(): Promise<boolean>;
   /** With the application that the system has for it. */
   openFile(path: string): Promise<unknown>;
@@ -48,9 +51,17 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
   };
   let current: BrowserPreviewTheme | undefined;
 
-  async function load(tab: BrowserTab, path: string, agentSignal?: AbortSignal): Promise<void> {
+  interface LoadOptions {
+    agentSignal?: AbortSignal | undefined;
+    isOnline?: boolean | undefined;
+  }
+  async function load(
+    tab: BrowserTab,
+    path: string,
+    { agentSignal, isOnline = false }: LoadOptions = {},
+  ): Promise<void> {
     const theme = current ?? { mode: (await ports.isDarkThemeActive()) ? "dark" : "light" };
-    const address = await ports.addressOfFile(path, theme);
+    const address = await ports.addressOfFile(path, { ...theme, isOnline });
     const show = async (page: LivePage, signal?: AbortSignal) => {
       await tab.load(page, address, signal);
       shown.set(tab, { path, theme });
@@ -71,7 +82,7 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
       // A browser that has to start first takes seconds, in which the tab would look like an empty one.
       if (!tab.state.url) tab.change({ title: basename(path), loading: true });
       try {
-        await load(tab, path, agentSignal);
+        await load(tab, path, { agentSignal, isOnline: request.isOnline });
         session.trace(tab, "navigate", `预览本地文件 ${basename(path)}`);
       } catch (error) {
         if (!tab.state.url) tab.change({ loading: false });
@@ -81,6 +92,17 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
         throw error;
       }
       return tab;
+    },
+
+    /**
+     * The person lets the web page that the tab shows reach the web. It gets another tab: to what it was before, with the
+     * files beside it, no way leads back.
+     */
+    async openOnline(session: SessionBrowser, tab: BrowserTab): Promise<void> {
+      const file = fileIn(tab);
+      if (!file) throw new Error("这个页面不是本地文件。");
+      await this.open(session, { sessionId: session.sessionId, filePath: file.path, isOnline: true });
+      session.closeTab(tab.tabId);
     },
 
     async openOutside(session: SessionBrowser, tab: BrowserTab): Promise<void> {

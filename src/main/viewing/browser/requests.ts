@@ -36,6 +36,7 @@ export const file = ofSession.extend({
   filePath: z.string().min(1),
   baseDir: z.string().exactOptional(),
   tabId: id.exactOptional(),
+  isOnline: z.boolean().exactOptional(),
 } satisfies EveryField<BrowserFileRequest, "sessionId">);
 export const downloadUse = z.object({ id, action: z.enum(["cancel", "open", "show"]) });
 export const previewTheme = z.object({

@@ -22,6 +22,10 @@ interface Grant {
   /** Of a page that lies deeper in the folder: its own one, which it may read whole. */
   readonly home?: string;
   readonly viewer?: GrantedPage;
+  /** Of a page that may reach the web: its place in the folder, and the grant of what it shows from there. */
+  readonly online?: { readonly place: string; readonly besides: string };
+  /** For pages that may reach the web. They can show what it gives, and not read it. */
+  readonly isOnlyShown?: true;
   /** What was asked for, and how each file was then. */
   readonly loaded: Map<string, string | undefined>;
   edition: number;
@@ -54,6 +58,9 @@ export type FileGrants = ReturnType<typeof createFileGrants>;
 /** What pages are made of. Data and texts of the work around it are none of a page's business. */
 const PAGE_PARTS = /^(image|font|audio|video|model|text\/(css|javascript)|application\/(javascript|wasm))\b/;
 
+/** A script would tell what stands in it to whoever runs it. */
+const SHOWN_PARTS = /^(image|audio|video|text\/css)\b/;
+
 /** A script can ask for names without end. */
 const MOST_WATCHED = 1000;
 
@@ -68,34 +75,30 @@ export function createFileGrants(ports: FileGrantPorts) {
   const grants = new Map<string, Grant>();
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
+  /** Of pages that may reach the web. */
+  const onlineOrigins = new Set<string>();
 
   async function grant(
     path: string,
     isDirectory: boolean,
-    { viewer, home }: Pick<Grant, "viewer" | "home"> = {},
+    more: Pick<Grant, "viewer" | "home" | "online" | "isOnlyShown"> = {},
   ): Promise<{ id: string; root: string }> {
     const root = await realPathOf(path);
     if (!(await safetyCheck())(root)) throw new Error(`不允许访问系统或凭据路径: ${path}`);
     const found = await stat(root);
     if (isDirectory && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
     if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
-    const key = [viewer ? "viewer" : isDirectory, root, home].join(":");
+    const { viewer, home, online, isOnlyShown } = more;
+    const kind = viewer ? "viewer" : online ? "online" : isOnlyShown ? "shown" : isDirectory;
+    const key = [kind, root, home].join(":");
     const id = known.get(key) ?? crypto.randomUUID();
     known.set(key, id);
-    if (!grants.has(id))
-      grants.set(id, {
-        root,
-        isDirectory,
-        ...(viewer && { viewer }),
-        ...(home && { home }),
-        loaded: new Map(),
-        edition: 0,
-      });
+    if (!grants.has(id)) grants.set(id, { root, isDirectory, ...more, loaded: new Map(), edition: 0 });
     return { id, root };
   }
 
   async function targetOf(
-    { root, isDirectory, viewer, home = root }: Omit<Grant, "loaded" | "edition">,
+    { root, isDirectory, viewer, home = root, isOnlyShown }: Omit<Grant, "loaded" | "edition">,
     path: string,
   ): Promise<string | SchemeResponse> {
     const [shelf, ...names] = path.split("/");
@@ -108,7 +111,8 @@ export function createFileGrants(ports: FileGrantPorts) {
     if (!isDirectory && path !== "") return refusal(404, "Not Found");
     const real = await realPathOf(join(root, path));
     if (!isWithin(root, real) || !(await safetyCheck())(real)) return refusal(403, "Forbidden");
-    if (!isWithin(home, real) && !PAGE_PARTS.test(await contentTypeOf(extname(real)))) return refusal(403, "Forbidden");
+    const parts = isOnlyShown ? SHOWN_PARTS : isWithin(home, real) ? undefined : PAGE_PARTS;
+    if (parts && !parts.test(await contentTypeOf(extname(real)))) return refusal(403, "Forbidden");
     return real;
   }
 
@@ -146,16 +150,44 @@ export function createFileGrants(ports: FileGrantPorts) {
       return { url: schemes.addressOf("riziro-file", place, id), edition: granted.edition };
     },
 
+    /**
+     * The address of a page that may load from the web, and send there. So of the files beside it, it gets pictures and
+     * styles to show, from another origin, and reads none.
+     */
+    async grantOnlinePage(path: string): Promise<string> {
+      const real = await realPathOf(path);
+      const { id: besides, root } = await grant(await workFolderOf(real), true, { isOnlyShown: true });
+      const place = relative(root, real).split(sep).join("/");
+      const { id } = await grant(real, false, { online: { place, besides } });
+      const address = schemes.addressOf("riziro-file", place, id);
+      onlineOrigins.add(new URL(address).origin);
+      return address;
+    },
+    isOnlinePage: (address: string): boolean => onlineOrigins.has(URL.parse(address)?.origin ?? ""),
+
     /** The address of a page of ours that shows the file. */
     async grantPage(viewer: GrantedPage): Promise<string> {
       const { id } = await grant(viewer.document, false, { viewer });
       return schemes.addressOf("riziro-file", "", id);
     },
 
-    async answer({ host, path, method, range, query }: SchemeRequest): Promise<SchemeResponse> {
+    async answer(request: SchemeRequest): Promise<SchemeResponse> {
+      const { host, method, range } = request;
       const granted = grants.get(host);
       if (!granted) return refusal(404, "Not Found");
-      const policy = { "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)) };
+      const { online, isOnlyShown } = granted;
+      if (online && request.path !== online.place) {
+        return { status: 307, headers: { location: schemes.addressOf("riziro-file", request.path, online.besides) } };
+      }
+      const path = online ? "" : request.path;
+      const query = online || isOnlyShown ? new URLSearchParams() : request.query;
+      const own = new URL(schemes.addressOf("riziro-file", "", host)).origin;
+      const besides = online && new URL(schemes.addressOf("riziro-file", "", online.besides)).origin;
+      const policy = {
+        "content-security-policy": isOnlyShown ? SHOWN_POLICY : besides ? onlinePolicy(own, besides) : policyFor(own),
+        // Otherwise whoever has the address may read it.
+        ...(isOnlyShown && { "access-control-allow-origin": own }),
+      };
       const ownPage = await ownPageAt(granted, path, query);
       if (ownPage !== undefined) {
         return { status: 200, headers: { "content-type": "text/html; charset=utf-8", ...policy }, body: ownPage };
@@ -215,12 +247,26 @@ async function openChecked(real: string): Promise<FileHandle | undefined> {
 }
 
 /** A page from a folder may run and load what lies in that folder, and reaches nothing else. */
-function policyFor(address: string): string {
-  const own = new URL(address).origin;
+function policyFor(own: string): string {
   return [
     `default-src ${own} data: blob: 'unsafe-inline' 'unsafe-eval'`,
     `form-action ${own}`,
     `base-uri ${own}`,
+    "object-src 'none'",
+  ].join("; ");
+}
+
+const SHOWN_POLICY = "default-src 'none'; sandbox";
+
+/** The web has no plain addresses any more; those that are left lead to this machine and its network. */
+function onlinePolicy(own: string, besides: string): string {
+  const web = "https: data: blob:";
+  return [
+    `default-src ${web} 'unsafe-inline' 'unsafe-eval'`,
+    ...["img-src", "media-src", "style-src"].map((part) => `${part} ${own} ${besides} ${web} 'unsafe-inline'`),
+    `connect-src wss: ${web}`,
+    "form-action https:",
+    `base-uri ${own} https:`,
     "object-src 'none'",
   ].join("; ");
 }

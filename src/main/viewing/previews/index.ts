@@ -4,9 +4,8 @@ import { dirname, join } from "node:path";
 import { readFile } from "node:fs/promises";
 import type { DocumentReader } from "@riziro/documents";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
-import type { BrowserPreviewTheme } from "@riziro/shared/messages";
 import type { Files } from "../../workplace/files";
-import { fileAddressOf, fileNameAt } from "./documents/file-page";
+import { fileAddressOf, fileNameAt, type FileAppearance } from "./documents/file-page";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
 import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
@@ -36,8 +35,8 @@ export function createPreviews(ports: PreviewsPorts) {
   });
   return {
     grants,
-    addressOf: async (path: string, theme: BrowserPreviewTheme) =>
-      fileAddressOf(grants, path, theme, () => readFile(join(ports.pagesDirectory, "viewer.html"), "utf8")),
+    addressOf: async (path: string, appearance: FileAppearance) =>
+      fileAddressOf(grants, path, appearance, () => readFile(join(ports.pagesDirectory, "viewer.html"), "utf8")),
     /** What the local file is called that a page shows; undefined for every other address. */
     fileNameAt(address: string): string | undefined {
       const url = URL.parse(address);

@@ -34,8 +34,8 @@ export const openInOwnWindow = (sessionId: string, request: FilePreviewRequest) 
   );
 
 /** In a page of its session's browser. */
-export const openInBrowser = (store: Store, sessionId: string, path: string) =>
-  aloud(`没能在浏览器中打开“${nameOf(path)}”`, openFileInBrowser(store, sessionId, path));
+export const openInBrowser = (store: Store, sessionId: string, path: string, options?: { isOnline: true }) =>
+  aloud(`没能在浏览器中打开“${nameOf(path)}”`, openFileInBrowser(store, sessionId, path, options));
 
 export async function copyPath(path: string): Promise<void> {
   try {

@@ -35,8 +35,12 @@ export function openSessionBrowserTab(
 }
 
 /** A file of the session, as the browser shows it. */
-export const openFileInBrowser = (store: Store, sessionId: string, filePath: string): Promise<void> =>
-  showOpened(store, sessionId, desktopAPI.openFileInBrowser({ sessionId, filePath }));
+export const openFileInBrowser = (
+  store: Store,
+  sessionId: string,
+  filePath: string,
+  options?: { isOnline: true },
+): Promise<void> => showOpened(store, sessionId, desktopAPI.openFileInBrowser({ sessionId, filePath, ...options }));
 
 async function showOpened(store: Store, sessionId: string, opening: Promise<BrowserSessionState>): Promise<void> {
   const isStillHere = markPlace(store);

@@ -31,6 +31,7 @@ export function browserCommands(page: BrowserTabRef) {
     paste: () => tell("没能粘贴", checked(desktopAPI.pasteAgentBrowserClipboard(page))),
     zoom: (zoomFactor: number) => tell("没能缩放", desktopAPI.setAgentBrowserZoom({ ...page, zoomFactor })),
     openInSystem: () => tell("没能在 Riziro 之外打开", desktopAPI.openBrowserInSystemBrowser(page)),
+    openOnline: () => tell("没能联网打开", desktopAPI.openBrowserFileOnline(page)),
     saveLink: (url: string) => tell("没能保存链接", desktopAPI.saveBrowserLink({ ...page, url })),
     copy: (text: string) => tell("没能复制", navigator.clipboard.writeText(text)),
     find: (query: string, next: boolean, forward: boolean, matchCase: boolean) =>

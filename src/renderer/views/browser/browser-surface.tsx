@@ -16,6 +16,7 @@ import type { BrowserPageState } from "./browser-page-state";
 import { BrowserScriptDialog } from "./browser-script-dialog";
 import { DownloadLines } from "./download-lines";
 import { LoadFailure } from "./load-failure";
+import { OfflineNotice } from "./offline-notice";
 import { sideButtons, usePageKeys, type PageMoves } from "./page-moves";
 import { RiskNotice } from "./risk-notice";
 import { ShownPage } from "./shown-page";
@@ -148,6 +149,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
           onClose={endFind}
         />
       )}
+      {isOwnWebPage && state.lacks && <OfflineNotice lacks={state.lacks} commands={commands} />}
       <div data-page-entrance className="relative min-h-0 flex-1" {...sideButtons(moves)}>
         {hasView && (
           <ShownPage

@@ -33,6 +33,8 @@ interface BrowserPageState {
   canGoForward: boolean;
   zoomFactor: number;
   translated: boolean;
+  /** The page is a local file, and has asked for what it does not get: something in the web, or beside it. */
+  lacks?: "web" | "files" | null;
   loadError?: string | null;
   find?: BrowserFindState | null;
   dialog?: BrowserDialog | null;
@@ -126,6 +128,8 @@ export interface BrowserFileRequest {
   /** What a relative path starts from. */
   baseDir?: string;
   tabId?: string;
+  /** The person lets this page reach the web, and it alone. */
+  isOnline?: boolean;
 }
 
 /** How previews of local files look. */

@@ -20,6 +20,8 @@ export interface WebNetworkPorts {
   isOwnPort(port: number): boolean;
   /** To local files that pages may show. */
   previews: SchemeRoute;
+  /** One of them that the person lets reach the web. */
+  isOnlinePreview(address: string): boolean;
   certificates: Pick<Certificates, "isRefused">;
   /** Our browsers get the login to the proxy of ours anew. */
   logInAgain(): Promise<void>;
@@ -55,7 +57,7 @@ const NAME_PATIENCE_MS = 1000;
 
 /** How pages of the web reach it, and what they do not. */
 export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
-  const { proxyAddress, isOwnPort, previews, certificates, logInAgain, findAddresses } = ports;
+  const { proxyAddress, isOwnPort, previews, isOnlinePreview, certificates, logInAgain, findAddresses } = ports;
   const addressesOf = createNames(findAddresses);
   const localAccess = createLocalAccess();
   const outsideAccess = createOutsideAccess();
@@ -148,6 +150,14 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     },
   };
 
+  const isPreview = (address: string) => previews.serves(URL.parse(address)?.hostname ?? "");
+  /** Whoever reaches the web finds nothing else of this machine than what it shows itself. */
+  function checkPart(address: string, topAddress: string | undefined): void {
+    const isOnline = topAddress !== undefined && isOnlinePreview(topAddress);
+    if (!isOnline) return checkPartOfPage(address, topAddress);
+    if (!isPreview(address)) checkPartOfPage(address, SOMEWHERE);
+  }
+
   function allow(address: string): void {
     const url = new URL(address);
     url.hash = "";
@@ -185,7 +195,8 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     guard: (page) =>
       guardPage(page, {
         allowed: allow,
-        isPreview: (address) => previews.serves(URL.parse(address)?.hostname ?? ""),
+        isPreview: (address) => isPreview(address) && !isOnlinePreview(address),
+        checkPart,
         showsPreview: (isShown) => outsideAccess.shows(page, isShown),
         asked(address) {
           if (/^(http|ws)s?:/.test(address)) outsideAccess.ask(placeAt(address));
@@ -200,7 +211,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
         },
       }),
     async checkLink(address, pageAddress) {
-      checkPartOfPage(address, pageAddress);
+      checkPart(address, pageAddress);
       await routeTo(targetOf(readPageAddress(address)));
       allow(address);
     },
@@ -215,6 +226,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
   };
 }
 
+const SOMEWHERE = "https://web.invalid/";
 const knownAsStolen = "受管浏览器拒绝访问：网站证书的密钥已被列入黑名单。";
 const notFromPublic = "公网页面不得访问本机或私网子资源。";
 const notFromLocalFile = "本地文件页面不得自行连接外部地址。";

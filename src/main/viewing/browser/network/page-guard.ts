@@ -3,7 +3,7 @@ import { hostname } from "node:os";
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import type { Protocol } from "devtools-protocol";
 import { until } from "../page/limits";
-import { checkPartOfPage, isLocalAddress } from "./page-addresses";
+import { isLocalAddress } from "./page-addresses";
 
 /** Only requests that look like local ones are held and judged. All others cost nothing. */
 const localHosts = [
@@ -52,6 +52,8 @@ const hearPresses = (devtools: DevToolsSession) =>
 interface PageGuardPorts {
   allowed(address: string): void;
   refused(address: string, reason: string): void;
+  /** Throws when a page under the top address may not load this. */
+  checkPart(address: string, topAddress: string | undefined): void;
   /** The page shows a local file, and can read what lies beside it. */
   isPreview(address: string): boolean;
   /** It begins to show one, or has ended that. */
@@ -63,7 +65,7 @@ interface PageGuardPorts {
 }
 
 export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<void> {
-  const { allowed, refused, isPreview, showsPreview, asked, isNamed } = ports;
+  const { allowed, refused, checkPart, isPreview, showsPreview, asked, isNamed } = ports;
   let topAddress: string | undefined;
   const visited = new Set<string>();
   /** A document may come, and we have not heard of it yet. */
@@ -83,7 +85,7 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
   /** As a part of the page under that address; without one as the page itself. */
   function mayLoad(address: string, part?: { of: string | undefined }): boolean {
     try {
-      if (part) checkPartOfPage(address, part.of);
+      if (part) checkPart(address, part.of);
       allowed(address);
       return true;
     } catch (error) {

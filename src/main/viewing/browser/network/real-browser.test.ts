@@ -24,6 +24,7 @@ test("sockets of a page get through the proxy, also when its site has made the b
   const network = createWebNetwork({
     proxyAddress: async () => undefined,
     isOwnPort: () => false,
+    isOnlinePreview: () => false,
     previews: { proxyAddress: "", serves: () => false },
     certificates: { isRefused: async () => false },
     logInAgain: () => web.pages.logInAgain(),

@@ -26,6 +26,7 @@ async function browse(topAddress: string, ports: Partial<WebNetworkPorts> = {}) 
   const network = createWebNetwork({
     proxyAddress: async () => undefined,
     isOwnPort: () => false,
+    isOnlinePreview: () => false,
     findAddresses,
     previews: schemes.routeTo("riziro-file"),
     certificates: { isRefused: async () => false },

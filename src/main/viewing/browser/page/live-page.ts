@@ -94,6 +94,8 @@ export interface PageListener {
   moved(isNewDocument: boolean, failure?: string): void;
   loading(isLoading: boolean): void;
   dialog(dialog: BrowserDialog | null): void;
+  /** It may not load something from elsewhere, by its own rules. */
+  refusedPart(): void;
   /** It wants the person to choose one of their files. */
   asksForFile(): void;
   /** Nobody knows any more what the page shows. */
@@ -154,6 +156,7 @@ export async function createLivePage(
         return;
       case "Network.loadingFailed":
         if (payload.type === "Document") lastFailure = payload.errorText;
+        if (payload.blockedReason === "csp") listener.refusedPart();
         return endRequest(`${sessionId}:${payload.requestId}`);
       case "Network.loadingFinished":
         return endRequest(`${sessionId}:${payload.requestId}`);

@@ -12,6 +12,8 @@ export interface PagePorts {
   whyRefused(address: string): string | undefined;
   /** What the person's own file is called that the address shows. */
   localFileAt(address: string): string | undefined;
+  /** What local pages under the address do not get. */
+  refusedTo(address: string): "web" | "files" | null;
   visited(page: { url: string; title: string }): void;
   /** The script that works inside pages. */
   readVisitor(): Promise<string>;

@@ -154,7 +154,7 @@ export function createTab(
           if (isNewDocument) {
             isFile = false;
             references.invalidate();
-            change({ translated: false, find: null });
+            change({ translated: false, find: null, lacks: null });
             navigation.moved(failure);
           }
           void refresh();
@@ -163,6 +163,7 @@ export function createTab(
           navigation.loading(loading);
           if (!loading) void refresh();
         },
+        refusedPart: () => change({ lacks: pages.refusedTo(connection?.live?.arrivedAt ?? "") }),
         titled: () => void refresh(),
         heard: (audible) => change({ audible }),
         dialog(dialog) {

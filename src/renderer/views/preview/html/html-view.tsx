@@ -7,6 +7,7 @@ import { useHostData } from "../../../lib/use-host-data";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../../state";
 import { useFilesVersion } from "../../../state/files/files-version";
 import { IconButton } from "../../../ui/icon-button";
+import { OnlineButton } from "../../../ui/online-button";
 import { OpeningNotice } from "../../../ui/opening-notice";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -62,6 +63,8 @@ export function HtmlView(props: PreviewViewProps) {
 function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): void }) {
   usePreviewFinder(useMemo(() => finderInSource(showSource), [showSource]));
   const { filePath, access } = props;
+  const store = useStore();
+  const isInTab = useAtomValue(detachedPreviewsAtom) === null;
   const load = useCallback(() => desktopAPI.resolveHtmlPreviewPath(filePath, access), [filePath, access]);
   const { value, failure, isLoading, reload } = useHostData("网页", load);
   // Its styles and scripts are files of their own, and change without it.
@@ -78,6 +81,9 @@ function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): v
       {wantsNetwork(source) && (
         <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border px-4 py-1 text-caption text-muted-foreground">
           <span className="min-w-0 flex-1">预览不连接网络，页面里来自网上的内容不会显示。</span>
+          {isInTab && access.sessionId && (
+            <OnlineButton onClick={() => void openInBrowser(store, access.sessionId!, filePath, { isOnline: true })} />
+          )}
           <DefaultAppOpenButton filePath={filePath} access={access} />
         </div>
       )}
