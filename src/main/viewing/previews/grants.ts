@@ -267,6 +267,8 @@ function onlinePolicy(own: string, besides: string): string {
     `connect-src wss: ${web}`,
     "form-action https:",
     `base-uri ${own} https:`,
+    // Many pages leave the scheme out, and have ours then.
+    "upgrade-insecure-requests",
     "object-src 'none'",
   ].join("; ");
 }
