@@ -213,13 +213,16 @@ export function createFileGrants(ports: FileGrantPorts) {
         // A viewer knows that it is text, whatever its name means elsewhere.
         const type = await contentTypeOf(query.has("text") ? "txt" : extname(target));
         const typeWithEncoding = await typeOfText(type, file, size);
+        const headers = { "content-type": typeWithEncoding, ...policy };
+        if (online && size < LARGEST_CHANGED) {
+          return { status: 200, headers, body: withSecureAddresses(await file.readFile()) };
+        }
         isGiven = method === "GET" && size > 0;
         return {
           status: part ? 206 : 200,
           headers: {
-            "content-type": typeWithEncoding,
+            ...headers,
             "accept-ranges": "bytes",
-            ...policy,
             "content-length": String(end - start + 1),
             ...(part && { "content-range": `bytes ${start}-${end}/${size}` }),
           },
@@ -256,6 +259,14 @@ function policyFor(own: string): string {
   ].join("; ");
 }
 
+const LARGEST_CHANGED = 64 * 1024 * 1024;
+
+/** Addresses without a scheme would get that of our own, which leads nowhere in the web. */
+function withSecureAddresses(page: Buffer): Buffer {
+  const text = page.toString("latin1").replace(/(\b(?:src|href)\s*=\s*["']?)\/\//gi, "$1https://");
+  return Buffer.from(text, "latin1");
+}
+
 const SHOWN_POLICY = "default-src 'none'; sandbox";
 
 /** The web has no plain addresses any more; those that are left lead to this machine and its network. */
@@ -267,8 +278,6 @@ function onlinePolicy(own: string, besides: string): string {
     `connect-src wss: ${web}`,
     "form-action https:",
     `base-uri ${own} https:`,
-    // Many pages leave the scheme out, and have ours then.
-    "upgrade-insecure-requests",
     "object-src 'none'",
   ].join("; ");
 }
