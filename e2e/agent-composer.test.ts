@@ -106,18 +106,16 @@ test.for(["pi", "claude"] as const)(
     expect(await queued(again)).toEqual([]);
     await turnHasEnded(again);
 
-    // Somebody else begins a turn in the very moment of the key: the host refuses, and the text returns.
-    provider.play(reply({ say: "别人的一轮" }, "silence"));
+    // Somebody else begins a turn in the very moment of the key: the message waits for its end.
+    provider.play(reply({ say: "别人的一轮" }, { waitMs: 500 }), reply({ say: "也收到了" }));
     await editorOf(again).fill("晚了一步");
     await editorOf(again).evaluate((field, sessionId) => {
       void window.desktopAPI.sendAgentMessage({ sessionId, userMessage: "先到" });
       field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
     }, agent.sessionId);
-    await again.getByText("消息没有发出").waitFor();
-    await again.getByText("别人的一轮").waitFor();
-    expect(await editorOf(again).innerText()).toBe("晚了一步");
-    expect(await messagesOf(again, "user").filter({ hasText: "晚了一步" }).count()).toBe(0);
-    await button(again, "停止").click();
+    await again.getByText("也收到了").waitFor();
+    expect(prompts(agent).slice(-2)).toEqual(["先到", "晚了一步"]);
+    expect(await messagesOf(again, "user").filter({ hasText: "晚了一步" }).count()).toBe(1);
     await turnHasEnded(again);
   },
 );

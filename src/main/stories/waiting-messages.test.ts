@@ -1,29 +1,43 @@
-/** The person has written on while the agent works, and closed the main window. Only their plans are still open. */
+/** The person writes on while the agent works: what waits is sent with each end, whatever windows are open, and once. */
 import { randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AgentMessage, WaitingMessages } from "@riziro/shared/waiting-messages";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { heldPathOf } from "@riziro/shared/waiting-messages";
-import { expect, test } from "vitest";
+import { expect, test, type TestContext } from "vitest";
 import { inJson, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
 
-test("what waits for the end of a turn is sent with its files though no page is there, one with each end", async ({
-  onTestFinished,
-}) => {
+async function begin({ onTestFinished }: Pick<TestContext, "onTestFinished">) {
   const host = await startAgentHost("pi");
   onTestFinished(host.end);
-  const { page, sessionId, provider, desktop } = host;
+  const { sessionId, provider } = host;
+  return {
+    host,
+    play: provider.play,
+    async write(text: string, attachments: AgentMessage["attachments"] = []): Promise<string> {
+      const id = randomUUID();
+      await host.page.call("waiting-messages:add", sessionId, { id, text, attachments });
+      return id;
+    },
+    waiting: async () => {
+      const { messages, isResting } = await host.page.call("waiting-messages:read", sessionId);
+      return { texts: messages.map(({ text }) => text), isResting };
+    },
+    prompts: async () => (await host.log()).flatMap((message) => promptTextOf(message) ?? []),
+    stop: (runId?: string) => host.page.call("agent:stop", sessionId, runId),
+  };
+}
+
+test("what waits is sent with its files though no page is there, one with each end", async (context) => {
+  const { host, play, write } = await begin(context);
+  const { page, sessionId, desktop } = host;
   const file = { sessionId, id: randomUUID() };
   await page.call("drafts:hold-file", file, Buffer.from("a,1"));
   const table = { id: "1", filename: "表.csv", mediaType: "text/csv", size: 3, localPath: heldPathOf(file) };
-  const message = (text: string, attachments: AgentMessage["attachments"] = []) => ({
-    id: randomUUID(),
-    text,
-    attachments,
-  });
   // A large one stays where it lies.
   const film = {
     id: "2",
@@ -33,14 +47,14 @@ test("what waits for the end of a turn is sent with its files though no page is 
     localPath: join(host.layout.agentRunsPath, "../../片.mp4"),
   };
   writeFileSync(film.localPath, "film");
-  const messages = [message("第二问", [table]), message("第三问", [film])];
-  await page.call("drafts:exchange", "waiting-messages", sessionId, null, { messages } satisfies WaitingMessages);
-  provider.play(
+  play(
     { steps: [{ say: "答" }, { waitMs: 1000 }, { say: "一" }] },
     { steps: [{ say: "答二" }] },
     { steps: ["silence"] },
   );
   await host.send("第一问");
+  await write("第二问", [table]);
+  await write("第三问", [film]);
   await page.call("planning:open-window");
   const [main] = desktop.windows.all();
   await main!.userCloses();
@@ -54,17 +68,78 @@ test("what waits for the end of a turn is sent with its files though no page is 
   expect(host.asked()[2]).toContain(`- 片.mp4: ${inJson(film.localPath)}`);
 });
 
-test("a goal that the person lets go on from their plans ends the rest that a stop has brought to what waits", async ({
-  onTestFinished,
-}) => {
-  const host = await startAgentHost("pi");
-  onTestFinished(host.end);
-  const { page, sessionId, provider, desktop } = host;
-  provider.play({ steps: ["silence"] }, { steps: [{ say: "还在做" }] }, { steps: ["silence"] });
+test("a stop lets what waits rest, but not what is written after it; and so does one that comes a moment late", async (context) => {
+  const { host, play, write, waiting, prompts, stop } = await begin(context);
+  play(
+    { steps: ["silence"] },
+    { steps: [{ say: "好" }] },
+    { steps: [{ say: "好" }, { waitMs: 500 }] },
+    { steps: ["silence"] },
+  );
+  await host.send("一");
+  await write("二");
+  const stopped = stop();
+  // From then on it is still under way.
+  await until(async () => (await waiting()).isResting);
+  await write("改一下");
+  await stopped;
+  await until(async () => (await prompts()).length === 3);
+  expect(await prompts()).toEqual(["一", "改一下", "二"]);
+
+  await write("三");
+  const { runId } = host.events("external_run_started").at(-1)!;
+  await until(async () => (await prompts()).length === 4);
+  // What the person saw running when they pressed the button has just made way for the next.
+  expect(await stop(runId)).toBe("stopped");
+  await write("四");
+  expect((await prompts()).slice(3)).toEqual(["三"]);
+  play({ steps: [{ say: "好" }] });
+  await until(async () => (await prompts()).at(-1) === "四");
+  expect(await waiting()).toEqual({ texts: [], isResting: false });
+});
+
+test("a killed host has lost nothing, sends nothing by itself, and nothing twice", async (context) => {
+  const { host, play, write, waiting, prompts } = await begin(context);
+  const { sessionId } = host;
+  play({ steps: ["silence"] });
+  const first = randomUUID();
+  await host.send("一", first);
+  // As if the end had come between the agent's taking it and the list.
+  await host.page.call("waiting-messages:add", sessionId, { id: first, text: "一", attachments: [] });
+  await write("二");
+  await host.restart({ isKilled: true });
+  expect(await waiting()).toEqual({ texts: ["一", "二"], isResting: true });
+  play({ steps: [{ say: "好" }] });
+  await host.page.call("waiting-messages:go-on", sessionId);
+  await until(async () => (await waiting()).texts.length === 0);
+  expect(await prompts()).toEqual(["一", "二"]);
+});
+
+test("during a goal the person's word goes before the next round, and is not refused between two", async (context) => {
+  const { host, play, write, prompts } = await begin(context);
+  const { page, sessionId } = host;
+  play(
+    { steps: [{ say: "还在做" }, { waitMs: 500 }] },
+    { steps: [{ say: "改好了" }] },
+    { steps: [{ say: "继续" }] },
+    { steps: ["silence"] },
+  );
   await page.call("agent:goal-start", sessionId, "整理资料");
   await until(() => host.asked().length === 1);
-  const messages = [{ id: randomUUID(), text: "顺便看看这个", attachments: [] }];
-  await page.call("drafts:exchange", "waiting-messages", sessionId, null, { messages } satisfies WaitingMessages);
+  await write("换成蓝色");
+  await until(() => host.asked().length === 4);
+  const rounds = (await host.log()).flatMap((message) => message._goalIteration ?? promptTextOf(message) ?? []);
+  expect(rounds.slice(-4)).toEqual([1, "换成蓝色", 2, 3]);
+  expect((await prompts()).at(-1)).toBe("换成蓝色");
+});
+
+test("a goal that the person lets go on from their plans ends the rest that a stop has brought to what waits", async (context) => {
+  const { host, play, write } = await begin(context);
+  const { page, sessionId, desktop } = host;
+  play({ steps: ["silence"] }, { steps: [{ say: "还在做" }] }, { steps: ["silence"] });
+  await page.call("agent:goal-start", sessionId, "整理资料");
+  await until(() => host.asked().length === 1);
+  await write("顺便看看这个");
   await page.call("planning:open-window");
   const [main] = desktop.windows.all();
   await main!.userCloses();

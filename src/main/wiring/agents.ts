@@ -1,6 +1,5 @@
 import { homedir } from "node:os";
 import { findPrice, reasoningCapability } from "@riziro/agent-provider-pi";
-import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agents/agent-setup/prompts";
 import { createOfferedSkills } from "../agents/agent-setup/skills/offered";
@@ -90,12 +89,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     },
     windows: windowsOfTarget("local", areas),
     isOnCore: core.runs,
-    coreOf(sessionId) {
-      const coreId = parseCoreSessionId(sessionId)?.coreId;
-      const at = coreId === undefined ? core.localCore : core.elsewhere.find(coreId);
-      if (!at) throw new Error("会话所在的内核已经从 Riziro 中移除");
-      return at;
-    },
+    coreOf: core.coreOf,
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);

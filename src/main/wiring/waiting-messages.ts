@@ -1,32 +1,67 @@
-import { createWaitingMessages } from "../agents/waiting-messages";
+import { parseCoreSessionId } from "@riziro/shared/core-target";
+import { createWaitingMessages, type SessionHost } from "../agents/waiting-messages";
+import { withCoresElsewhere } from "../outside/core/elsewhere";
 import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
+import { windowsOfTarget } from "./windows-of-target";
 
 export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
-  const { core, shell, desktop, sessions, files } = areas;
-  const hear = createWaitingMessages({
+  const { core, shell, desktop, sessions, files, runs } = areas;
+  const everywhere = withCoresElsewhere(shared, core.elsewhere).runs;
+
+  const here: SessionHost = {
+    getSession: sessions.getSession,
+    saveFiles: sessions.saveSessionFiles,
+    async attachFile(sessionId, path) {
+      const real = await files.attachablePath(path, "attachedFiles");
+      const { attachedFiles = [] } = sessions.getSession(sessionId)!;
+      if (attachedFiles.includes(real)) return;
+      sessions.updateSession(sessionId, { attachedFiles: [...attachedFiles, real] }, { touchUpdatedAt: false });
+    },
+    send: (request) => runs.person.send(request, { tellsRefusals: true }),
+    join: runs.person.join,
+  };
+  function onCore(sessionId: string): SessionHost {
+    const { ask, sendForPerson } = core.coreOf(sessionId);
+    return {
+      getSession: (id) => ask("agent:get-session-meta", id),
+      saveFiles: (id, files) => ask("agent:save-files-to-session", { sessionId: id, files }),
+      attachFile: (id, filePath) => ask("agent:attach-file", { sessionId: id, filePath }),
+      send: sendForPerson,
+      join: (request) => ask("agent:queue-message", request),
+    };
+  }
+
+  function tellPerson(sessionId: string, reason: string): void {
+    const coreId = parseCoreSessionId(sessionId)?.coreId;
+    const targetId = coreId === undefined ? "local" : core.targets.targetOf(coreId);
+    const windows = targetId === undefined ? undefined : windowsOfTarget(targetId, areas);
+    const window = windows?.showing(sessionId)[0] ?? windows?.primary();
+    if (window) return window.send("waiting-messages:refused", reason);
+    const { title = "" } = sessions.getSession(sessionId) ?? {};
+    void shell.tellPerson({
+      title: "排队的消息没有发出，仍在队列里",
+      body: reason,
+      open: (main) => coreId === undefined && shell.openSession(main, { sessionId, title }),
+    });
+  }
+
+  const waiting = createWaitingMessages({
     drafts: shell.drafts,
     heldFiles: shell.heldFiles,
     windows: desktop.messages,
-    hasOwnPage: shell.hasOwnPage,
-    getSession: sessions.getSession,
-    saveFiles: sessions.saveSessionFiles,
-    attachFile: core.either(
-      async (sessionId, path) => {
-        const real = await files.attachablePath(path, "attachedFiles");
-        const { attachedFiles = [] } = sessions.getSession(sessionId)!;
-        if (attachedFiles.includes(real)) return;
-        sessions.updateSession(sessionId, { attachedFiles: [...attachedFiles, real] }, { touchUpdatedAt: false });
-      },
-      async (sessionId, filePath) => void (await core.localCore.ask("agent:attach-file", { sessionId, filePath })),
-    ),
-    send: shared.person.send,
-    tellPerson: ({ id: sessionId, title = "" }, reason) =>
-      void shell.tellPerson({
-        title: "排队的消息没有发出，仍在队列里",
-        body: reason,
-        open: (window) => shell.openSession(window, { sessionId, title }),
-      }),
+    hostOf: (sessionId) => (core.runs(sessionId) ? onCore(sessionId) : here),
+    ownerOf: everywhere.ownerOf,
+    tellPerson,
   });
-  shared.runs.follow(hear);
+  everywhere.follow(waiting.hear);
+  runs.givePrecedence(waiting.comesFirst);
+  waiting.registerHandlers(desktop.messages);
+  desktop.messages.handle("agent:stop", (_, sessionId, runId) =>
+    waiting.stop(sessionId, runId, (shown) => runs.person.stop(sessionId, shown)),
+  );
+  core.answerOnDesktop({
+    "agent:stop": ({ window }, sessionId, runId) =>
+      waiting.stop(sessionId, runId, (shown) => core.askFor(window)("agent:stop", sessionId, shown)),
+  });
 }

@@ -14,7 +14,7 @@ export { FileMenuItems } from "./files/file-menu-items";
 export { FileLink, FileOpener } from "./files/file-opener";
 export { LocalPicture } from "./files/local-picture";
 export type { FileNaming } from "./files/use-named-file";
-export { attachFolder, forgetHeldFile, forgetHeldFiles, readHeldFile, sessionKeeper } from "./held-files";
+export { attachFolder, forgetHeldFile, forgetHeldFiles, sessionKeeper, takeEarlierFiles } from "./held-files";
 export { AgentPictures, MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
 export { BasePathsContext, PictureSessionContext, type ShownAttachment } from "./picture-address";

@@ -64,6 +64,14 @@ export function createDeeds(
           },
         ),
     },
+    给忙着的Agent留话: {
+      place: "agent",
+      perform: (random, mark) =>
+        computer.page.evaluate(
+          ([sessionId, text, id]) => window.desktopAPI.addWaitingMessage(sessionId, { id, text, attachments: [] }),
+          [random.pick(sessions), random.pick(agentWork) + mark, randomUUID()] as const,
+        ),
+    },
     停止一轮: {
       perform: (random) => computer.page.evaluate((id) => window.desktopAPI.stopAgent(id), random.pick(sessions)),
     },

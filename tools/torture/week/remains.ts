@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import type { Computer } from "./computer";
 import type { Found } from "./ledger";
 
@@ -17,18 +18,34 @@ export async function findTexts({ page, home, riziro }: Computer): Promise<Found
       goal: [...live, ...history].map(({ goal }) => goal.goal),
     };
   });
+  // First: a message goes from here to the log.
+  const waiting = filesIn(riziro.root, /^drafts\/waiting-messages\/[^/]+\.json$/).flatMap(waitingIn);
   const agentLogs = filesIn(riziro.root, /^agent-sessions\/[^/]+\.jsonl$/);
   const projectLogs = filesIn(path.join(home, "project/.riziro"), /^sessions\/[^/]+\/messages\.jsonl$/);
+  const logged = [...agentLogs, ...projectLogs].flatMap((file) => linesOf<SDKMessage>(file));
+  // A sudden end can leave one in both places, and it is sent once all the same.
+  const ids = new Set(logged.map(({ uuid }) => uuid));
   const chatLogs = filesIn(riziro.root, /^conversations\/[^/]+\.jsonl$/);
   return {
     ...planned,
-    agent: [...agentLogs, ...projectLogs].flatMap((file) => linesOf<SDKMessage>(file).flatMap(textOfPerson)),
+    agent: [...logged.flatMap(textOfPerson), ...waiting.flatMap(({ id, text }) => (ids.has(id) ? [] : text))],
     chat: chatLogs.flatMap((file) =>
       linesOf<{ role: string; content: string }>(file).flatMap(({ role, content }) =>
         role === "user" ? [content] : [],
       ),
     ),
   };
+}
+
+/** None when the last of them has just been sent. */
+function waitingIn(file: string): readonly AgentMessage[] {
+  try {
+    const [, { messages }] = JSON.parse(readFileSync(file, "utf8")) as [string, { messages: readonly AgentMessage[] }];
+    return messages;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+    throw error;
+  }
 }
 
 function textOfPerson(message: SDKMessage): string[] {

@@ -31,6 +31,7 @@ import { storageMessages } from "./storage";
 import { taskServiceMessages } from "./task-service";
 import { terminalMessages } from "./terminals";
 import { updateMessages } from "./updates";
+import { waitingMessageMessages } from "./waiting-messages";
 import { windowMessages } from "./window";
 import { workspaceMessages } from "./workspaces";
 
@@ -67,6 +68,7 @@ export const messageCatalog = oneOf(
   taskServiceMessages,
   terminalMessages,
   updateMessages,
+  waitingMessageMessages,
   windowMessages,
   workspaceMessages,
 );

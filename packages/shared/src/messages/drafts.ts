@@ -11,10 +11,6 @@ export const draftMessages = {
   "drafts:write-sync": synchronous<[kind: DraftKind, changes: readonly DraftChange[]], boolean>().as("writeDraftsSync"),
   /** For what has been deleted, of which other windows hear themselves: somebody may be writing there. */
   "drafts:forget": request<[kind: DraftKind, keys: readonly string[]], void>().as("forgetDrafts"),
-  /** False when `before` is no longer what is kept. A repeated request that has been done already is done. */
-  "drafts:exchange": request<[kind: DraftKind, key: string, before: unknown, after: unknown], boolean>().as(
-    "exchangeDraft",
-  ),
   /** What another window has written. */
   "drafts:changed": push<[kind: DraftKind, changes: readonly DraftChange[]]>().as("onDraftsChanged"),
 

@@ -1,7 +1,3 @@
-/**
- * What a person writes to an agent that is at work waits for the end of its turn. The host keeps it. The page of the session
- * sends it then, and the host itself where no such page is open.
- */
+/** What a person writes to an agent that is at work waits for the end of its turn. The host keeps it, and sends it then. */
 export * from "./held-file";
-export * from "./turn-ends";
 export * from "./waiting-messages";

@@ -1,3 +1,4 @@
+import { messageOf } from "../error-texts";
 import type { ChatAttachment } from "../conversations";
 import { mentionedIn, messageOfDraft } from "../quotes";
 
@@ -16,25 +17,24 @@ export interface AgentMessage {
   additionalDirectories?: string[] | undefined;
 }
 
+/** What waits in one session, the next one first. */
 export interface WaitingMessages {
   messages: readonly AgentMessage[];
-  /** The last turns whose ends have let a message go. Many hear of an end, some late, and only one may act. */
-  endedTurns?: readonly string[];
-  /** Whose change it was last: two that do the same must not both believe that it was theirs. */
-  changeId?: string;
+  /** Those that are on their way to the agent, and when that began. They stay until it has them. */
+  leaving: readonly { id: string; startedAt: number }[];
+  /** None follows by itself: the person has stopped the agent, its turn has failed, or the program was started anew. */
+  isResting: boolean;
 }
 
-const TURNS_KEPT = 20;
+/** Somebody else has begun a turn, and it is not over. */
+export const isBusyRefusal = (error: unknown): boolean => messageOf(error).startsWith("AGENT_SESSION_BUSY");
 
-/** Without the first message, once for each turn that ends. */
-export function afterTurn(
-  { messages, endedTurns = [] }: WaitingMessages,
-  endedTurn: string,
-): Partial<WaitingMessages> | undefined {
-  // Somebody may be putting a message in at this very moment, and then takes it out themselves.
-  if (messages.length === 0 || endedTurns.includes(endedTurn)) return undefined;
-  return { messages: messages.slice(1), endedTurns: [...endedTurns, endedTurn].slice(-TURNS_KEPT) };
-}
+/** What a refusal says to the person: in front of it stands a code for programs. */
+export const reasonOf = (refusal: string): string => refusal.replace(/^[A-Z_]+: /, "");
+
+export const COMPACT_COMMAND = "/compact";
+export const isCompaction = ({ text, attachments }: AgentMessage): boolean =>
+  text === COMPACT_COMMAND && attachments.length === 0;
 
 /** What the host is told of a message's mentions, beside the text. */
 export function mentionsOf({ text, mentionedSessionIds = [] }: AgentMessage) {

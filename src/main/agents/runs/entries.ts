@@ -47,7 +47,7 @@ export function createRunEntries(
     } catch (error) {
       const isThrown = error instanceof TurnRefusal && THROWN_REFUSALS.includes(error.code);
       // An end that is told while a turn runs would be taken for the end of that turn.
-      if (asker.window || isThrown || turns.ownerOf(request.sessionId)) throw error;
+      if (asker.window || asker.tellsRefusals || isThrown || turns.ownerOf(request.sessionId)) throw error;
       turns.reportRefusal(request, asker, error);
     }
   }

@@ -19,7 +19,6 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
 
   messages.handle("agent:send-message", ({ window }, request) => person.send(request, { window }));
   messages.handle("agent:queue-message", ({ window }, request) => person.join(request, { window }));
-  messages.handle("agent:stop", (_, sessionId, runId) => person.stop(sessionId, runId));
   messages.handle("agent:get-pending-requests", () => person.pendingRequests());
   messages.handle("agent:permission:respond", (_, response) => person.answerPermission(response));
   messages.handle("agent:ask-user:respond", (_, response) => person.answerQuestions(response));

@@ -52,8 +52,13 @@ export interface Runs extends RunEntries {
   /** A turn that nobody watches, to its very end. */
   runUnattended: RunUnattended;
   isRunning(sessionId: string): boolean;
-  /** A turn can begin: the session is idle, or its agent has answered and only waits for background work. */
+  /**
+   * A turn can begin by itself: the session is idle, or its agent has answered and only waits for background work, and the
+   * person has written nothing that is about to be sent.
+   */
   isReady(sessionId: string): boolean;
+  /** Whatever begins by itself waits where this says that the person comes first. */
+  givePrecedence(comesFirst: (sessionId: string) => boolean): void;
   /** What was done up to now no longer counts toward the person's limits. Messages of theirs say so by themselves. */
   spokenTo: Spending["spokenTo"];
   /** Nobody but the person can have the session go on. */
@@ -81,6 +86,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const companions: TurnCompanion[] = [];
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
+  let personComesFirst = (_: string) => false;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
   const { layout, sessions, locks, approvals, windows, isOnCore, coreOf } = ports;
   const { isRunning } = locks;
@@ -125,7 +131,9 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     addTools: (...servers) => void toolServers.push(...servers),
     routeModels: (given) => void (route = given),
     isRunning,
-    isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && sessions.refusalFor(id) === undefined,
+    isReady: (id) =>
+      (turns.ownerOf(id)?.isWaiting ?? true) && sessions.refusalFor(id) === undefined && !personComesFirst(id),
+    givePrecedence: (given) => void (personComesFirst = given),
     spokenTo: spending.spokenTo,
     isAtLimit: (id) => spending.reachedLimit(id) !== undefined,
     findRunByTrigger: ledger.findByTrigger,

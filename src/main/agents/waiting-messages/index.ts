@@ -1,114 +1,102 @@
-/** Sends what waits for the end of a turn when no page is open that would do it: the person may have left only their plans. */
-import { randomUUID } from "node:crypto";
-import { errorCode } from "@riziro/storage/files";
+/**
+ * What the person writes to an agent that is at work waits here for the end of its turn, and is sent from here, one message with
+ * each end, whatever windows are open. Pages show it and ask for changes.
+ *
+ * A message stays in the stored list until the agent has it. Its id becomes that in the session's log, so one that a sudden
+ * end has left here is known when it comes again. `lists` keeps them, `progress` says in which sessions they follow by
+ * themselves, `departures` sends them.
+ */
 import type { PageMessages } from "@riziro/desktop";
-import { diskReason, messageOf } from "@riziro/shared";
-import type { AgentSendRequest, DraftKind, DroppedFile, SavedFile } from "@riziro/shared/messages";
-import {
-  afterTurn,
-  createTurnEnds,
-  heldFileAt,
-  isHeld,
-  mentionsOf,
-  textWithFiles,
-  type AgentMessage,
-  type WaitingMessages,
-} from "@riziro/shared/waiting-messages";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import { isRecord } from "@riziro/shared";
+import type { AgentStreamPayload } from "@riziro/shared/messages";
+import type { AgentMessage, WaitingMessages } from "@riziro/shared/waiting-messages";
+import { createDepartures, type DeparturePorts } from "./departures";
+import { createLists, moved, type StoredLists } from "./lists";
+import { placeFiles } from "./place-files";
+import { createProgress } from "./progress";
 
-interface WaitingMessagesPorts {
-  drafts: {
-    read(kind: DraftKind, key: string): Promise<unknown>;
-    /** False when `before` is no longer there. */
-    exchange(kind: DraftKind, key: string, before: unknown, after: unknown): Promise<boolean>;
-  };
-  heldFiles: {
-    read(sessionId: string, id: string): Promise<Buffer | undefined>;
-    forget(sessionId: string, id: string): Promise<void>;
-  };
+export type { SessionHost } from "./departures";
+
+interface WaitingMessagesPorts extends DeparturePorts {
+  drafts: StoredLists;
   windows: Pick<PageMessages, "sendToAll">;
-  hasOwnPage(): boolean;
-  getSession(id: string): StoredAgentSession | undefined;
-  saveFiles(sessionId: string, files: DroppedFile[]): Promise<SavedFile[]>;
-  attachFile(sessionId: string, path: string): Promise<unknown>;
-  send(request: AgentSendRequest): Promise<void>;
-  tellPerson(session: StoredAgentSession, reason: string): void;
 }
 
-const KIND = "waiting-messages";
+export function createWaitingMessages(ports: WaitingMessagesPorts) {
+  const { heldFiles, hostOf, ownerOf } = ports;
+  const lists = createLists(ports.drafts, (sessionId, messages) =>
+    ports.windows.sendToAll("waiting-messages:changed", sessionId, shown(sessionId, messages)),
+  );
+  const progress = createProgress({ isRunning: (id) => ownerOf(id) !== undefined, changed: lists.showAnew });
+  const departures = createDepartures(ports, { lists, progress });
 
-/** Answers what hears all that runs tell. */
-export function createWaitingMessages(ports: WaitingMessagesPorts): ReturnType<typeof createTurnEnds> {
-  const { drafts, heldFiles, windows } = ports;
-
-  /** Answers the message that the edit has taken out. Pages change it in the same way, and only one of all succeeds. */
-  async function change(
-    sessionId: string,
-    edit: (waiting: WaitingMessages) => Partial<WaitingMessages> | undefined,
-  ): Promise<AgentMessage | undefined> {
-    for (;;) {
-      const before = (await drafts.read(KIND, sessionId)) as WaitingMessages | null;
-      const waiting = before ?? { messages: [] };
-      const edited = edit(waiting);
-      if (!edited) return undefined;
-      const after = { ...waiting, ...edited, changeId: randomUUID() };
-      if (!(await drafts.exchange(KIND, sessionId, before, after))) continue;
-      windows.sendToAll("drafts:changed", KIND, [[sessionId, after]]);
-      return waiting.messages.find((message) => !after.messages.includes(message));
-    }
-  }
-
-  /** A file that was pasted or small is put into the session's folder, and a large one stays where it lies. */
-  async function placeFile(sessionId: string, { filename, localPath }: AgentMessage["attachments"][number]) {
-    if (!isHeld(localPath)) {
-      await ports.attachFile(sessionId, localPath);
-      return { filename, path: localPath };
-    }
-    const bytes = await heldFiles.read(sessionId, heldFileAt(localPath).id);
-    if (!bytes) throw new Error(`附件「${filename}」已丢失，请移除后重新添加`);
-    const [saved] = await ports.saveFiles(sessionId, [{ filename, data: bytes.toString("base64") }]);
-    return { filename: saved!.filename, path: saved!.targetPath };
-  }
-
-  async function send(session: StoredAgentSession, message: AgentMessage): Promise<void> {
-    const { id: sessionId, channelId, modelId, workspaceId, agentRuntime } = session;
-    const files = [];
-    for (const attachment of message.attachments) files.push(await placeFile(sessionId, attachment));
-    await ports.send({
-      sessionId,
-      userMessage: textWithFiles(message.text, files),
-      rawUserMessage: message.shownText,
-      channelId: channelId ?? "",
-      modelId: modelId ?? undefined,
-      workspaceId: workspaceId ?? undefined,
-      agentRuntime,
-      startedAt: Date.now(),
-      uuid: message.id,
-      additionalDirectories: message.additionalDirectories,
-      ...mentionsOf(message),
-    });
-    for (const { localPath } of message.attachments) {
-      if (isHeld(localPath)) await heldFiles.forget(sessionId, heldFileAt(localPath).id);
-    }
-  }
-
-  async function sendNext(sessionId: string, endedTurn: string): Promise<void> {
-    const session = ports.getSession(sessionId);
-    if (ports.hasOwnPage() || !session) return;
-    const message = await change(sessionId, (waiting) => afterTurn(waiting, endedTurn));
-    if (!message) return;
-    try {
-      await send(session, message);
-    } catch (error) {
-      await change(sessionId, ({ messages }) => ({ messages: [message, ...messages] }));
-      // Somebody else was quicker, such as the next round of a goal. When that ends the message has its turn.
-      if (errorCode(error) !== "AGENT_SESSION_BUSY") ports.tellPerson(session, messageOf(error));
-    }
-  }
-
-  return createTurnEnds(new Set(), (sessionId, endedTurn) => {
-    sendNext(sessionId, endedTurn).catch((error: unknown) =>
-      console.error(`[消息队列] 排队的消息没有发出: ${sessionId}`, diskReason(error)),
-    );
+  const shown = (sessionId: string, messages: readonly AgentMessage[]): WaitingMessages => ({
+    messages,
+    leaving: messages.flatMap(({ id }) => {
+      const startedAt = departures.leavingSince(id);
+      return startedAt === undefined ? [] : { id, startedAt };
+    }),
+    isResting: !progress.goesOn(sessionId),
   });
+
+  function goOn(sessionId: string): void {
+    progress.goOn(sessionId);
+    departures.goOn(sessionId);
+  }
+
+  async function add(sessionId: string, message: AgentMessage): Promise<void> {
+    if (!isMessage(message)) throw new Error("要发送的消息不完整，请重试");
+    // What follows a stop was not meant by it.
+    const isFirst = !progress.goesOn(sessionId);
+    await lists.change(sessionId, (others) => (isFirst ? [message, ...others] : [...others, message]));
+    goOn(sessionId);
+  }
+
+  async function take(sessionId: string, id: string): Promise<AgentMessage | null> {
+    let taken: AgentMessage | undefined;
+    await lists.change(sessionId, (messages) => {
+      taken = messages.find((message) => message.id === id && departures.leavingSince(id) === undefined);
+      return messages.filter((message) => message !== taken);
+    });
+    return taken ?? null;
+  }
+
+  return {
+    hear(sessionId: string, payload: AgentStreamPayload): void {
+      if (progress.hear(sessionId, payload)) departures.goOn(sessionId);
+    },
+    /** Something of the person's is about to be sent there. */
+    comesFirst: (sessionId: string) => lists.isFilled(sessionId) && progress.goesOn(sessionId),
+    /**
+     * The person stops what they see running. What waits rests, and so does what has begun in this very moment, since it has
+     * only followed.
+     */
+    stop(sessionId: string, runId: string | undefined, stop: (runId?: string) => Promise<string>): Promise<string> {
+      progress.stop(sessionId);
+      return stop(departures.hasFollowed(sessionId, runId) ? undefined : runId);
+    },
+    registerHandlers(messages: PageMessages): void {
+      messages.handle("waiting-messages:read", async (_, id) => shown(id, await lists.read(named(id))));
+      messages.handle("waiting-messages:add", (_, id, message) => add(named(id), message));
+      messages.handle("waiting-messages:take", (_, id, messageId) => take(named(id), messageId));
+      messages.handle("waiting-messages:move", (_, id, ...move) =>
+        lists.change(named(id), (all) => moved(all, ...move)),
+      );
+      messages.handle("waiting-messages:send-now", (_, id, messageId) => departures.sendNow(named(id), messageId));
+      messages.handle("waiting-messages:go-on", (_, id) => goOn(named(id)));
+      messages.handle("waiting-messages:place-files", (_, id, files) => {
+        const areFiles = Array.isArray(files) && files.every((file) => typeof file?.localPath === "string");
+        if (!areFiles) throw new Error("附件信息不完整，请重新添加");
+        return placeFiles(named(id), files, { heldFiles, at: hostOf(id) });
+      });
+    },
+  };
 }
+
+function named(sessionId: unknown): string {
+  if (typeof sessionId !== "string" || !sessionId) throw new Error("没有指明会话");
+  return sessionId;
+}
+
+const isMessage = (given: unknown): given is AgentMessage =>
+  isRecord(given) && typeof given.id === "string" && typeof given.text === "string" && Array.isArray(given.attachments);

@@ -30,6 +30,7 @@ const unheard: Partial<RunCompletion> = {
   outcomeStatus: "failed",
   resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"],
 };
+const askedHere = (_: string, ask: () => Promise<void>) => ask();
 type Made = ReturnType<typeof createAskedCore>;
 
 test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
@@ -72,7 +73,7 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
 ])("who waits for a turn that %s hears of it once", async (_, happens, expected) => {
   vi.useFakeTimers();
   const selection = () => ({ owner: "local-core", coreId: "here", client: { ask: async () => null } });
-  const asked = createAskedCore({ targets: { selection } as unknown as CoreTargets, isRunning: () => true });
+  const asked = createAskedCore({ targets: { selection } as unknown as CoreTargets, isRunning: () => true, askedHere });
   const heard: RunCompletion[] = [];
   const onComplete = (completion: RunCompletion) => void heard.push(completion);
   const context = { trigger: { id: "asked" } } as TaskContext;
@@ -89,7 +90,7 @@ test("a session whose turn is stopped is not called busy, unless that fails", as
   const answer = Promise.withResolvers<never>();
   const client = { capabilities: [], ask: () => answer.promise };
   const targets = { selection: () => ({ owner: "local-core", coreId: "here", client }) } as unknown as CoreTargets;
-  const { core } = createAskedCore({ targets, isRunning: (_, runId = "r") => runId === "r" });
+  const { core } = createAskedCore({ targets, isRunning: (_, runId = "r") => runId === "r", askedHere });
   void core.stop("s", "one before").catch(() => {});
   expect(ownerOn(core, "s")).toMatchObject({ isStopping: false });
   const stopping = core.stop("s");
@@ -100,7 +101,7 @@ test("a session whose turn is stopped is not called busy, unless that fails", as
 });
 
 test("a session whose turn has answered is not called busy", () => {
-  const { core, onRunEvent } = createAskedCore({ targets: {} as CoreTargets, isRunning: () => true });
+  const { core, onRunEvent } = createAskedCore({ targets: {} as CoreTargets, isRunning: () => true, askedHere });
   const stateAfter = (told: AgentStreamPayload) => {
     onRunEvent("s", told);
     return ownerOn(core, "s");
@@ -123,7 +124,7 @@ test("a Core says whether it has taken a message on, and knows a phone's wish fo
   };
   const selection = () => ({ owner: "local-core", coreId: "here", client });
   const targets = { selection, snapshot: () => ({ targets: [] }) } as unknown as CoreTargets;
-  const { core, giveUpUnknown } = createAskedCore({ targets, isRunning: () => false });
+  const { core, giveUpUnknown } = createAskedCore({ targets, isRunning: () => false, askedHere });
   const send = (userMessage: string) =>
     core.runTurn({ sessionId: "s", userMessage }, { trigger: { id: "asked" } } as TaskContext, {});
   const taken = send("/compact ");

@@ -28,6 +28,8 @@ type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 export interface AskedCore {
   /** As a page would ask it. */
   ask<Name extends ServedName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
+  /** What the person has written in a window, which may have closed since. */
+  sendForPerson(request: AgentSendRequest): Promise<void>;
   /** Hears all that its runs tell. */
   follow(listener: RunListener): () => void;
   /** Hears of the replies that it writes in chats. */
@@ -47,6 +49,8 @@ interface AskedCorePorts {
   /** In which it is selected. */
   targets: CoreTargets;
   isRunning(sessionId: string, runId?: string): boolean;
+  /** The next turn of the session is one of this desktop's own. */
+  askedHere(sessionId: string, ask: () => Promise<void>): Promise<void>;
 }
 
 /** For who does not say how long they wait. */
@@ -56,7 +60,7 @@ const LOOK_MS = 60_000;
 const NEWS_BEHIND_MS = 2000;
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
-export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
+export function createAskedCore({ targets, isRunning, askedHere }: AskedCorePorts) {
   const listeners = new Set<RunListener>();
   const readers = new Set<ReplyFollower>();
   /** Turns that the Core has not begun yet, as far as this desktop knows. */
@@ -145,6 +149,7 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     waitsForPerson: (id) => [...questions.values()].includes(id),
     ask: (name, ...args) =>
       askCore(targets, { name, service: messageCatalog[name].core, args }) as Promise<AnswerOf<typeof name>>,
+    sendForPerson: (request) => askedHere(request.sessionId, () => core.ask("agent:send-message", request)),
 
     async runTurn(request, context, { limitMs = LONGEST_TURN_MS, onAccepted, onComplete }) {
       const { sessionId: id, userMessage, internalPrompt, rawUserMessage = userMessage } = request;

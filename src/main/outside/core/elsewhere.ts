@@ -43,6 +43,7 @@ export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: Elsewhere
       ...core,
       untilIdle: (sessionId) => reached(() => core.untilIdle(sessionId)),
       ask: (...asked) => reached(() => core.ask(...asked)),
+      sendForPerson: (request) => reached(() => core.sendForPerson(request)),
       stop: (...asked) => reached(() => core.stop(...asked)),
       runTurn: (...asked) => reached(() => core.runTurn(...asked)),
     };

@@ -105,6 +105,8 @@ export interface Core {
   runs(sessionId: string): boolean;
   /** The one on this machine. */
   localCore: AskedCore;
+  /** The one that has this session. */
+  coreOf(sessionId: string): AskedCore;
   /** Those on other machines. */
   elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">;
   /** Of the team account, while a Core on this machine has the data. */
@@ -149,6 +151,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     createAskedCore({
       targets: targets.asFor(targetId),
       isRunning: (...asked) => runsOf(targetId).isRunning(...asked),
+      askedHere: (...asked) => runsOf(targetId).askedBy(undefined, ...asked),
     }),
   );
   const listeners: CoreEventListener[] = [];
@@ -292,6 +295,12 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   return {
     targets,
     localCore: askedCoreOf("local").core,
+    coreOf(sessionId) {
+      const coreId = parseCoreSessionId(sessionId)?.coreId;
+      const core = coreId === undefined ? askedCoreOf("local").core : elsewhere.find(coreId);
+      if (!core) throw new Error("会话所在的内核已经从 Riziro 中移除");
+      return core;
+    },
     elsewhere,
     accountKeeper: () => (coreHasData() ? account.keeper : undefined),
     emitEvent,

@@ -8,8 +8,11 @@ import type { AgentStreamPayload, CompletionFields, RestoredStream, RiziroEvent 
 import type { RunStream } from "../../agents/runs";
 
 export interface CoreRuns {
-  /** This window asks for the next turn of the session, and is to hear it, unless it is refused. */
-  askedBy<Answer>(window: DesktopWindow, sessionId: string, ask: () => Promise<Answer>): Promise<Answer>;
+  /**
+   * This window asks for the next turn of the session, and is to hear it, unless it is refused. Without one, the window
+   * that shows the session is.
+   */
+  askedBy<Answer>(window: DesktopWindow | undefined, sessionId: string, ask: () => Promise<Answer>): Promise<Answer>;
   hear(sessionId: string, payload: AgentStreamPayload): void;
   /** In this desktop's own name. */
   tell(sessionId: string, event: RiziroEvent): void;
@@ -36,7 +39,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   const backlogs = new Map<string, { close(): void }>();
   const waiting = new Map<string, Waiting>();
   const awaited = new Map<string, NodeJS.Timeout>();
-  const askers = new Map<string, DesktopWindow>();
+  const askers = new Map<string, DesktopWindow | undefined>();
   const askedHere = new Set<string>();
   const stream = openStream((sessionId) => running.has(sessionId));
 
@@ -46,7 +49,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (begins) running.set(sessionId, event.runId);
     const asker = askers.get(sessionId);
     const isNew = !backlogs.has(sessionId) && (begins || payload.kind === "sdk_message");
-    if (asker && (begins || isNew)) {
+    if (askers.has(sessionId) && (begins || isNew)) {
       askedHere.add(sessionId);
       askers.delete(sessionId);
     }

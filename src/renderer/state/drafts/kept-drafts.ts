@@ -11,8 +11,6 @@ interface KeptDrafts<Value> {
   write(changes: readonly (readonly [key: string, value: Value | null])[]): void;
   /** Their sessions are deleted. Other windows hear of that themselves, and somebody may be writing there. */
   forget(keys: readonly string[]): Promise<void>;
-  /** Puts a value in the place of the one that was read. False when another window was quicker. */
-  exchange(key: string, before: Value | undefined, after: Value): Promise<boolean>;
   /** Calls back with what other windows have written; returns the end of it. */
   follow(take: (changes: readonly (readonly [key: string, value: Value | null])[]) => void): () => void;
 }
@@ -119,11 +117,6 @@ export function openKeptDrafts<Value>(kind: DraftKind, what: string): KeptDrafts
     forget(keys) {
       for (const key of keys) unconfirmed.delete(key);
       return desktopAPI.forgetDrafts(kind, keys);
-    },
-    async exchange(key, before, after) {
-      const ask = () => desktopAPI.exchangeDraft(kind, key, before ?? null, after);
-      // Where only the answer was lost, the host knows that it has been done.
-      return ask().catch(ask);
     },
     follow: (take) =>
       desktopAPI.onDraftsChanged((changedKind, changes) => {

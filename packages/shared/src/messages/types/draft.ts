@@ -12,3 +12,9 @@ export interface HeldFile {
   sessionId: string;
   id: string;
 }
+
+/** Where an agent finds a file of its message. */
+export interface PlacedFile {
+  filename: string;
+  path: string;
+}

@@ -13,6 +13,8 @@ import { createTurn, type Turn, type TurnServices } from "./turn";
 /** Who waits for a turn: a window, or a caller inside the host. */
 export interface Asker {
   window?: DesktopWindow;
+  /** It tells the person of a refusal itself, as a window does. */
+  tellsRefusals?: boolean;
   source?: string | undefined;
   /** It wants the work done: when another turn takes over from one that waits, it hears of that one's end. */
   staysForWork?: boolean;

@@ -20,8 +20,6 @@ export interface DraftStore {
   write(kind: DraftKind, changes: readonly DraftChange[]): Promise<void>;
   /** The same for a page that is closing. */
   writeAtOnce(kind: DraftKind, changes: readonly DraftChange[]): void;
-  /** Puts a value in the place of another one. False when that is no longer there. */
-  exchange(kind: DraftKind, key: string, before: unknown, after: unknown): Promise<boolean>;
   /** Whether what an earlier version has kept elsewhere is still to be taken over. */
   wantsEarlier(kind: DraftKind): boolean;
   /** Once, and nothing that has been written here since. */
@@ -98,21 +96,17 @@ export function createDraftStore(root: string): DraftStore {
         if (isOvertaking) dropUnfinished(path);
       }
     },
-    exchange(kind, key, before, after) {
-      const path = pathOf(kind, key);
-      return queue.run(path, async () => {
-        const kept = JSON.stringify((await readDraft(path))?.[1] ?? null);
-        // Asked again, since the answer did not arrive.
-        if (kept === JSON.stringify(after)) return true;
-        if (kept !== JSON.stringify(before)) return false;
-        await atomicWriteFile(path, JSON.stringify([key, after]));
-        return true;
-      });
-    },
     wantsEarlier,
     async takeEarlier(kind, drafts) {
       if (!wantsEarlier(kind)) return;
-      await Promise.all(drafts.map(async ([key, value]) => void (await this.exchange(kind, key, null, value))));
+      await Promise.all(
+        drafts.map(([key, value]) => {
+          const path = pathOf(kind, key);
+          return queue.run(path, async () => {
+            if (!(await readDraft(path))) await atomicWriteFile(path, JSON.stringify([key, value]));
+          });
+        }),
+      );
       await atomicWriteFile(markOf(kind), "");
     },
   };
@@ -164,8 +158,8 @@ function recoverDrafts(folder: string): void {
 }
 
 /**
- * Whether a message leaves its queue with this. Who takes one out sends it only after the last step of writing: it was not
- * sent, and still waits.
+ * Whether a message leaves those that wait with this. Who takes one back gets it only after the last step of writing, and
+ * one that was sent is known when it comes again.
  */
 function takesMessageOut(path: string, draft: unknown): boolean {
   const waiting = existsSync(path) ? waitingIn(parseJson(readFileSync(path, "utf8"))) : [];

@@ -82,7 +82,7 @@ test("a sudden end brings back nothing that was sent meanwhile, and loses no mes
   await writing;
 
   const queue = { messages: [{ id: "一" }, { id: "二" }] };
-  await page.call("drafts:exchange", "waiting-messages", "s", null, queue);
+  await page.call("drafts:write", "waiting-messages", [["s", queue]], 3);
   const queues = join(root, "waiting-messages");
   const [file] = readdirSync(queues);
   utimesSync(join(queues, file!), 1, 1);
@@ -115,17 +115,6 @@ test("a damaged draft is kept beside the others, and takes none of them with it"
   const [later] = await start();
   expect(await later.call("drafts:read-all", "agent")).toEqual([["b", "二"]]);
   expect(readdirSync(join(root, "agent"))).toContainEqual(expect.stringContaining(`${file}.damaged-`));
-});
-
-test("of two windows that take the same message out only one gets it, also when it asks twice", async () => {
-  const [first, second] = await start();
-  const exchange = (page: typeof first, before: unknown, after: unknown) =>
-    page.call("drafts:exchange", "waiting-messages", "s", before, after);
-  const full = { messages: ["一"], changeId: "0" };
-  expect(await exchange(first, null, full)).toBe(true);
-  expect(await exchange(first, full, { messages: [], changeId: "1" })).toBe(true);
-  expect(await exchange(second, full, { messages: [], changeId: "2" })).toBe(false);
-  expect(await exchange(first, full, { messages: [], changeId: "1" })).toBe(true);
 });
 
 test("drafts of an earlier version are taken over once, and never over newer ones", async () => {

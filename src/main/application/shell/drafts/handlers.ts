@@ -37,11 +37,6 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
       keys.map((key) => [String(key), null] as const),
     ),
   );
-  messages.handle("drafts:exchange", async ({ window }, kind, key, before, after) => {
-    if (!(await store.exchange(checked(kind), String(key), before, after))) return false;
-    tellOthers(window, kind, [[key, after]]);
-    return true;
-  });
   messages.handle("drafts:wants-earlier", (_, kind) => store.wantsEarlier(checked(kind)));
   messages.handle("drafts:take-earlier", (_, kind, drafts) => store.takeEarlier(checked(kind, drafts), drafts));
 

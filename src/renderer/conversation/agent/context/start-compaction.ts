@@ -1,8 +1,9 @@
+import { COMPACT_COMMAND } from "@riziro/shared/waiting-messages";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { newMessage } from "../sending/agent-message";
-import { COMPACT_COMMAND, refusalText, sendTurn } from "../sending/send-turn";
+import { refusalText, sendTurn } from "../sending/send-turn";
 
 /** The session is busy from the moment that it is asked for, so a second click does nothing. */
 export async function startContextCompaction(store: Store, sessionId: string): Promise<void> {

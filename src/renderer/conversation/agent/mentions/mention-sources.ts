@@ -7,13 +7,13 @@ import {
   type GoalSubcommand,
 } from "@riziro/shared/goals";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { COMPACT_COMMAND } from "@riziro/shared/waiting-messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import type { AskedKind } from "../../composer/chip-rules";
-import { COMPACT_COMMAND } from "../sending/send-turn";
 import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
 
 interface MentionSource {

@@ -8,7 +8,6 @@ import { mentionNameOf } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { useRowDrag } from "../../../ui/row-drag";
 import { Tooltip } from "../../../ui/tooltip";
-import type { Placement } from "./message-queue";
 
 interface QueuedMessageListProps {
   items: readonly AgentMessage[];
@@ -20,7 +19,7 @@ interface QueuedMessageListProps {
   onSendNow(id: string): void;
   onRecall(id: string): void;
   onRemove(id: string): void;
-  onMove(movedId: string, targetId: string, placement: Placement): void;
+  onMove(movedId: string, targetId: string, place: "before" | "after"): void;
 }
 
 /** From one message to the next the list also looks held back for a moment. */

@@ -1,13 +1,14 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf, hasRequests } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { takeBackFiles } from "../sending/agent-message";
 import { returnToComposer } from "../sending/send-draft";
-import { moveMessage, queueAtomOf, readQueue, takeMessage, type Placement } from "./message-queue";
 import { QueuedMessageList } from "./queued-message-list";
-import { advancingSessionsAtom, sendQueuedNow } from "./send-queued";
+import { useLeavingMessages } from "./use-leaving-messages";
+import { readWaiting, waitingAtomOf } from "./waiting-messages";
 
 interface SessionQueueProps {
   sessionId: string;
@@ -19,39 +20,41 @@ interface SessionQueueProps {
 export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps) {
   const store = useStore();
   const state = agentStateOf(sessionId);
-  const items = useAtomValue(queueAtomOf(sessionId));
-  const isBusy = useAtomValue(state.isBusy);
+  const waiting = useAtomValue(waitingAtomOf(sessionId));
   const requests = useAtomValue(state.requests);
   const { stopping = false, compactInFlight } = useAtomValue(state.stream);
-  const isAdvancing = useAtomValue(advancingSessionsAtom).includes(sessionId);
-  useEffect(() => readQueue(store, sessionId), [store, sessionId]);
+  useEffect(() => readWaiting(store, sessionId), [store, sessionId]);
+  useLeavingMessages(sessionId, waiting);
 
   const take = useAction("队列没能保存", async (id: string, isRecalled: boolean) => {
     onTaken();
-    const message = await takeMessage(store, sessionId, id);
+    const message = await desktopAPI.takeWaitingMessage(sessionId, id);
     if (message && isRecalled) returnToComposer(store, sessionId, message);
     else if (message) takeBackFiles(sessionId, message);
   });
-  const move = useAction("队列没能保存", (movedId: string, targetId: string, placement: Placement) =>
-    moveMessage(store, sessionId, movedId, targetId, placement),
-  );
-  const sendNow = useAction("消息没有发出", (id: string) => {
+  const move = useAction("队列没能保存", desktopAPI.moveWaitingMessage);
+  const sendNow = useAction("排队的消息没有发出，仍在队列里", (id: string) => {
     onTaken();
     store.set(requestFollowAtom, sessionId);
-    return sendQueuedNow(store, sessionId, id);
+    return desktopAPI.sendWaitingMessageNow(sessionId, id);
+  });
+  const goOn = useAction("排队的消息没有发出，仍在队列里", () => {
+    onTaken();
+    store.set(requestFollowAtom, sessionId);
+    return desktopAPI.letWaitingMessagesGoOn(sessionId);
   });
 
   return (
     <QueuedMessageList
-      items={items}
+      items={waiting.messages.filter(({ id }) => !waiting.leaving.some((each) => each.id === id))}
       canSendNow={canSend && !stopping && !compactInFlight}
       isAsking={hasRequests(requests)}
-      paused={!isAdvancing && (stopping || !isBusy)}
-      onResume={() => !isBusy && sendNow.run(items[0]!.id)}
+      paused={waiting.isResting}
+      onResume={goOn.run}
       onSendNow={sendNow.run}
       onRecall={(id) => take.run(id, true)}
       onRemove={(id) => take.run(id, false)}
-      onMove={move.run}
+      onMove={(...moved) => move.run(sessionId, ...moved)}
     />
   );
 }

@@ -1,7 +1,8 @@
 import { MAYBE_SENT } from "@riziro/shared/core";
 import { draftOfMessage } from "@riziro/shared/quotes";
-import type { AgentMessage } from "@riziro/shared/waiting-messages";
+import { isBusyRefusal, isCompaction, type AgentMessage } from "@riziro/shared/waiting-messages";
 import { attachmentsIn, entryOf } from "../../../attachments";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
@@ -9,10 +10,8 @@ import { agentDraftsAtom, agentStateOf, projectDoubtsAtom } from "../../../state
 import { requestFollowAtom } from "../../../timeline";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
-import { enqueue } from "../queue/message-queue";
-import { sendAfterStop } from "../queue/send-queued";
 import { agentTrayOf, newMessage } from "./agent-message";
-import { isCompaction, isListening, refusalText, sendTurn, stoppedSessions } from "./send-turn";
+import { isListening, refusalText, sendTurn } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -34,12 +33,10 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
   if (isGoalCommand(message)) return runGoalCommand(store, sessionId, message);
   try {
     const { isBusy, stream } = agentStateOf(sessionId);
-    // Also behind a turn that somebody else has begun since the stop.
-    const { stopping } = store.get(stream);
-    if (!stopping) stoppedSessions.delete(sessionId);
     const isFree = !store.get(isBusy) || isListening(store.get(stream));
-    await (isFree ? sendTurn : stopping ? sendAfterStop : enqueue)(store, sessionId, message);
-    if (!isFree) sayAloud("已排队，本轮结束后自动发送");
+    if (isFree && (await beginsTurn(store, sessionId, message))) return true;
+    await desktopAPI.addWaitingMessage(sessionId, message);
+    sayAloud("已排队，本轮结束后自动发送");
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);
@@ -48,6 +45,17 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
     if (reason === MAYBE_SENT) toast.error(reason, { description: "请回到该内核核对后再决定是否重发" });
     else if (!isCompaction(message)) toast.error("消息没有发出", { description: reason });
     else toast.error("上下文压缩未启动", { description: refusalText(error, "请稍后重试，或先停止当前运行再压缩。") });
+    return false;
+  }
+}
+
+/** False when somebody else was quicker, such as the next round of a goal. */
+async function beginsTurn(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
+  try {
+    await sendTurn(store, sessionId, message);
+    return true;
+  } catch (error) {
+    if (!isBusyRefusal(error)) throw error;
     return false;
   }
 }

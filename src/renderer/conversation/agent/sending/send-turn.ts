@@ -1,6 +1,6 @@
 import { messageOfDraft } from "@riziro/shared/quotes";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import { mentionsOf, type AgentMessage } from "@riziro/shared/waiting-messages";
+import { isCompaction, mentionsOf, reasonOf, type AgentMessage } from "@riziro/shared/waiting-messages";
 import { comesTrue } from "../../../lib/comes-true";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -12,17 +12,20 @@ import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles } from "./agent-message";
 
-export const COMPACT_COMMAND = "/compact";
-
-export const isCompaction = ({ text, attachments }: AgentMessage) =>
-  text === COMPACT_COMMAND && attachments.length === 0;
-
-/** Sessions in which the person has asked for a stop and sent nothing since: their queues stand still. */
+/** Sessions in which the person has asked for a stop since they sent something. */
 export const stoppedSessions = new Set<string>();
 
-/** The host puts a code for programs in front of its words. */
-export const refusalText = (error: unknown, fallback?: string) =>
-  failureText(error, fallback).replace(/^[A-Z_]+: /, "");
+export const refusalText = (error: unknown, fallback?: string) => reasonOf(failureText(error, fallback));
+
+/** Shows a message as sent before the agent has it, and a turn as running where none was. Returns the way to take it back. */
+export function showSent(store: Store, sessionId: string, message: AgentMessage, startedAt: number): () => void {
+  const { isBusy, stream } = agentStateOf(sessionId);
+  const sent = { uuid: message.id, text: message.shownText ?? messageOfDraft(message.text), startedAt };
+  recordSentUserMessage(message.id);
+  if (store.get(isBusy) && !isListening(store.get(stream))) return appendOptimistic(store, sessionId, sent);
+  const { modelId: model } = store.get(bindingAtomOf(sessionId));
+  return beginRun(store, sessionId, { ...sent, model, isCompaction: isCompaction(message) });
+}
 
 /** Begins a turn. It shows as running at once; when this fails the host has nothing of it, and neither has the screen. */
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
@@ -35,14 +38,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   const text = messageOfDraft(message.text);
   const startedAt = Date.now();
   stoppedSessions.delete(sessionId);
-  recordSentUserMessage(uuid);
-  const undo = beginRun(store, sessionId, {
-    uuid,
-    text: rawUserMessage ?? text,
-    startedAt,
-    model: modelId,
-    isCompaction: isCompaction(message),
-  });
+  const undo = showSent(store, sessionId, message, startedAt);
   try {
     // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
     const userMessage = message.attachments.length === 0 ? text : await buildMessageText(sessionId, message);
@@ -79,27 +75,11 @@ export const isListening = ({ backgroundWaiting, stopping }: AgentStreamingState
 export async function sendAtOnce(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const { isBusy, stream } = agentStateOf(sessionId);
   if (!store.get(isBusy) || isListening(store.get(stream))) return sendTurn(store, sessionId, message);
-  if (isCompaction(message)) throw new Error("本轮结束后才能压缩上下文");
-  const { id: uuid, shownText: rawUserMessage } = message;
-  const userMessage = await buildMessageText(sessionId, message);
-  const undo = appendOptimistic(store, sessionId, {
-    uuid,
-    text: rawUserMessage ?? userMessage,
-    startedAt: Date.now(),
-  });
+  await desktopAPI.addWaitingMessage(sessionId, message);
   try {
-    await desktopAPI.queueAgentMessage({
-      sessionId,
-      userMessage,
-      rawUserMessage,
-      uuid,
-      ...mentionsOf(message),
-      interrupt: store.get(stream).running,
-    });
+    await desktopAPI.sendWaitingMessageNow(sessionId, message.id);
   } catch (error) {
-    undo();
-    if (store.get(isBusy)) throw error;
-    return sendTurn(store, sessionId, message);
+    // Whoever has written it still has it before them.
+    if (await desktopAPI.takeWaitingMessage(sessionId, message.id)) throw error;
   }
-  releaseFiles(message);
 }
