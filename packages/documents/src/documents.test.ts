@@ -209,6 +209,16 @@ test.each<[string, string | Uint8Array, string]>([
     "10⁸",
   ],
   ["guided.odt", guidedOpenDocument, "在京"],
+  [
+    "formulas.odt",
+    zip({
+      "content.xml": `<d><t:p>由<d:object xlink:href="./Object 1"/>得<d:object xlink:href="./Object 2"/></t:p></d>`,
+      "Object 1/content.xml": `<math><semantics><mrow><msub><mi>x</mi><mn>10</mn></msub><mo>=</mo><mfrac><mrow><mi>a</mi><mo>−</mo><mi>b</mi></mrow><msqrt><msup><mi>s</mi><mn>2</mn></msup></msqrt></mfrac>
+        <mover><mi>σ</mi><mo>^</mo></mover><munderover><mo>∑</mo><mi>i</mi><mi>n</mi></munderover><mi>sin</mi><mi>t</mi></mrow><annotation>x</annotation></semantics></math>`,
+      "Object 2/content.xml": "<d><t:p>图</t:p></d>",
+    }),
+    "由$x_{10}=\\frac{a−b}{\\sqrt{s^{2}}}\\hat{σ}\\sum_{i}^{n}\\sin t$得",
+  ],
   ["form.pdf", form, "申请表\n[第 1 页表单中填写的内容]\n姓名：张三\ncity：Beijing\nagree：已勾选"],
   [
     "old.doc",
@@ -250,6 +260,7 @@ test.each<[string, string | Uint8Array, string]>([
 test.each([
   ["{\\rtf1{\\fonttbl{\\f0 Arial;}}Hello \\par\r\n World{\\*\\note hidden}}", "Hello\nWorld"],
   ["{\\u20320?\\uc2\\u-28212\\'b9\\'fd\\uc0\\u22909  a}", "你里好 a"],
+  ["{\\rtf1 a {\\object\\objemb{\\*\\objclass Equation.DSMT4}{\\*\\objdata 01}}b}", "a [公式图片]b"],
   ["{\\rtf1\\ansicpg936 \\'c4\\'e3\\'ba\\'c3\\tab\\{x\\}}", "你好\t{x}"],
   ["caf\\'e9", "café"],
   [

@@ -1,4 +1,5 @@
 import { changeMarks, withChanges } from "./change-marks";
+import { FORMULA_PICTURE, isFormulaProgram } from "./formula-picture";
 import { fieldText } from "./office/equation-field";
 import { raiseMarks, withRaisedText, type Raise } from "./raised-text";
 import { codePageOfCharset, decodeRtfBytes } from "./rtf-encodings";
@@ -78,7 +79,10 @@ export function rtfToPlainText(source: string, marks = characters): string {
     if (word in raises) group.raise = raises[word];
     else if (word === "deleted") group.isDeleted = number !== 0;
     else if (ignoredGroups.has(word)) group.story = undefined;
-    else if (word === "fldinst") group.story = { text: "", isInstruction: true };
+    else if (word === "objclass" && isFormulaProgram(source.slice(token.lastIndex, token.lastIndex + 8))) {
+      const around = outerGroups.findLast(({ story }) => story)?.story;
+      if (around) around.text += FORMULA_PICTURE;
+    } else if (word === "fldinst") group.story = { text: "", isInstruction: true };
     else if (word === "footnote" || word === "shptxt") stories.push((group.story = { text: "" }));
     else if (word === "uc") fallbackLength = number !== undefined && number < 0 ? fallbackLength : (number ?? 1);
     else if (word === "ansicpg") documentCodePage = number ?? documentCodePage;

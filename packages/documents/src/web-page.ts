@@ -1,6 +1,7 @@
 /** Many programs write a document as a web page, and give it the name of an old Word or Excel file. */
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import type { DefaultTreeAdapterTypes as Tree } from "parse5";
+import { FORMULA_PICTURE } from "./formula-picture";
 import { raisedText } from "./raised-text";
 import { readLetter } from "./preview/mail";
 
@@ -44,6 +45,12 @@ export async function wordsOf(page: string): Promise<string> {
 
 function wordsIn(node: Tree.Node): string {
   if (node.nodeName === "#text") return (node as Tree.TextNode).value.replace(/\s+/g, " ");
+  if (node.nodeName === "img") {
+    const isFormula = (node as Tree.Element).attrs.some(
+      ({ name, value }) => name === "alt" && value === FORMULA_PICTURE,
+    );
+    return isFormula ? FORMULA_PICTURE : "";
+  }
   if (!("childNodes" in node) || unseen.has(node.nodeName)) return "";
   const words = node.childNodes.map(wordsIn).join("");
   if (node.nodeName === "td" || node.nodeName === "th") {

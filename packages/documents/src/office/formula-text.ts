@@ -1,4 +1,4 @@
-/** Formulas of Word and PowerPoint in the form in which models and notes write them: `\frac{a}{b}`. */
+/** Formulas of office programs in the form in which models and notes write them: `\frac{a}{b}`. */
 import type { Attributes } from "./archive";
 
 interface Part {
@@ -50,6 +50,8 @@ const accents: Readonly<Record<string, string>> = {
   "\u0308": "ddot",
   "\u20d7": "vec",
   "¯": "bar",
+  "\\^{}": "hat",
+  "\\~{}": "tilde",
   "→": "vec",
 };
 const brackets: Readonly<Record<string, string>> = {
@@ -152,9 +154,29 @@ const writers: Readonly<Record<string, (part: Part) => string>> = {
     ),
 };
 
+/** OpenDocument has MathML, whose elements know their parts by their places. */
+const placed: Readonly<Record<string, (...parts: string[]) => string>> = {
+  mfrac: (above, below) => `\\frac{${above}}{${below}}`,
+  msup: (base, above) => `${whole(base!)}^{${above}}`,
+  msub: (base, below) => `${whole(base!)}_{${below}}`,
+  msubsup: (base, below, above) => `${whole(base!)}_{${below}}^{${above}}`,
+  munder: (base, below) => `${whole(base!)}_{${below}}`,
+  mover: (base, above) => (accents[above!] ? `\\${accents[above!]}{${base}}` : `${whole(base!)}^{${above}}`),
+  munderover: (base, below, above) => `${whole(base!)}_{${below}}^{${above}}`,
+  mroot: (base, degree) => `\\sqrt[${degree}]{${base}}`,
+  msqrt: (...parts) => `\\sqrt{${parts.reduce(joined, "")}}`,
+  mtr: (...cells) => cells.join(" & "),
+  mtable: (...rows) => `\\begin{matrix}${rows.join(" \\\\ ")}\\end{matrix}`,
+  mi: (name) => (functionNames.has(name!) ? `\\${name}` : name!),
+  mo: (sign) => bigSigns[sign!] ?? brackets[sign!] ?? sign!,
+  annotation: () => "",
+};
+
 /** What stands below or above belongs to all of a longer base. */
 function based(part: Part): string {
-  const base = inside(part, "e");
+  return whole(inside(part, "e"));
+}
+function whole(base: string): string {
   const isOne = base.length <= 1 || /^(\\[a-z]+(\{[^{}]*\})?|\d+|[([|].*[)\]|]|[a-z])$/i.test(base);
   return isOne ? base : `{${base}}`;
 }
@@ -166,5 +188,7 @@ function written(part: Part): string {
     const text = all(part);
     return functionNames.has(text) ? `\\${text}` : text;
   }
-  return writers[part.name]?.(part) ?? all(part);
+  const inPlaces = placed[part.name];
+  if (inPlaces) return inPlaces(...(part.text.trim() ? [words(part.text.trim())] : part.parts.map(written)));
+  return writers[part.name]?.(part) ?? (part.name === "mn" || part.name === "mtext" ? words(part.text) : all(part));
 }

@@ -3,6 +3,7 @@ import { ClosedDocumentError, openArchive, type Archive } from "./archive";
 import { chartText } from "./chart-text";
 import { raiseMarks, type Raise } from "../raised-text";
 import { flowingText, type Additions } from "./flowing-text";
+import { createFormulaReader } from "./formula-text";
 import { wordText } from "./word-text";
 import { WORKBOOK, workbookText } from "./workbook-text";
 
@@ -17,11 +18,23 @@ const readers: Record<string, (archive: Archive) => string> = {
   [WORKBOOK]: workbookText,
   [PRESENTATION]: presentationText,
   "content.xml": (archive) =>
-    flowingText(archive, "content.xml", (element) => /^(p|h|span|a|ruby-base)$/.test(element), raisedSpans()),
+    flowingText(archive, "content.xml", (element) => /^(p|h|span|a|ruby-base)$/.test(element), withOwnLooks(archive)),
 };
 
+/** A formula of OpenDocument is a document of its own. Empty for a chart or a table. */
+function formulaIn(archive: Archive, part: string): string {
+  const formula = createFormulaReader();
+  let written = "";
+  archive.walk(part, {
+    open: (name, attributes) => (formula.isOpen() || name === "math") && formula.open(name, attributes),
+    text: (text) => formula.isOpen() && formula.text(text),
+    close: () => formula.isOpen() && (written = formula.close() ?? written),
+  });
+  return written && `$${written}$`;
+}
+
 /** OpenDocument names the looks of words first, and the words by them. */
-function raisedSpans(): Additions {
+function withOwnLooks(archive: Archive): Additions {
   const raises = new Map<string | undefined, Raise>();
   const ends: string[] = [];
   let style: string | undefined;
@@ -30,6 +43,9 @@ function raisedSpans(): Additions {
       if (name === "style") style = attributes["style:name"];
       const [, raise] = /^(super|sub|-?\d+%)/.exec(attributes["style:text-position"] ?? "") ?? [];
       if (raise && !raise.startsWith("0")) raises.set(style, /^(sub|-)/.test(raise) ? "sub" : "sup");
+      if (name === "object") {
+        return formulaIn(archive, `${attributes["xlink:href"]?.replace(/^\.\//, "")}/content.xml`);
+      }
       if (name !== "span") return "";
       const found = raises.get(attributes["text:style-name"]);
       ends.push(found ? raiseMarks[found][1] : "");

@@ -1,5 +1,6 @@
 import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
 import { changeMarks, withChanges } from "../change-marks";
+import { FORMULA_PICTURE, isFormulaProgram } from "../formula-picture";
 import { walkXml, type Archive, type Attributes } from "./archive";
 import { chartText } from "./chart-text";
 import { createClauseNumbers, type Numbered } from "./clause-numbers";
@@ -43,8 +44,7 @@ export function wordText(archive: Archive): string {
         if (changeMarks[name]) return changeMarks[name][0];
         if (name === "fldChar") return fieldSigns(attributes["w:fldCharType"]);
         if (name === "sym") return symbolText(attributes["w:font"], attributes["w:char"]);
-        // Formulas of other programs are pictures here, and nobody should take them for none.
-        if (name === "OLEObject" && /^Equation/i.test(attributes.ProgID ?? "")) return "[公式图片]";
+        if (name === "OLEObject" && isFormulaProgram(attributes.ProgID)) return FORMULA_PICTURE;
         const [, note = "", isReference] = /^(footnote|endnote)(Reference)?$/.exec(name) ?? [];
         if (notes[note]) {
           const key = `${note} ${attributes["w:id"]}`;

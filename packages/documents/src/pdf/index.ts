@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import { PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
 import { formValues, type FormField } from "./form-values";
 import { GARBLED_MARK, judgePages, type TextRun } from "./garbled-text";
+import { withRaisedRuns } from "./raised-runs";
 
 interface Page {
   runs: TextRun[];
@@ -51,9 +52,7 @@ async function readPages(bytes: Uint8Array): Promise<Page[]> {
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
       pages.push({
-        runs: items.flatMap((item) =>
-          "str" in item ? { text: item.str + (item.hasEOL ? "\n" : ""), font: item.fontName } : [],
-        ),
+        runs: withRaisedRuns(items.filter((item) => "str" in item)),
         formValues: info.IsAcroFormPresent ? formValues((await page.getAnnotations()) as FormField[]) : [],
       });
     }

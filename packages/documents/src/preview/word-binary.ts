@@ -1,6 +1,7 @@
 /** The older Word format (97 to 2003), which WPS writes too: its text lies in pieces, and what it looks like beside them. */
 import { CFB } from "@e965/xlsx";
 import { ClosedDocumentError } from "../office/archive";
+import { FORMULA_PICTURE, isFormulaProgram } from "../formula-picture";
 import { fieldText } from "../office/equation-field";
 import { escaped, findPicture } from "./markup";
 import { createNumbering } from "./word-lists";
@@ -61,6 +62,7 @@ export function wordBinaryMarkup(bytes: Uint8Array): string {
   }
   /** Of a field only the result is seen. Undefined once that has begun, and until then what the field is to do. */
   const fields: (string | undefined)[] = [];
+  let isFormula = false;
 
   function endRun(): void {
     if (run.text) html += styled(run.text, [...paragraph.style.text, ...(run.look?.properties ?? [])]);
@@ -86,9 +88,12 @@ export function wordBinaryMarkup(bytes: Uint8Array): string {
         run.look = look;
       }
       if (sign === "\x13") fields.push("");
-      else if (sign === "\x14") fields[fields.length - 1] = undefined;
-      else if (sign === "\x15") {
+      else if (sign === "\x14") {
+        isFormula = isFormulaProgram(/^\s*EMBED\s+(\S+)/i.exec(fields.at(-1) ?? "")?.[1]);
+        fields[fields.length - 1] = undefined;
+      } else if (sign === "\x15") {
         const field = fields.pop();
+        isFormula = false;
         if (!fields.some((one) => one !== undefined)) run.text += fieldText(field ?? "") ?? "";
       } else if (fields.some((one) => one !== undefined)) fields[fields.length - 1] += sign;
       else if (sign === "\r" || sign === "\x07" || sign === "\f") {
@@ -99,7 +104,7 @@ export function wordBinaryMarkup(bytes: Uint8Array): string {
         isAtBeginning = true;
       } else if (sign === "\x01") {
         endRun();
-        html += picture(data, look?.properties ?? []);
+        html += picture(data, look?.properties ?? [], isFormula);
       } else if (sign === "\v") run.text += "\n";
       else if (sign === "\x1e") run.text += "-";
       else if (sign === "\t" || sign >= " ") run.text += sign;
@@ -202,17 +207,17 @@ function styled(text: string, known: readonly Property[]): string {
   return styles.length > 0 ? `<span style="${styles.join(";")}">${html}</span>` : html;
 }
 
-function picture(data: Buffer, known: readonly Property[]): string {
+function picture(data: Buffer, known: readonly Property[], isFormula: boolean): string {
   const at = known.findLast(({ code }) => code === 0x6a03)?.value;
   if (at === undefined || at + 68 > data.length) return "";
   const size = data.readUInt32LE(at);
   // Fields of a form are frames without a picture.
   if (size < SMALLEST_PICTURE) return "";
   const address = findPicture(data.subarray(at, at + size));
-  if (!address) return "［图片］";
+  if (!address) return isFormula ? FORMULA_PICTURE : "［图片］";
   // Twentieths of a point, and a scale in thousandths.
   const width = (data.readUInt16LE(at + 28) * data.readUInt16LE(at + 32)) / 1000 / 20;
-  return `<img alt="" src="${address}"${width > 0 ? ` style="width:${width.toFixed(1)}pt"` : ""}>`;
+  return `<img alt="${isFormula ? FORMULA_PICTURE : ""}" src="${address}"${width > 0 ? ` style="width:${width.toFixed(1)}pt"` : ""}>`;
 }
 
 function* pieces(table: Buffer): Generator<{ at: number; length: number; isWide: boolean }> {
