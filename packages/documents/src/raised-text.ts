@@ -20,6 +20,12 @@ export function raisedText(text: string, raise: Raise): string {
 export const raiseNamed = (name: string | undefined): Raise | undefined =>
   name === "superscript" ? "sup" : name === "subscript" ? "sub" : undefined;
 
+/** As OpenDocument says it: "super 58%", "-33% 58%". */
+export function raisedAt(position = ""): Raise | undefined {
+  const [, raise] = /^(super|sub|-?\d+%)/.exec(position) ?? [];
+  return !raise || raise.startsWith("0") ? undefined : /^(sub|-)/.test(raise) ? "sub" : "sup";
+}
+
 /** Begin and end of what is raised or lowered, until its neighbours are known. */
 export const raiseMarks: Readonly<Record<Raise, readonly [begins: string, ends: string]>> = {
   sup: ["\u000e", "\u000f"],

@@ -1,7 +1,7 @@
 import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/decks";
 import { ClosedDocumentError, openArchive, type Archive } from "./archive";
 import { chartText } from "./chart-text";
-import { raiseMarks, type Raise } from "../raised-text";
+import { raisedAt, raiseMarks, type Raise } from "../raised-text";
 import { flowingText, type Additions } from "./flowing-text";
 import { createFormulaReader } from "./formula-text";
 import { wordText } from "./word-text";
@@ -20,6 +20,9 @@ const readers: Record<string, (archive: Archive) => string> = {
   "content.xml": (archive) =>
     flowingText(archive, "content.xml", (element) => /^(p|h|span|a|ruby-base)$/.test(element), withOwnLooks(archive)),
 };
+
+/** Where OpenDocument keeps it, by the address that the document has for it. */
+export const contentOfObject = (address: string): string => `${address.replace(/^\.\//, "")}/content.xml`;
 
 /** A formula of OpenDocument is a document of its own. Empty for a chart or a table. */
 function formulaIn(archive: Archive, part: string): string {
@@ -41,10 +44,10 @@ function withOwnLooks(archive: Archive): Additions {
   return {
     open(name, attributes) {
       if (name === "style") style = attributes["style:name"];
-      const [, raise] = /^(super|sub|-?\d+%)/.exec(attributes["style:text-position"] ?? "") ?? [];
-      if (raise && !raise.startsWith("0")) raises.set(style, /^(sub|-)/.test(raise) ? "sub" : "sup");
+      const raise = raisedAt(attributes["style:text-position"]);
+      if (raise) raises.set(style, raise);
       if (name === "object") {
-        return formulaIn(archive, `${attributes["xlink:href"]?.replace(/^\.\//, "")}/content.xml`);
+        return formulaIn(archive, contentOfObject(attributes["xlink:href"] ?? ""));
       }
       if (name !== "span") return "";
       const found = raises.get(attributes["text:style-name"]);

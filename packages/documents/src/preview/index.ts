@@ -5,7 +5,7 @@ import type { EndingsIn, HostReadEnding } from "@riziro/shared/preview";
 import type { DocumentPreview } from "../document-reader";
 import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
-import { eachSheet, slideTexts, withArchive } from "../office";
+import { contentOfObject, eachSheet, slideTexts, withArchive } from "../office";
 import { ClosedDocumentError, walkXml, type Archive } from "../office/archive";
 import { pageIn } from "../web-page";
 import { avroMarkup, parquetMarkup } from "./data-tables";
@@ -193,6 +193,7 @@ function openDocument(bytes: Buffer): string {
         archive.walk("styles.xml", visitor);
         archive.walk("content.xml", visitor);
       },
+      walkObject: (path, visitor) => archive.walk(contentOfObject(path), visitor),
       picture: archive.readBytes,
     }),
   );

@@ -1,11 +1,15 @@
 /** Texts and presentations of the OpenDocument family, packed or as one XML file. */
 import { deckMarkup, type SlideBox } from "./deck-markup";
 import { escaped, pictureAddress } from "./markup";
+import { mathMarkup } from "./math-markup";
 import type { Attributes, XmlVisitor } from "../office/archive";
+import { raisedAt } from "../raised-text";
 
 interface OpenDocumentSource {
   /** All XML of the document: styles first, then the content. */
   walk(visitor: XmlVisitor): void;
+  /** What lies in the document as one of its own, a formula for example. */
+  walkObject?(path: string, visitor: XmlVisitor): void;
   picture(path: string): Uint8Array | undefined;
 }
 
@@ -28,11 +32,13 @@ const readers: Record<string, (attributes: Attributes) => Record<string, string 
       // The first is for Chinese characters, the second for Western ones.
       (name) => look[`style:${name}-asian`] ?? look[`fo:${name}`],
     );
+    const raise = raisedAt(look["style:text-position"]);
     const isStruck = (look["style:text-line-through-style"] ?? "none") !== "none";
     return {
       "font-weight": weight,
       "font-style": slant,
-      "font-size": size?.endsWith("pt") && size,
+      "font-size": !raise && size?.endsWith("pt") && size,
+      "vertical-align": raise === "sup" ? "super" : raise,
       color: look["fo:color"] !== "#000000" && look["fo:color"],
       "text-decoration":
         (look["style:text-underline-style"] ?? "none") !== "none" ? "underline" : isStruck && "line-through",
@@ -54,7 +60,7 @@ const unseen = new Set([
   "desc",
 ]);
 
-export function openDocumentMarkup({ walk, picture }: OpenDocumentSource): string {
+export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSource): string {
   const looks = new Map<string, Look>();
   const numbered = new Set<string>();
   const sizes = new Map<string | undefined, { width: number; height: number }>();
@@ -70,6 +76,12 @@ export function openDocumentMarkup({ walk, picture }: OpenDocumentSource): strin
   let isInBody = false;
   let boxStart: { at: number; box: Omit<SlideBox, "html"> } | undefined;
   let frameWidth = 0;
+  /** It is drawn, so the picture of it is not. */
+  let hasFormula = false;
+  const math = mathMarkup((markup) => {
+    hasFormula = true;
+    html += markup;
+  });
 
   function cssOf(name = "", depth = 0): Record<string, string> {
     const look = looks.get(name);
@@ -108,8 +120,11 @@ export function openDocumentMarkup({ walk, picture }: OpenDocumentSource): strin
         const level = Math.min(Number(attributes["text:outline-level"]) || 1, 6);
         return [`<h${level}>`, `</h${level}>`];
       }
-      case "span":
-        return [`<span${styleOf(attributes, "text:style-name")}>`, "</span>"];
+      case "span": {
+        const place = cssOf(attributes["text:style-name"])["vertical-align"];
+        const tag = place === "super" ? "sup" : (place ?? "span");
+        return [`<${tag}${styleOf(attributes, "text:style-name")}>`, `</${tag}>`];
+      }
       case "a":
         return [`<a href="${escaped(attributes["xlink:href"] ?? "")}">`, "</a>"];
       case "list": {
@@ -126,7 +141,7 @@ export function openDocumentMarkup({ walk, picture }: OpenDocumentSource): strin
         return [`<td${spans.join("")}>`, "</td>"];
       }
       case "image": {
-        const bytes = picture(attributes["xlink:href"] ?? "");
+        const bytes = hasFormula ? undefined : picture(attributes["xlink:href"] ?? "");
         return [bytes ? imageMarkup(bytes, frameWidth) : "", ""];
       }
       case "note":
@@ -146,6 +161,7 @@ export function openDocumentMarkup({ walk, picture }: OpenDocumentSource): strin
     open(name, attributes) {
       if (name === "body") isInBody = true;
       if (!isInBody) return readStyle(name, attributes);
+      if (unseenDepth === 0 && (math.isOpen() || name === "math")) return math.open(name, attributes);
       if (unseen.has(name)) unseenDepth++;
       if (name === "page") {
         if (slides.length === 0) size = sizes.get(sizeOfMaster.get(attributes["draw:master-page-name"])) ?? size;
@@ -154,23 +170,27 @@ export function openDocumentMarkup({ walk, picture }: OpenDocumentSource): strin
       }
       if (name === "frame" || name === "custom-shape") {
         frameWidth = points(attributes["svg:width"]);
+        hasFormula = false;
         if (slides.length > 0 && !boxStart) {
           const [left, top, height] = ["svg:x", "svg:y", "svg:height"].map((side) => points(attributes[side]));
           html += `<div${styleOf(attributes, "draw:style-name", "presentation:style-name", "draw:text-style-name")}>`;
           boxStart = { at: ends.length, box: { left: left!, top: top!, width: frameWidth, height: height! } };
         }
       }
+      if (name === "object" && unseenDepth === 0) walkObject?.(attributes["xlink:href"] ?? "", math);
       const [start, end] = opening(name, attributes);
       if (unseenDepth === 0) html += start;
       ends.push(unseenDepth === 0 ? end : "");
     },
     text(text, parent) {
       if (!isInBody || unseenDepth > 0) return;
+      if (math.isOpen()) return math.text(text, parent);
       if (parent === "binary-data") html += imageMarkup(Buffer.from(text, "base64"), frameWidth);
       else if (/^(p|h|span|a|ruby-base|note-citation)$/.test(parent)) html += escaped(text.replace(/\s+/g, " "));
     },
     close(name) {
       if (!isInBody) return;
+      if (math.isOpen()) return math.close(name);
       html += ends.pop() ?? "";
       if (unseen.has(name)) unseenDepth--;
       if (boxStart?.at !== ends.length) return;

@@ -158,6 +158,15 @@ test.each<[string, string | Uint8Array, string]>([
     `<o><o:body><t:h t:outline-level="2">题</t:h><t:p>a<t:s/>b</t:p></o:body></o>`,
     "<h1>题</h1><p>a b</p>",
   ],
+  [
+    "paper.odt",
+    zip({
+      "content.xml": `<d><style:style style:name="T"><s:text-properties style:text-position="super 58%"/></style:style><o:body><t:p>10<t:span text:style-name="T">8</t:span><d:frame><d:object xlink:href="./Object 1"/><d:image xlink:href="a.png"/></d:frame></t:p></o:body></d>`,
+      "Object 1/content.xml": `<math><semantics><msup><mi>x</mi><mn>2</mn></msup><annotation>x^2</annotation></semantics></math>`,
+      "a.png": "\x89PNG",
+    }),
+    `<p>10<sup>8</sup><math displaystyle="true"><msup><mi>x</mi><mn>2</mn></msup></math></p>`,
+  ],
   ["letter.eml", mail, "<td>张三 &#60;a@b.cn&#62;</td></tr></table><p>正文</p>"],
   [
     "silent.eml",
