@@ -1,13 +1,13 @@
 /** Turns are taken back on the whole host, with both real runtimes and real captures. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { isTaskEnd } from "@riziro/shared/agent-messages";
 import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
-import { test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
 import type { ConversationWriter } from "../way-back/forks";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
@@ -285,6 +285,24 @@ test.concurrent(
     expect([host.events("external_run_started").length, (await host.log()).filter(isTaskEnd)]).toEqual([2, []]);
   },
 );
+
+test("a rewind is undone also where a folder has taken a file's place, unless the person has put something there", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  for (const folder of ["丙", "丁"]) mkdirSync(way.at(folder));
+  for (const name of ["甲", "乙", "丙/内", "丁/内"]) writeFileSync(way.at(name), "旧");
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const command = "rm 甲 乙; mkdir 甲 乙; rm -r 丙 丁; for f in 甲/内 乙/内 丙 丁; do echo 新 > $f; done";
+  const target = await way.turn("换位", call("bash", { command }));
+  await way.execute(await way.prepare(target));
+  expect(["甲", "乙", "丙/内", "丁/内"].map(way.read)).toEqual(["旧", "旧", "旧", "旧"]);
+
+  writeFileSync(way.at("乙"), "我的");
+  writeFileSync(way.at("丁/我的"), "我的");
+  await way.undoLast();
+  expect(["甲/内", "乙", "丙", "丁/我的"].map(way.read)).toEqual(["新\n", "我的", "新\n", "我的"]);
+});
 
 test.concurrent.for(["pi", "claude"] as const)(
   "%s: what the person saves while a command runs stays, also where the command changes the same files",

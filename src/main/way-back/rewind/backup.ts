@@ -1,6 +1,7 @@
 /** Saves all that a rewind is going to change, and puts it back. */
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { atomicWriteFile } from "@riziro/storage/files";
 import type { RewindStore } from "@riziro/storage/rewind";
@@ -8,7 +9,15 @@ import { sideBySide } from "@riziro/storage/work";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
 import type { SessionPatch } from "../../workplace/sessions";
-import { checkFile, currentRevision, inspectFile, revisionText, swapFile, type FilePlace } from "./file-port";
+import {
+  checkFile,
+  currentRevision,
+  filesInTheWay,
+  inspectFile,
+  revisionText,
+  swapFile,
+  type FilePlace,
+} from "./file-port";
 import type { RewindPorts } from "./ports";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { jsonPiecesOf, type SessionView } from "./session-view";
@@ -95,13 +104,22 @@ export function withAfterRevisions({ metadata }: Recovery, done: readonly Rewind
   return actions;
 }
 
+/** The rewind has brought it back, so an undo removes it. */
+const isNew = ({ before }: RewindFileAction) => before.kind === "absent";
+
 /** The files that an undo writes, and those that stay because somebody has changed them since. */
 export async function compareFiles({ metadata }: Recovery) {
   const actions = metadata.fileActions ?? [];
   const revisions = await sideBySide(actions, FILES_AT_ONCE, (action) =>
     currentRevision(action).catch(() => "unreadable"),
   );
-  const pending = actions.filter(({ afterRevision }, place) => revisions[place] === afterRevision);
+  const asLeft = actions.filter(({ afterRevision }, place) => revisions[place] === afterRevision);
+  const going = new Set(asLeft.flatMap((action) => (isNew(action) ? join(action.rootPath, action.relativePath) : [])));
+  const areFree = await sideBySide(asLeft, FILES_AT_ONCE, async (action) => {
+    const inTheWay = isNew(action) ? [] : await filesInTheWay(action);
+    return inTheWay.every((path) => going.has(path));
+  });
+  const pending = asLeft.filter((_, place) => areFree[place]);
   const changed = actions.filter(
     (action, place) => !pending.includes(action) && revisions[place] !== revisionText(action.before),
   );
@@ -125,11 +143,15 @@ export async function preparePutBack(
   const memory = transcript && (await store.readVersion(transcript.version));
 
   return async function putBack(): Promise<void> {
-    await sideBySide(pending, FILES_AT_ONCE, async ({ before, afterRevision, ...place }) => {
-      const content = await store.readVersion(before);
-      const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
-      await swapFile(place, content && { content, mode }, afterRevision!);
-    });
+    const { going = [], coming = [] } = Object.groupBy(pending, (action) => (isNew(action) ? "going" : "coming"));
+    // A file may stand where a folder has to be, and the other way round.
+    for (const actions of [going, coming]) {
+      await sideBySide(actions, FILES_AT_ONCE, async ({ before, afterRevision, ...place }) => {
+        const content = await store.readVersion(before);
+        const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
+        await swapFile(place, content && { content, mode }, afterRevision!);
+      });
+    }
     for (const operation of abandoned) await repositories.resumeOperation(operation);
     if (isFilesOnly) return;
     const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });

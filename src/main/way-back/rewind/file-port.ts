@@ -1,6 +1,6 @@
 /** The only way in which a rewind itself reads or writes a person's file: never through a link, never over a change. */
 import { createHash, randomUUID } from "node:crypto";
-import { lstat, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
+import { lstat, mkdir, open, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
 import { errorCode, onDisk, realpath, renamePatiently } from "@riziro/storage/files";
@@ -19,13 +19,22 @@ interface FileContent {
 
 /** No more than a restore leaves alone: the notes in ".context" go back with their turn, so an undo must reach them. */
 const PROTECTED_SEGMENTS = [".riziro", ".git"];
+const NO_PLAIN_FILE = "仅支持普通、非链接且无硬链接的文件";
 const HASHED_AT_ONCE = 1 << 20;
 
 export const revisionText = (version: FileVersion) =>
   version.kind === "absent" ? "absent" : `${version.sha256}:${version.mode ?? 0}`;
 
+interface FoundFile {
+  path: string;
+  /** Absent without a file there. */
+  mode?: number;
+  /** A folder there, or the file that stands in the place of one around it. */
+  obstacle?: string;
+}
+
 /** Throws for every place that may not be read or written. */
-export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<{ path: string; mode?: number }> {
+export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<FoundFile> {
   const segments = relativePath.split(/[/\\]/);
   if (isAbsolute(relativePath) || segments.some((segment) => ["", ".", ".."].includes(segment))) {
     throw new RewindError("INVALID_RELATIVE_PATH", "回退路径必须是规范的相对文件路径");
@@ -40,11 +49,13 @@ export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<
   const path = join(root, relativePath);
   for (let parent = dirname(path); parent.length > root.length; parent = dirname(parent)) {
     const found = await look(parent);
+    if (found?.isFile()) return { path, obstacle: parent };
     if (found && !found.isDirectory()) throw new RewindError("UNSAFE_PARENT", "路径父级包含链接或非目录");
   }
   const found = await look(path);
   if (!found) return { path };
-  if (!found.isFile() || found.nlink > 1) throw new RewindError("UNSAFE_FILE", "仅支持普通、非链接且无硬链接的文件");
+  if (found.isDirectory()) return { path, obstacle: path };
+  if (!found.isFile() || found.nlink > 1) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
   return { path, mode: found.mode & 0o777 };
 }
 
@@ -65,9 +76,23 @@ export async function currentRevision(place: FilePlace): Promise<string> {
   return `${hash.digest("hex")}:${file.mode}`;
 }
 
+/** All that has to go before a file can be written here. */
+export async function filesInTheWay(place: FilePlace): Promise<string[]> {
+  const { path, obstacle } = await checkFile(place);
+  if (obstacle !== path) return obstacle ? [obstacle] : [];
+  const inside = await readdir(path, { recursive: true, withFileTypes: true });
+  return inside.flatMap((entry) => (entry.isDirectory() ? [] : join(entry.parentPath, entry.name)));
+}
+
+async function removeEmptyTree(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) await removeEmptyTree(join(folder, name));
+  await rmdir(folder);
+}
+
 /** Without `next` the file is removed. Either happens only while it is still of the expected revision. */
 export async function swapFile(place: FilePlace, next: FileContent | undefined, expected: string): Promise<void> {
-  const { path } = await checkFile(place);
+  const { path, obstacle } = await checkFile(place);
+  if (!next && obstacle) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
   if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在回退前已变化");
   if (!next) return rm(onDisk(path), { force: true });
 
@@ -84,6 +109,7 @@ export async function swapFile(place: FilePlace, next: FileContent | undefined, 
       await file.close();
     }
     if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在原子替换前已变化");
+    if ((await checkFile(place)).obstacle === path) await removeEmptyTree(path);
     renamePatiently(temporary, path);
   } catch (error) {
     await rm(onDisk(temporary), { force: true }).catch(() => {});
