@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { findPrice, reasoningCapability } from "@riziro/agent-provider-pi";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agents/agent-setup/prompts";
 import { createOfferedSkills } from "../agents/agent-setup/skills/offered";
@@ -51,6 +52,11 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     sessions,
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
+    async stopSubAgent(sessionId, taskId) {
+      const adapter = adapters[normalizeAgentRuntime(sessions.getSession(sessionId)?.agentRuntime)];
+      if (!adapter.stopSubAgent) throw new Error("这个子代理已经结束");
+      await adapter.stopSubAgent(sessionId, taskId);
+    },
   });
   sessions.locks.addTenant(processes);
   sessions.addSessionData({

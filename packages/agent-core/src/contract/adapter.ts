@@ -37,6 +37,8 @@ export interface AgentRuntimeAdapter {
   query(request: AgentQueryRequest): AsyncIterable<SDKMessage>;
   /** Ends the session's query at once; its stream ends soon after. Nothing happens without one. */
   abort(sessionId: string): void;
+  /** For a runtime with sub-agents: the one that a "task_started" has named ends, and its agent goes on without it. */
+  stopSubAgent?(sessionId: string, taskId: string): Promise<void>;
   /**
    * Resolves once the running turn has taken the message. With `interrupt` the current step ends for it. A turn can end
    * before the model has read it: `onHeard` is called when the runtime's session holds it, at the latest before the

@@ -14,7 +14,11 @@ const killRequest = ofSession.extend({ pid: z.int(), startTime: z.number() });
 
 const read = <Value>(schema: z.ZodType<Value>, sent: unknown): Value => readThrough(schema, sent, "无效的后台任务请求");
 
-export function registerProcessHandlers(messages: PageMessages, registries: ReadonlyMap<string, SessionRegistry>) {
+export function registerProcessHandlers(
+  messages: PageMessages,
+  registries: ReadonlyMap<string, SessionRegistry>,
+  { stopSubAgent }: { stopSubAgent(sessionId: string, taskId: string): Promise<void> },
+) {
   function taskOf({ sessionId, taskId }: z.output<typeof ofTask>) {
     const registry = registries.get(sessionId);
     if (!registry) throw noSuchTask(taskId);
@@ -30,6 +34,7 @@ export function registerProcessHandlers(messages: PageMessages, registries: Read
   });
   messages.handle("agent:stop-task", async (_, sent) => {
     const { type = "shell", ...request } = read(stopRequest, sent);
+    if (type === "agent") return stopSubAgent(request.sessionId, request.taskId);
     const task = taskOf(request);
     if (type !== "shell") throw new Error(`后台任务类型不匹配: 期望 ${type}，实际 shell`);
     await stopTask(task);

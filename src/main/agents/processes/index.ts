@@ -32,11 +32,14 @@ export interface SessionProcesses {
 interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
   guard: Pick<ProcessGuard, "openScope">;
   sessions: Pick<Sessions, "getSession" | "updateSession">;
+  /** A sub-agent of the running turn. */
+  stopSubAgent(sessionId: string, taskId: string): Promise<void>;
 }
 
 const TOLD_CHARACTERS = 4_000;
 
-export function createSessionProcesses({ guard, sessions, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
+export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses {
+  const { guard, sessions, deliver, sendToAll } = ports;
   const registries = new Map<string, SessionRegistry>();
 
   function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
@@ -80,6 +83,6 @@ export function createSessionProcesses({ guard, sessions, deliver, sendToAll }: 
     followHistory: (sessionId, messages) => registryOf(sessionId).knowOnly(new Set(messages.flatMap(callIdsOf))),
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
-    registerHandlers: (messages) => registerProcessHandlers(messages, registries),
+    registerHandlers: (messages) => registerProcessHandlers(messages, registries, ports),
   };
 }

@@ -27,12 +27,14 @@ interface ToolRowProps {
   isLive: boolean;
   /** It does not begin before the person has answered, about it or about a call before it. */
   waits?: "asking" | "behind";
+  /** Stands beside the line. */
+  action?: ReactNode;
   /** Shown above its card: the steps of the sub-agent that the call has started. */
   children?: ReactNode;
 }
 
 /** One call in one line, with the gist of what came of it; it opens into the card of its result. */
-export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits, children }: ToolRowProps) {
+export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits, action, children }: ToolRowProps) {
   const { toolName, isDone, isError } = call;
   const change = changesFiles(toolName) && isDone && !isError ? fileChangeOf(call) : undefined;
   const isShort = toolName !== "Write" && change !== undefined && change.lines.length <= shortChange;
@@ -65,6 +67,7 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
           {canOpen && <Arrow isOpen={isOpen} />}
         </button>
         {isDone && <FilePreviewChip call={call} />}
+        {action}
       </div>
       {gist && <p className="-mt-0.5 mb-1 truncate pl-5.5 font-mono text-caption text-muted-foreground">{gist}</p>}
       {isLive && !isDone && !isOpen && isShell(toolName) && <RunningOutput id={call.id} />}

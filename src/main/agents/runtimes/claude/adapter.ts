@@ -32,6 +32,12 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
 
     abort: (sessionId) => queries.get(sessionId)?.abort(),
 
+    async stopSubAgent(sessionId, taskId) {
+      const query = queries.get(sessionId);
+      if (!query) throw new Error("这个子代理已经结束");
+      await query.stopSubAgent(taskId);
+    },
+
     async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
       const query = queries.get(sessionId);
       const assertCurrent = () => {

@@ -38,6 +38,7 @@ export interface ClaudeQuery {
    * `onHeard` is called when the program's record holds it, at the latest before `messages` has ended.
    */
   send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", onHeard?: () => void): Promise<void>;
+  stopSubAgent(taskId: string): Promise<void>;
   abort(): void;
 }
 
@@ -203,6 +204,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     messages: messages(),
     ended,
     send,
+    async stopSubAgent(taskId) {
+      if (!handle || stop.signal.aborted) throw new Error("这个子代理已经结束");
+      await handle.stopTask(taskId);
+    },
     takesInput: () => !stop.signal.aborted && phase !== "over",
     async whenReady() {
       const isReady = await Promise.race([ready, wait(READY_MS, undefined, { ref: false })]);

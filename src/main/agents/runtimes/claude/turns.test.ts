@@ -1,6 +1,7 @@
 import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { callableName } from "@riziro/agent-core/foreign-tools";
 import { watchLimits } from "@riziro/agent-core/run-limits";
@@ -143,6 +144,26 @@ test("a sub-agent's calls are the host's to decide too, and it works nowhere els
   expect(asked.map(([name]) => name)).toEqual(["Agent", "Bash"]);
   expect(said.at(-1)).toBe("看完了");
   expect(new Set(provider.requests.map(({ model }) => model))).toEqual(new Set(["riziro-small"]));
+});
+
+test("a sub-agent is stopped alone with its command, and its agent goes on", async () => {
+  const { adapter, cwd, provider, turn, lastQuestion } = await startClaude();
+  provider.play(
+    calls("Agent", { description: "看看", prompt: "列出文件", subagent_type: "general-purpose" }),
+    calls("Bash", { command: "while touch alive; do sleep 0.1; done" }),
+    says("没有等它"),
+  );
+  let taskId = "";
+  const { said } = await turn({}, async (message) => {
+    if (message.type === "system" && message.subtype === "task_started") taskId = message.task_id!;
+    if (message.type !== "assistant" || !message.parent_tool_use_id || message._partial) return;
+    await vi.waitFor(() => expect(existsSync(join(cwd, "alive"))).toBe(true));
+    await adapter.stopSubAgent!(SESSION, taskId);
+  });
+  expect([said.at(-1), lastQuestion().results[0]]).toEqual(["没有等它", expect.stringContaining("interrupted")]);
+  rmSync(join(cwd, "alive"), { force: true });
+  await setTimeout(500);
+  expect(existsSync(join(cwd, "alive"))).toBe(false);
 });
 
 test.each<[string, Script, boolean]>([

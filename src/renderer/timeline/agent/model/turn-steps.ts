@@ -14,12 +14,16 @@ interface Written extends WrittenPart {
 /** One thing that the agent said, thought or did. Its identity holds while the turn grows, and after a reload. */
 export type TurnStep = { identity: string; messageId: string } & (
   | Written
-  /** `steps` are those of the sub-agent that the call has started; `cutResult` must be fetched to be seen whole. */
-  | { type: "tool"; call: ToolCall; steps: TurnStep[]; cutResult?: SDKMessage }
+  /**
+   * `steps` are those of the sub-agent that the call has started, and `taskId` is its name; `cutResult` must be fetched to
+   * be seen whole.
+   */
+  | { type: "tool"; call: ToolCall; steps: TurnStep[]; taskId?: string; cutResult?: SDKMessage }
 );
 
 export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, isStreaming: boolean): TurnStep[] {
   const outcomes = toolOutcomesIn(turnMessages);
+  const tasks = new Map(turnMessages.flatMap(taskStartedBy));
   const steps: TurnStep[] = [];
   const stepsByCall = new Map<string, TurnStep[]>();
   for (const message of assistantMessages) {
@@ -40,6 +44,7 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
           messageId,
           call,
           steps: own,
+          ...(tasks.has(block.id) && { taskId: tasks.get(block.id)! }),
           ...cut,
         });
       } else if (block.type === "text" || block.type === "thinking") {
@@ -56,6 +61,12 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
     }
   }
   return steps;
+}
+
+function taskStartedBy(message: SDKMessage): [callId: string, taskId: string][] {
+  if (message.type !== "system" || message.subtype !== "task_started") return [];
+  const { tool_use_id: callId, task_id: taskId } = message;
+  return callId && taskId ? [[callId, taskId]] : [];
 }
 
 /** The text of a failed message is its error, which has a card of its own. */

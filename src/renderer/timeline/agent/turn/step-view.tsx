@@ -1,7 +1,12 @@
 import { useAtomValue } from "jotai";
+import { Square } from "lucide-react";
 import { createContext, memo, use } from "react";
+import { PictureSessionContext } from "../../../attachments";
 import { expandThinkingByDefaultAtom } from "../../../state/settings/expand-thinking";
 import { GoalStatusIcon } from "../../../goals";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { IconButton } from "../../../ui/icon-button";
 import { MessageMarkdown } from "../../markdown/message-markdown";
 import { Reasoning } from "../../message/reasoning";
 import { ToolRow } from "../../tools/tool-row";
@@ -69,7 +74,7 @@ export const StepView = memo(function StepView({ step, isLive, isGrowing = false
 }, hasSameProps);
 
 function ToolStep({
-  step: { identity, call, steps, cutResult },
+  step: { identity, call, steps, taskId, cutResult },
   isLive,
 }: {
   step: TurnStep & { type: "tool" };
@@ -77,7 +82,13 @@ function ToolStep({
 }) {
   const waits = use(WaitingCallsContext).get(call.id);
   return (
-    <ToolRow id={identity} call={call} isLive={isLive} waits={waits}>
+    <ToolRow
+      id={identity}
+      call={call}
+      isLive={isLive}
+      waits={waits}
+      action={isLive && !call.isDone && taskId && <StopSubAgent taskId={taskId} />}
+    >
       {cutResult ? (
         <ResultFetcher message={cutResult} />
       ) : (
@@ -88,12 +99,22 @@ function ToolStep({
   );
 }
 
+/** One that has gone astray need not cost the whole turn. */
+function StopSubAgent({ taskId }: { taskId: string }) {
+  const sessionId = use(PictureSessionContext);
+  const stop = useAction("子代理没有停止", async () => {
+    if (sessionId) await desktopAPI.stopTask({ sessionId, taskId, type: "agent" });
+  });
+  return <IconButton size="small" label="停止这个子代理" icon={<Square />} isBusy={stop.isBusy} onClick={stop.run} />;
+}
+
 function hasSameProps(a: StepViewProps, b: StepViewProps): boolean {
   return a.isLive === b.isLive && a.isGrowing === b.isGrowing && a.isDimmed === b.isDimmed && isSame(a.step, b.step);
 }
 
 function isSame(a: TurnStep, b: TurnStep | undefined): boolean {
   if (a.type !== "tool") return a.type === b?.type && a.text === b.text;
-  if (b?.type !== "tool" || a.call !== b.call || a.steps.length !== b.steps.length) return false;
+  if (b?.type !== "tool" || a.call !== b.call || a.taskId !== b.taskId || a.steps.length !== b.steps.length)
+    return false;
   return a.steps.every((step, index) => isSame(step, b.steps[index]));
 }
