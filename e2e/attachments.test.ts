@@ -259,7 +259,7 @@ test("a document that was changed elsewhere is shown as it is then, with a way t
   expect([readFileSync(kept, "utf8"), statSync(kept).mode & 0o200]).toEqual(["第二版\n", 0o200]);
 });
 
-test("a large photo becomes a small part of the notes", async ({ startChat }) => {
+test("a photo stays in the notes as it is", async ({ startChat }) => {
   const { page, riziro } = await startChat();
   await page.getByRole("tab", { name: "草稿纸" }).click();
   await page.getByRole("textbox", { name: "草稿纸" }).evaluate(async (notes) => {
@@ -271,8 +271,10 @@ test("a large photo becomes a small part of the notes", async ({ startChat }) =>
     notes.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   });
   const stored = path.join(riziro.root, "scratch-pad.md");
-  await expect.poll(() => existsSync(stored) && readFileSync(stored, "utf8")).toContain("![照片](data:image/jpeg");
-  expect(statSync(stored).size).toBeLessThan(900_000);
+  await expect.poll(() => existsSync(stored) && readFileSync(stored, "utf8")).toContain("![照片](data:image/png");
+  await page.reload();
+  const photo = page.getByRole("textbox", { name: "草稿纸" }).getByRole("img", { name: "照片" });
+  await expect.poll(() => photo.evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(1500);
 });
 
 test("a picture that the model's service refuses does not pass for seen", async ({ startChat }) => {

@@ -138,13 +138,17 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       if (text === shown) return;
       shown = text;
       reported.push(text);
-      setting.onChange(withLineEndsOf(given, text));
+      told = { text: hasReturns ? withLineEndsOf(given, text) : text, markdown: text };
+      setting.onChange(told.text);
     },
   });
   const writer = createDocumentWriter(editor.schema);
   /** What the owner has given last, and the same with the line ends of the editor. */
   let given = "";
+  let hasReturns = false;
   let shown = "";
+  /** It comes back with every key, and a text with pictures in it is too long to be gone through each time. */
+  let told = { text: "", markdown: "" };
   /** What the owner has been told and not yet given back: while someone types, its value lags behind. */
   let reported: string[] = [];
   /** What stands behind the blocks that have been read: blank lines, or the rest of a long text. */
@@ -164,7 +168,11 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
 
   function show(text: string): void {
     given = text;
-    const markdown = withPlainLineEnds(text);
+    if (text !== told.text) {
+      hasReturns = text.includes("\r");
+      told = { text, markdown: withPlainLineEnds(text) };
+    }
+    const { markdown } = told;
     const known = reported.indexOf(markdown);
     if (known >= 0) reported = reported.slice(known + 1);
     if (known >= 0 || markdown === shown) return;

@@ -22,6 +22,8 @@ export const scratchPadRefreshTriggerAtom = atom(0);
 
 const pauseMs = 500;
 const retryMs = 5_000;
+const longText = 1_000_000;
+const longestWaitMs = 5_000;
 
 /** Loads the notes, saves what the user changes, and shows what other windows have written. */
 export function keepScratchPad(store: Store): () => void {
@@ -32,6 +34,7 @@ export function keepScratchPad(store: Store): () => void {
   let warnedOf: string | undefined;
   let reload = () => {};
   let timer: number | undefined;
+  let savedAt = 0;
 
   const queue = createLatestValueQueue(async (text: string) => {
     const before = base;
@@ -43,6 +46,7 @@ export function keepScratchPad(store: Store): () => void {
 
   async function save(): Promise<void> {
     timer = undefined;
+    savedAt = Date.now();
     try {
       await queue.flush();
       store.set(scratchPadSaveFailedAtom, false);
@@ -57,6 +61,11 @@ export function keepScratchPad(store: Store): () => void {
     const text = store.get(scratchPadContentAtom);
     if (!store.get(scratchPadLoadedAtom) || (text === base && !queue.hasPending())) return;
     queue.replace(text);
+    // Notes with pictures are long: saved while somebody types, they would hold up the keys.
+    if (text.length > longText && Date.now() - savedAt < longestWaitMs) {
+      clearTimeout(timer);
+      timer = undefined;
+    }
     timer ??= window.setTimeout(() => void save(), pauseMs);
   }
   function closing(event: Event): void {
