@@ -82,14 +82,15 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   const all = evidence.sightings.flatMap(({ changes }) => changes);
   const isAlone = lonelinessIn(all);
   const isOneOfFew = lonelinessIn(all, MOST_FOREIGN);
-  const seenInHand = filesInHand(evidence);
+  const inHand = filesInHand(evidence);
   const heardInHand = new Set(evidence.inHand);
   /** Who writes each file twice does so at once. */
   const isOvertakenByMany = ({ changedAt = 0, ...change }: SeenChange, { at }: { at?: number }) =>
     (at === undefined || at > changedAt + TWICE_MS) && !isAlone({ ...change, changedAt: at ?? 0 });
-  const isInHand = (change: SeenChange, path: string) => seenInHand.has(keyOf(change)) || heardInHand.has(path);
+  const isShared = (change: SeenChange) => inHand.has(keyOf(change));
+  const isInHand = (change: SeenChange, path: string) => isShared(change) || heardInHand.has(path);
   const seen = evidence.sightings.flatMap((sighting) =>
-    claimAll(sighting, evidence, { isAlone, isOneOfFew, isInHand, isOvertakenByMany }),
+    claimAll(sighting, evidence, { isAlone, isOneOfFew, isInHand, isShared, isOvertakenByMany }),
   );
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
   const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history)]));
@@ -118,13 +119,14 @@ interface Signs {
   isAlone(change: SeenChange): boolean;
   isOneOfFew(change: SeenChange): boolean;
   isInHand(change: SeenChange, path: string): boolean;
+  isShared(change: SeenChange): boolean;
   isOvertakenByMany(change: SeenChange, overtaken: { at?: number }): boolean;
 }
 
 function claimAll(
   { changes, during, elsewhere }: Sighting,
   evidence: TurnEvidence,
-  { isAlone, isOneOfFew, isInHand, isOvertakenByMany }: Signs,
+  { isAlone, isOneOfFew, isInHand, isShared, isOvertakenByMany }: Signs,
 ): ClaimedChange[] {
   const left = new Set(changes.flatMap(({ before, after }) => (after ? [] : (shaOf(before) ?? []))));
   const claimed = changes.flatMap((change): ClaimedChange[] => {
@@ -149,7 +151,7 @@ function claimAll(
       {
         ...change,
         ...(isTakenIn && change.after && (!change.before || change.isAged) && { before: { skipped: MOVED_IN } }),
-        ...(signs.isInHand && own.every(({ file }) => !file) && { isShared: true }),
+        ...(isShared(change) && own.every(({ file }) => !file) && { isShared: true }),
         absolutePath,
         makers: whose === "the agent's" ? own : [],
         suspects: whose === "doubtful" ? own : [],

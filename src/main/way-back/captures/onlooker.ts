@@ -22,7 +22,7 @@ export function createOnlooker(witnesses: ReadonlySet<Witness>, glance: (paths: 
     if (paths.length > MOST_HEARD) return;
     const since = performance.now() - CALL_MS;
     if ([...witnesses].some((witness) => witness.callsSince(since).length > 0)) void glance(paths).catch(() => {});
-    else witnesses.forEach((witness) => witness.noteInHand(paths));
+    else witnesses.forEach((witness) => void witness.noteInHand(paths));
   }
 
   return function hear(path: string): void {

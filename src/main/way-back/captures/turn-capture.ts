@@ -84,7 +84,12 @@ export function accompanyTurn(
         });
       sightings.push({ ...sighting, changes: before ? changes : changes.filter(isOfTurn) });
     },
-    noteInHand: (paths) => paths.forEach((path) => inHand.add(path)),
+    async noteInHand(paths) {
+      const found = await Promise.all(paths.map(statsOf));
+      // What was saved just before the turn may be heard of only now.
+      for (const [place, path] of paths.entries())
+        if (found[place] && found[place].mtimeMs > startedAt) inHand.add(path);
+    },
     get roots() {
       return roots;
     },

@@ -30,7 +30,7 @@ export interface Witness {
   callsSince(time: number): WritingCall[];
   see(sighting: Sighting): void;
   /** These have changed while no call ran. */
-  noteInHand(paths: readonly string[]): void;
+  noteInHand(paths: readonly string[]): Promise<void>;
   readonly roots: readonly ShadowCaptureRoot[];
   /** Changes may have gone by unseen. */
   miss(why: string): void;
