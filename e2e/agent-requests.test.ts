@@ -155,7 +155,7 @@ test.for(runtimes)(
 
     await banner.getByRole("heading", { name: "第一版" }).waitFor();
     expect(lastAsked(provider)).toContain("成本, 利润 1");
-    for (const key of ["Escape", "ArrowUp", "Enter", "Enter"]) await page.keyboard.press(key);
+    for (const key of ["Escape", "ArrowUp", "ArrowUp", "Enter", "Enter"]) await page.keyboard.press(key);
     await page.keyboard.type("请先备份 2 份");
     await page.keyboard.press("Enter");
 

@@ -1,5 +1,6 @@
 import { expect } from "vitest";
-import { bash, reply, turnHasEnded } from "./frame/agent";
+import { askedCommand } from "../tools/testing/asked-command";
+import { bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { startScreenReader } from "./frame/screen-reader";
 import { savedSettings } from "./frame/settings";
@@ -60,6 +61,54 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   await expect.poll(focused).toMatch(/^switch 朗读终端/);
   await press("Space");
   await expect.poll(() => savedSettings(riziro)).toMatchObject({ terminalScreenReaderEnabled: true });
+});
+
+test("who hears the screen knows what they agree to, what is planned when, and which keys do what", async ({
+  startAgent,
+}) => {
+  const { page, provider } = await startAgent({ permissionMode: "plan" });
+  const { told, focused } = await startScreenReader(page);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  provider.play(
+    reply({ call: "ExitPlanMode", with: { plan: "# 计划" } }),
+    reply(bash(askedCommand("one"))),
+    reply({ call: "Write", with: { file_path: "新的.md", content: "新的" } }),
+    reply({ say: "写好了。" }),
+  );
+  await send(page, "写下来");
+  await bannerOf(page).getByText("Agent 计划待审批").waitFor();
+  await press("Escape");
+  await expect.poll(focused).toMatch(/^option 2 ?批准并自动审批/);
+  await press("Enter");
+  await bannerOf(page).getByText(askedCommand("one"), { exact: true }).waitFor();
+  await page.getByRole("button", { name: "本次会话总是允许" }).focus();
+  await expect.poll(focused).toMatch(/^button 本次会话总是允许 总是允许的范围：./);
+  await press("Tab", "Enter");
+  await turnHasEnded(page);
+
+  await page.getByRole("button", { name: "回退到这里" }).press("Enter");
+  await expect.poll(focused).toMatch(/^button 回退 对话 .*写下来.*将删除.*新的\.md/);
+  await press("Escape");
+
+  await press("Control+Shift+F");
+  await page.keyboard.type("走失的猫");
+  await expect.poll(told).toContain("没有找到“走失的猫”");
+  await press("Escape", "Escape");
+
+  await page.evaluate(async () => {
+    const startAt = new Date().setHours(15, 0, 0, 0);
+    await window.desktopAPI.createCalendarEvent({ title: "评审", startAt, endAt: startAt + 3_600_000 });
+  });
+  await page.getByRole("button", { name: /^日程，/ }).press("Enter");
+  await page.getByRole("button", { name: "评审" }).focus();
+  await expect.poll(focused).toMatch(/^button 评审 .* 15:00 – 16:00/);
+
+  await press("Control+,");
+  await page.getByRole("tab", { name: "快捷键" }).press("Enter");
+  await page.getByRole("button", { name: "录制 global-search 的快捷键" }).focus();
+  await expect.poll(focused).toMatch(/^button 录制 global-search 的快捷键 全局搜索 Ctrl ?\+ ?Shift ?\+ ?F/);
 });
 
 test("a short reply is read when it is whole, also when what draws it is loaded only then", async ({ startChat }) => {

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 
 interface EmptyStateProps {
   icon?: ReactNode;
-  title: string;
+  title: ReactNode;
   description?: ReactNode;
   /** The button that ends the emptiness. */
   action?: ReactNode;

@@ -1,4 +1,5 @@
 import { useId, useMemo, useState, type KeyboardEvent } from "react";
+import { FoundNothing } from "./found-nothing";
 import { findOptions, type Option } from "./option";
 import { createTypeahead, firstPlace, placeAfterKey } from "./option-keys";
 import { OptionList, optionId } from "./option-list";
@@ -73,7 +74,13 @@ export function OptionChooser<Value extends string>(props: OptionChooserProps<Va
         }}
         className="h-9 shrink-0 border-b border-border bg-transparent px-3 outline-none placeholder:text-muted-foreground"
       />
-      {found.length > 0 ? list : <p className="px-3 py-4 text-center text-muted-foreground">没有匹配的选项</p>}
+      {found.length > 0 ? (
+        list
+      ) : (
+        <p className="px-3 py-4 text-center text-muted-foreground">
+          <FoundNothing>没有匹配的选项</FoundNothing>
+        </p>
+      )}
     </>
   );
 }

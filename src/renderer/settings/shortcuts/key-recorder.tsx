@@ -1,8 +1,9 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { recordedKeys, shortcuts, shortcutWith, suspendShortcuts, type ShortcutId } from "../../state/keys";
 import { Button } from "../../ui/button";
 import { keyText } from "../../lib/key-text";
 import { isMac } from "../../lib/platform";
+import { useSurroundingRow } from "../../ui/field";
 
 interface KeyRecorderProps {
   id: ShortcutId;
@@ -21,6 +22,8 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
   const [phase, setPhase] = useState<Phase>("idle");
   const [captured, setCaptured] = useState("");
   const conflict = phase === "recorded" || phase === "saving" ? shortcutWith(captured, id) : undefined;
+  const row = useSurroundingRow();
+  const keysId = useId();
   const button = useRef<HTMLButtonElement>(null);
   const nextStep = useRef<HTMLButtonElement>(null);
 
@@ -81,16 +84,15 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
       <Button
         ref={button}
         aria-label={`录制 ${id} 的快捷键`}
-        aria-description={keys ? keyText(keys) : "已禁用"}
+        // The label stands for all that the button shows, and names no keys.
+        aria-describedby={`${row?.labelId} ${keysId}`}
         title={keys ? "点击自定义快捷键" : "点击录制新快捷键"}
         disabled={isDisabled}
         onClick={() => enter("recording")}
       >
-        {keys ? (
-          <span className="font-mono">{keyText(keys)}</span>
-        ) : (
-          <span className="text-muted-foreground">已禁用</span>
-        )}
+        <span id={keysId} className={keys ? "font-mono" : "text-muted-foreground"}>
+          {keys ? keyText(keys) : "已禁用"}
+        </span>
       </Button>
     );
   }

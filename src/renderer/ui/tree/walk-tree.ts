@@ -8,9 +8,16 @@ export function walkTree(event: KeyboardEvent<HTMLElement>): void {
   const parent = rows.findLastIndex(
     (row, index) => index < place && Number(row.ariaLevel) < Number(rows[place]!.ariaLevel),
   );
-  const next = { ArrowDown: place + 1, ArrowUp: place - 1, ArrowLeft: parent, Home: 0, End: rows.length - 1 }[
-    event.key
-  ];
+  const hasChild = Number(rows[place + 1]?.ariaLevel) > Number(rows[place]!.ariaLevel);
+  const next = {
+    ArrowDown: place + 1,
+    ArrowUp: place - 1,
+    ArrowLeft: parent,
+    // On a file it does nothing, but stays in the tree.
+    ArrowRight: hasChild ? place + 1 : place,
+    Home: 0,
+    End: rows.length - 1,
+  }[event.key];
   if (next === undefined) return;
   event.preventDefault();
   event.stopPropagation();

@@ -9,6 +9,7 @@ import { offersResource } from "../../state/core-target/core-rules";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { FoundNothing } from "../../ui/found-nothing";
 import { Sheet } from "../../ui/sheet";
 import { StatusNotice } from "../../ui/status-notice";
 import { SectionActions, useCapabilityData, WorkspaceMultiPicker } from "../sharing";
@@ -69,7 +70,7 @@ export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServ
       {servers && rows.length === 0 && (
         <EmptyState
           icon={<Plug />}
-          title={wanted ? "没有匹配的全局 MCP" : "尚无全局 MCP"}
+          title={wanted ? <FoundNothing>没有匹配的全局 MCP</FoundNothing> : "尚无全局 MCP"}
           action={!wanted && addButton}
         />
       )}

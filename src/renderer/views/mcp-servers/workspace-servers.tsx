@@ -6,6 +6,7 @@ import { reviewedProjectIdAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { FoundNothing } from "../../ui/found-nothing";
 import { Notice } from "../../ui/notice";
 import { StatusNotice } from "../../ui/status-notice";
 import { SectionActions } from "../sharing";
@@ -65,7 +66,7 @@ export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMc
         />
       )}
       {servers && empty === "unmatched" && (
-        <EmptyState title="没有匹配的 MCP 服务器" description="试试更换搜索关键词。" />
+        <EmptyState title={<FoundNothing>没有匹配的 MCP 服务器</FoundNothing>} description="试试更换搜索关键词。" />
       )}
       {local.length > 0 && (
         <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,296px),1fr))] gap-3">

@@ -11,6 +11,7 @@ import { reviewedProjectIdAtom, usedWorkspacesAtom, useProjectStatus } from "../
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { FoundNothing } from "../../ui/found-nothing";
 import { IconButton } from "../../ui/icon-button";
 import { Menu, MenuItem } from "../../ui/menu";
 import { Notice } from "../../ui/notice";
@@ -135,7 +136,7 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
       )}
       {data.value && sections.length === 0 && (
         <EmptyState
-          title={search ? "没有匹配的预设" : "还没有全局预设"}
+          title={search ? <FoundNothing>没有匹配的预设</FoundNothing> : "还没有全局预设"}
           description={search ? "试试更换搜索关键词。" : "全局预设只有一份，可以在多个工作区里使用。"}
         />
       )}

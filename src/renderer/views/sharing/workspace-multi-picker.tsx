@@ -2,6 +2,7 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button";
+import { FoundNothing } from "../../ui/found-nothing";
 import { SearchField } from "../../ui/search-field";
 
 interface WorkspaceMultiPickerProps {
@@ -61,7 +62,11 @@ export function WorkspaceMultiPicker({ workspaces, valueKey, values, onChange, d
             </button>
           );
         })}
-        {matching.length === 0 && <p className="px-2 py-1.5 text-control text-muted-foreground">没有匹配的工作区</p>}
+        {matching.length === 0 && (
+          <p className="px-2 py-1.5 text-control text-muted-foreground">
+            <FoundNothing>没有匹配的工作区</FoundNothing>
+          </p>
+        )}
       </div>
     </fieldset>
   );

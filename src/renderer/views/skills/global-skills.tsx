@@ -9,6 +9,7 @@ import { capabilityRevisionAtom } from "../../state";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { FoundNothing } from "../../ui/found-nothing";
 import { Notice } from "../../ui/notice";
 import { CapabilityDataState, SectionActions, type CapabilityData } from "../sharing";
 import { CardReminderBanner } from "./card-reminder-banner";
@@ -70,7 +71,9 @@ export function GlobalSkills({ skills: data, search }: GlobalSkillsProps) {
       {skills && !shown.some((skill) => !isBuiltin(skill)) && !search && (
         <Notice title="暂无全局 Skill">全局 Skill 可跨工作区使用，创建后可在详情中管理生效范围。</Notice>
       )}
-      {shown.length > 0 && sections.length === 0 && <EmptyState title="没有匹配的 Skill，试试更换搜索关键词。" />}
+      {shown.length > 0 && sections.length === 0 && (
+        <EmptyState title={<FoundNothing>没有匹配的 Skill，试试更换搜索关键词。</FoundNothing>} />
+      )}
       {sections.map((section) => (
         <SkillSection
           key={section.title}

@@ -9,6 +9,7 @@ import { reviewedProjectIdAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { FoundNothing } from "../../ui/found-nothing";
 import { Menu, MenuItem } from "../../ui/menu";
 import { Notice } from "../../ui/notice";
 import { CapabilityDataState, SectionActions, type CapabilityData } from "../sharing";
@@ -109,7 +110,7 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
         </Notice>
       )}
       {skills.length > 0 && sections.length === 0 && (
-        <EmptyState title="没有匹配的 Skill" description="试试更换搜索关键词。" />
+        <EmptyState title={<FoundNothing>没有匹配的 Skill</FoundNothing>} description="试试更换搜索关键词。" />
       )}
       {sections.map(({ title, skills: shown }) => (
         <SkillSection

@@ -1,5 +1,5 @@
 import { shortened } from "@riziro/shared";
-import { X } from "lucide-react";
+import { CircleStop } from "lucide-react";
 import {
   createContext,
   use,
@@ -14,7 +14,6 @@ import {
 import { sayAloud } from "../../../lib/say-aloud";
 import { focusHome, isEditable } from "../../../state/keys";
 import { Button, type ButtonProps } from "../../../ui/button";
-import { IconButton } from "../../../ui/icon-button";
 
 const findBanner = () => document.querySelector<HTMLElement>("[data-request-banner]");
 
@@ -134,7 +133,16 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
           </h2>
           {waiting > 0 && <span className="shrink-0 text-muted-foreground tabular-nums">(+{waiting})</span>}
           <span className="one-line min-w-0 flex-1 text-end text-caption text-muted-foreground">{note}</span>
-          <IconButton size="small" label="关闭并终止 Agent" icon={<X />} onClick={props.onRequestStop} />
+          <Button
+            kind="quiet"
+            size="small"
+            icon={<CircleStop />}
+            aria-label="关闭并终止 Agent"
+            title="关闭并终止 Agent"
+            onClick={props.onRequestStop}
+          >
+            终止
+          </Button>
         </header>
         {props.children}
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">

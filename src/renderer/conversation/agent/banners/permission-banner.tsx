@@ -1,7 +1,8 @@
 import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
 import { readableToolName } from "@riziro/shared/product-tools";
-import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
+import { Shield, ShieldAlert, ShieldCheck, TriangleAlert } from "lucide-react";
+import { useId } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { BannerBody, BannerFrame, MainAnswer, onSingleClick } from "./banner-frame";
@@ -14,6 +15,9 @@ const icons = {
   dangerous: <ShieldAlert aria-hidden className="text-warning" />,
 };
 
+/** There are looks in which the one thing to do next is as red as a danger. */
+const alarm = <TriangleAlert aria-hidden />;
+
 /** A tool call that waits to be allowed. */
 export function PermissionBanner({ request, waiting, onRequestStop }: BannerProps<PermissionRequest>) {
   const { dangerLevel, alwaysAllows, sdkDescription, warning } = request;
@@ -21,6 +25,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
     desktopAPI.respondPermission({ ...ids, behavior, alwaysAllow }),
   );
   const isDangerous = dangerLevel === "dangerous";
+  const scopeId = useId();
 
   return (
     <BannerFrame
@@ -42,7 +47,8 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
             return (
               <Answer
                 key={label}
-                tone={isDangerous && behavior === "allow" ? "danger" : "neutral"}
+                {...(isDangerous && behavior === "allow" && { tone: "danger", icon: alarm })}
+                {...(alwaysAllow && { "aria-describedby": scopeId })}
                 onClick={onSingleClick(() => answer.run(behavior, alwaysAllow))}
               >
                 {label}
@@ -58,7 +64,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
         <RequestedCall request={request} />
       </BannerBody>
       {alwaysAllows && (
-        <p className="shrink-0 px-4 pt-2 text-caption wrap-anywhere text-muted-foreground">
+        <p id={scopeId} className="shrink-0 px-4 pt-2 text-caption wrap-anywhere text-muted-foreground">
           总是允许的范围：{alwaysAllows}
         </p>
       )}

@@ -13,11 +13,14 @@ import { useAnswer, type BannerProps } from "./use-answer";
 
 const icons = { approve_auto: <Zap />, approve_edit: <ShieldCheck />, deny: <X />, feedback: <MessageSquare /> };
 
+/** Enter must not give away every right for good: the first answer is for those who go there themselves. */
+const FIRST_FOCUSED = PLAN_CHOICES.findIndex(({ action }) => action === "approve_edit");
+
 /** A plan that waits to be approved. */
 export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerProps<ExitPlanModeRequest>) {
   const { plan, allowedPrompts } = request;
   const questionId = useId();
-  const [focused, setFocused] = useState(0);
+  const [focused, setFocused] = useState(FIRST_FOCUSED);
   const [{ isWriting, feedback }, setBegun] = useBegunAnswer(request, { isWriting: false, feedback: "" });
   const answer = useAnswer(request, (ids, action: ExitPlanModeResponse["action"]) =>
     desktopAPI.respondExitPlanMode({ ...ids, action, ...(action === "feedback" && { feedback: feedback.trim() }) }),

@@ -10,7 +10,8 @@ export function RequestBanners({ sessionId, onRequestStop }: { sessionId: string
   const [permission, question, plan] = [permissions[0], questions[0], plans[0]];
   if (!permission && !question && !plan) return null;
   return (
-    <div className="chat-column flex min-h-0 flex-col gap-2 pb-2">
+    // However long a request is, what it is about stays in sight.
+    <div className="chat-column flex max-h-[60vh] min-h-0 flex-col gap-2 pb-2 low:max-h-none">
       {permission && (
         <PermissionBanner
           key={permission.requestId}

@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent 
 import { desktopAPI } from "../../../lib/desktop-api";
 import { FileTypeIcon } from "../../../ui/file-type-icon";
 import { floatingSurface } from "../../../ui/floating";
+import { FoundNothing } from "../../../ui/found-nothing";
 import { placeAfterKey } from "../../../ui/option-keys";
 import { optionId, OptionList } from "../../../ui/option-list";
 import { Spinner } from "../../../ui/spinner";
@@ -124,7 +125,9 @@ export function FileSearchBar({ onPick }: { onPick(hit: FileHit): void }) {
           className={`${floatingSurface} absolute inset-x-0 top-full mt-1 flex max-h-80 flex-col`}
         >
           {hits.length === 0 ? (
-            <p className="px-3 py-2 text-muted-foreground">没有匹配的文件</p>
+            <p className="px-3 py-2 text-muted-foreground">
+              <FoundNothing>没有匹配的文件</FoundNothing>
+            </p>
           ) : (
             <OptionList
               id={listId}

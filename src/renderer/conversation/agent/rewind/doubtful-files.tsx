@@ -1,11 +1,10 @@
 /** Files that changed while a command ran, though something speaks for another hand: only the person knows whose it was. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { withRenames } from "@riziro/shared/sessions";
+import { useId } from "react";
 import { Checkbox } from "../../../ui/checkbox";
 import { explain, type ShownItem } from "./file-outcomes";
 import { FileName, FileRows } from "./file-rows";
-
-const TITLE = "命令运行期间变化的文件";
 
 interface DoubtfulFilesProps {
   items: readonly RewindPlanItem[];
@@ -16,6 +15,7 @@ interface DoubtfulFilesProps {
 
 /** What one command may have changed is chosen as a whole: half of it would be neither the old state nor the new one. */
 export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulFilesProps) {
+  const id = useId();
   const include = (group: string, isTicked: boolean) => {
     const going = items.filter(({ choice }) => (choice!.group === group ? isTicked : choice!.isIncluded));
     onInclude(new Set(going.map(({ itemId }) => itemId)));
@@ -25,7 +25,7 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
       <Checkbox
         label={
           <span className="font-medium">
-            {TITLE}
+            <span id={`${id}-${group}`}>命令运行期间变化的文件</span>
             <span className="ml-2 font-normal text-muted-foreground tabular-nums">{withRenames(files).length}</span>
           </span>
         }
@@ -34,7 +34,7 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
         onChange={(isTicked) => include(group, isTicked)}
       />
       <FileRows
-        title={TITLE}
+        titleId={`${id}-${group}`}
         // A file that the person has saved must not lie under hundreds of generated ones.
         items={withRenames(files).toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
         nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}

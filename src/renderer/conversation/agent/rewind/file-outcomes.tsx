@@ -1,6 +1,7 @@
 /** File by file what a rewind is going to do, or has done, and why. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { FileCheck2, FileClock, FileX2 } from "lucide-react";
+import { useId } from "react";
 import { nameOf, parentOf } from "../../../lib/paths";
 import { FileName, FileRows } from "./file-rows";
 
@@ -82,18 +83,18 @@ export function FileOutcomes({ items, isDone, namesRoot }: FileOutcomesProps) {
 }
 
 function Group({ group, items, isDone, namesRoot }: FileOutcomesProps & { group: (typeof groups)[number] }) {
+  const titleId = useId();
   if (items.length === 0) return null;
   const { Icon, tone, before, after } = group;
-  const title = isDone ? after : before;
   return (
     <div className="px-3 py-2">
       <h4 className="flex items-center gap-2 font-medium">
         <Icon aria-hidden className={`size-4 shrink-0 ${tone}`} />
-        {title}
+        <span id={titleId}>{isDone ? after : before}</span>
         <span className="font-normal text-muted-foreground tabular-nums">{items.length}</span>
       </h4>
       <FileRows
-        title={title}
+        titleId={titleId}
         items={items}
         nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}
         remarkOf={explain}

@@ -12,7 +12,8 @@ const SHOWN_AT_FIRST = 4;
 const SHOWN_MORE = 200;
 
 interface FileRowsProps {
-  title: string;
+  /** Of its title. */
+  titleId: string;
   items: readonly RewindPlanItem[];
   nameOf(item: RewindPlanItem): ReactNode;
   remarkOf(item: RewindPlanItem): ReactNode;
@@ -39,13 +40,13 @@ function VersionMenu({ path, rootId, action }: RewindPlanItem) {
   );
 }
 
-export function FileRows({ title, items, nameOf, remarkOf }: FileRowsProps) {
+export function FileRows({ titleId, items, nameOf, remarkOf }: FileRowsProps) {
   const [limit, setLimit] = useState(SHOWN_AT_FIRST);
   // A button in the place of one last row would hide nothing.
   const shown = items.length === limit + 1 ? items : items.slice(0, limit);
   return (
     <>
-      <ul aria-label={title} className="mt-0.5 pl-6">
+      <ul aria-labelledby={titleId} className="mt-0.5 pl-6">
         {shown.map((item) => (
           <li key={item.path} className="flex flex-wrap items-center justify-between gap-x-4 py-0.5">
             {nameOf(item)}

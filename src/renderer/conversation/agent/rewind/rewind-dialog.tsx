@@ -87,12 +87,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         </>
       }
     >
-      <div
-        ref={content}
-        id={contentId}
-        style={{ minHeight: result ? undefined : heldHeight }}
-        className="flex flex-col gap-4"
-      >
+      <div ref={content} style={{ minHeight: result ? undefined : heldHeight }} className="flex flex-col gap-4">
         {error && (
           <Notice tone="danger" title="没有回退">
             {error}
@@ -121,24 +116,29 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
             }}
           />
         )}
-        {!result && <ConversationSection {...rewinding} />}
-        {Boolean(plan.runningChildren) && (
-          <Notice tone="warning" title={`${plan.runningChildren} 个正在工作的子会话${result ? "已经停止" : "会停止"}`}>
-            它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
-          </Notice>
-        )}
-        <KeptVersions
-          value={{ sessionId, turnIds: plan.shadowTurns ?? [], ...(result && { recoveryId: result.recoveryId }) }}
-        >
-          <FilesSection rewinding={rewinding} onInclude={(itemIds) => includeFiles(store, sessionId, itemIds)} />
-        </KeptVersions>
-        {order.draft !== undefined && !result && (
-          <Section title="将保留编辑草稿">
-            <p className="max-h-24 overflow-y-auto rounded-md bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
-              {order.draft}
-            </p>
-          </Section>
-        )}
+        <div id={contentId} className="contents">
+          {!result && <ConversationSection {...rewinding} />}
+          {Boolean(plan.runningChildren) && (
+            <Notice
+              tone="warning"
+              title={`${plan.runningChildren} 个正在工作的子会话${result ? "已经停止" : "会停止"}`}
+            >
+              它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
+            </Notice>
+          )}
+          <KeptVersions
+            value={{ sessionId, turnIds: plan.shadowTurns ?? [], ...(result && { recoveryId: result.recoveryId }) }}
+          >
+            <FilesSection rewinding={rewinding} onInclude={(itemIds) => includeFiles(store, sessionId, itemIds)} />
+          </KeptVersions>
+          {order.draft !== undefined && !result && (
+            <Section title="将保留编辑草稿">
+              <p className="max-h-24 overflow-y-auto rounded-md bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
+                {order.draft}
+              </p>
+            </Section>
+          )}
+        </div>
       </div>
     </Dialog>
   );
@@ -155,9 +155,13 @@ function footnoteOf({ order, plan, work, result }: Rewinding): string {
 }
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
+  const id = useId();
   return (
-    <section aria-label={title} className="flex flex-col gap-1.5">
-      <h3 className="text-caption font-medium text-muted-foreground">{title}</h3>
+    // With a label of its own, the name would be all that the dialog's button is described with.
+    <section aria-labelledby={id} className="flex flex-col gap-1.5">
+      <h3 id={id} className="text-caption font-medium text-muted-foreground">
+        {title}
+      </h3>
       {children}
     </section>
   );

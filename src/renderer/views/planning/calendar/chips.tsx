@@ -2,7 +2,9 @@ import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/sh
 import type { CSSProperties, ReactNode } from "react";
 import { addDays } from "../../../state/planning/today";
 import { endOf } from "./calendar-days";
+import { formatAutomationScheduleLabel } from "../automations/schedule-text";
 import type { ItemAnchor } from "./item-card";
+import { eventTime, todoTime } from "./item-times";
 
 /** Hundreds of them are drawn at once, so each is a single line. */
 const icons = {
@@ -49,6 +51,7 @@ export function EventCalendarChip({ event, anchorOf, className = "", style, onSe
       {...anchorOf({ kind: "event", event })}
       type="button"
       data-calendar-item
+      aria-description={eventTime(event)}
       onClick={() => onSelect(event.id)}
       style={group?.color ? { ...style, backgroundColor: group.color, color: "white" } : style}
       className={`${children ? button : titleAlone} bg-primary text-primary-foreground ${className}`}
@@ -71,6 +74,7 @@ export function TodoCalendarChip({ todo, anchorOf, className = "", style, onSele
       {...anchorOf({ kind: "todo", todo })}
       type="button"
       data-calendar-item
+      aria-description={todo.status === "completed" ? "已完成" : todoTime(todo)}
       onClick={() => onSelect(todo.id)}
       style={style}
       className={`${button} ${colours} ${className}`}
@@ -88,17 +92,23 @@ interface AutomationChipProps extends ChipProps {
 }
 
 export function AutomationCalendarChip({ automations, count, anchorOf, className = "", style }: AutomationChipProps) {
+  const name = automations.length > 1 ? `${automations.length} 个定时任务` : automations[0]!.name;
   return (
     <span
       {...anchorOf({ kind: "automation", automations, count })}
       data-calendar-item
+      // Nothing happens on a click, but the keys reach what the pointer does: its card.
+      tabIndex={0}
+      role="note"
+      aria-label={`定时任务 ${name}`}
+      aria-description={automations
+        .map((each) => (automations.length > 1 ? each.name : formatAutomationScheduleLabel(each)))
+        .join("、")}
       style={style}
       className={`${chip} border border-violet bg-violet-soft text-violet ${className}`}
     >
       {automationIcon}
-      <span className="truncate">
-        {automations.length > 1 ? `${automations.length} 个定时任务` : automations[0]!.name}
-      </span>
+      <span className="truncate">{name}</span>
       {count > 1 && <span className="shrink-0 tabular-nums">×{count}</span>}
     </span>
   );

@@ -4,9 +4,9 @@ import { todosAtom } from "../../../state/planning/planning-lists";
 import { Badge } from "../../../ui/badge";
 import { useSharedHoverPanel, type AnchorHandlers } from "../../../ui/hover-panel";
 import { formatAutomationScheduleLabel } from "../automations/schedule-text";
-import { clockTime, isWholeDay, monthDay, monthDayTime } from "../plan-date";
+import { monthDayTime } from "../plan-date";
 import { priorityLabel } from "../todos/todo-marks";
-import { endOf } from "./calendar-days";
+import { eventTime, todoTime } from "./item-times";
 
 export type CalendarItem =
   | { kind: "event"; event: PlanningCalendarEvent }
@@ -32,16 +32,23 @@ export const useItemCard = () =>
   ));
 
 function EventCard({ event }: { event: PlanningCalendarEvent }) {
-  const { title, notes, allDay, startAt, group, tags, todoId } = event;
+  const { title, notes, group, tags, todoId } = event;
   const todo = useAtomValue(todosAtom).find(({ id }) => id === todoId);
-  const time = allDay ? "全天" : `${monthDayTime(startAt)} – ${clockTime(endOf(event))}`;
-  return <Facts title={title} notes={notes} tags={tags} facts={[time, group?.name, todo && `Todo：${todo.title}`]} />;
+  return (
+    <Facts
+      title={title}
+      notes={notes}
+      tags={tags}
+      facts={[eventTime(event), group?.name, todo && `Todo：${todo.title}`]}
+    />
+  );
 }
 
 function TodoCard({ todo }: { todo: PlanningTodo }) {
-  const { title, notes, priority, dueAt = 0, group, tags } = todo;
-  const plan = `计划 ${isWholeDay(dueAt) ? monthDay(dueAt) : monthDayTime(dueAt)}`;
-  return <Facts title={title} notes={notes} tags={tags} facts={[priorityLabel(priority), plan, group?.name]} />;
+  const { title, notes, priority, group, tags } = todo;
+  return (
+    <Facts title={title} notes={notes} tags={tags} facts={[priorityLabel(priority), todoTime(todo), group?.name]} />
+  );
 }
 
 function AutomationCard({ automation, count }: { automation: Automation; count: number }) {
