@@ -53,7 +53,19 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await run("echo $((6 * 7)) here");
   await expect.poll(() => rows.filter({ visible: true }).innerText()).toMatch(/^42 here$/m);
 
+  // With the tab of their session both would go, and what runs in one of them.
+  await run("cat");
+  await keyboard.type("没有保存");
+  const question = page.getByRole("alertdialog");
+  await page.getByRole("tab", { selected: true }).press("Delete");
+  await question.getByText("“终端 2”里的命令会中断").waitFor();
+  await keyboard.press("Enter");
+  await question.waitFor({ state: "detached" });
+  expect(await rows.filter({ visible: true }).innerText()).toContain("没有保存");
   await page.getByRole("button", { name: "关闭 终端 2" }).click();
+  await question.getByRole("button", { name: "中断并关闭" }).click();
+  await expect.poll(() => page.evaluate(async () => (await window.desktopAPI.listTerminals()).length)).toBe(1);
+
   await page.getByRole("button", { name: "关闭 终端" }).click();
   await expect.poll(() => page.evaluate(() => window.desktopAPI.listTerminals())).toEqual([]);
 

@@ -1,5 +1,7 @@
 import { join } from "node:path";
+import type { DesktopWindow } from "@riziro/desktop";
 import { isCoreSessionId } from "@riziro/shared/core-target";
+import { askToStop } from "../application/shell/windows/ask-to-stop";
 import { createTerminals } from "../viewing/terminals";
 import { registerTerminalHandlers } from "../viewing/terminals/handlers";
 import type { Areas } from "./areas";
@@ -25,9 +27,11 @@ export function wireTerminals(areas: Areas): void {
         .flatMap(({ window, sessions: shown }) => (shown.some((each) => each.sessionId === sessionId) ? [window] : [])),
   });
   registerTerminalHandlers(desktop.messages, terminals);
-  workUnderWay.push(async () => {
-    const count = await terminals.countBusy();
+  async function commandsIn(window?: DesktopWindow): Promise<string[]> {
+    const { length: count } = await terminals.busy(window);
     return count > 0 ? [`${count} 个终端里的命令`] : [];
-  });
+  }
+  workUnderWay.push(() => commandsIn());
+  shell.lastWindow.asksForOthers(async (window) => askToStop(desktop, "window", await commandsIn(window), window));
   quit.remoteCleanup.push({ label: "terminals", run: terminals.stop });
 }

@@ -44,6 +44,7 @@ export {
 } from "./scratch-pad/scratch-pad";
 export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
+export { closeWhenAgreed, heldClosingAtom } from "./sessions/close-when-agreed";
 export * from "./sessions/create-session";
 export { openBeside } from "./sessions/open-beside";
 export { openHere, openSession, useOpenSession } from "./sessions/open-session";

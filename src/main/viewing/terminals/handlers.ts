@@ -30,6 +30,7 @@ export function registerTerminalHandlers(messages: PageMessages, terminals: Term
   });
   messages.handle("terminal:kill", ({ window }, terminalId) => terminals.kill(window, terminalId));
   messages.handle("terminal:snapshot", ({ window }, terminalId) => terminals.snapshot(window, terminalId));
+  messages.handle("terminal:busy", ({ window }) => terminals.busy(window));
   messages.handle("terminal:list", ({ window }) => terminals.list(window));
   messages.onNotice("terminal:drawn", ({ window }, sent) => {
     const { success, data } = drawnNotice.safeParse(sent);

@@ -30,8 +30,8 @@ export interface Terminals {
   list(window: DesktopWindow): TerminalState[];
   /** The page has drawn the output up to this batch; null when it no longer draws it. */
   drawn(window: DesktopWindow, terminalId: string, sequence: number | null): void;
-  /** In how many of them something runs besides the shell, in all windows. */
-  countBusy(): Promise<number>;
+  /** Those in which something runs besides the shell: of one window, or of all. */
+  busy(window?: DesktopWindow): Promise<string[]>;
   stop(): Promise<void>;
 }
 
@@ -188,11 +188,12 @@ export function createTerminals({ folderOf, windowsWith, onCommand, ...ports }: 
       terminal.isDrawn = true;
       take(terminalId, sequence);
     },
-    async countBusy() {
-      const roots = shells();
-      if (roots.length === 0) return 0;
-      const table = await readProcessTable();
-      return roots.filter((root) => membersOf({ roots: [root] }, table).length > 1).length;
+    async busy(window) {
+      const asked = [...terminals].filter(([id, terminal]) => !window || ownerOf(id, terminal) === window);
+      const table = asked.some(([, { state }]) => state) ? await readProcessTable() : [];
+      return asked.flatMap(([id, { state, startedAt }]) =>
+        state && membersOf({ roots: [{ pid: state.pid, startedAt }] }, table).length > 1 ? [id] : [],
+      );
     },
     stop: runtime.stop,
   };

@@ -76,12 +76,12 @@ test.runIf(isPosix)(
     expect(state).toEqual({ terminalId: "t", sessionId: "s", title: "sh", cwd: folder, pid: expect.any(Number) });
     expect(await page.call("terminal:create", { terminalId: "t", cwd: "/", ...size })).toEqual(state);
     // A login shell runs programs of its own before its first prompt.
-    await expect.poll(() => terminals.countBusy()).toBe(0);
+    await expect.poll(() => terminals.busy()).toEqual([]);
 
     await type(window, "t", `stty size; echo "$PWD $OWN $TERM"; sleep 1000 & nohup sleep 1000 & echo "job $!"`);
     await expect.poll(() => outputOf(window, "t")).toMatch(/24 80\r\n.*one xterm-256color[^]*job \d+\r/);
     expect(outputOf(window, "t")).toContain(`${folder} one`);
-    expect(await terminals.countBusy()).toBe(1);
+    expect(await page.call("terminal:busy")).toEqual(["t"]);
 
     const other = await openWindow();
     await expect(type(other, "t", "exit")).rejects.toThrow("终端不存在");

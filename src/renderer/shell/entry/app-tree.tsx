@@ -5,6 +5,7 @@ import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts } from "../../state/keys";
 import { SessionSwitcher } from "../switcher/session-switcher";
+import { HeldClosing } from "../tabs/held-closing";
 import { TerminalTabsReconciler, WindowState } from "../../state";
 import { BrowserListeners } from "../../state/browser/browser-listeners";
 import { DocumentLinks } from "../document-links";
@@ -44,6 +45,7 @@ export function AppTree() {
         <DocumentLinks />
         <App />
         <UpdateDialog />
+        <HeldClosing />
         <SessionSwitcher />
         <NoticeStack />
       </CoreTargetGate>

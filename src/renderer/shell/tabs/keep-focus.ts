@@ -2,6 +2,7 @@ import { flushSync } from "react-dom";
 import {
   activateTab,
   closeTabsOf,
+  closeWhenAgreed,
   foregroundTabIdAtom,
   showOnMainSurface,
   tabsAtom,
@@ -24,7 +25,12 @@ export function keepFocus(change: () => void): void {
   else focusHome();
 }
 
-export const closeTabsHere = (store: Store, tabIds: readonly string[]) => keepFocus(() => closeTabsOf(store, tabIds));
+/** Closes tabs for the person, who is asked first where that would break something off. */
+export const closeTabsHere = (store: Store, tabIds: readonly string[], then = () => {}) =>
+  closeWhenAgreed(store, tabIds, () => {
+    keepFocus(() => closeTabsOf(store, tabIds));
+    then();
+  });
 
 /** What the key closes: the work that has the focus, else the tab in front. */
 export function closeTabInFocus(store: Store): void {
@@ -32,10 +38,11 @@ export function closeTabInFocus(store: Store): void {
   const tabId = store.get(foregroundTabIdAtom);
   if (!tabId) return;
   const wasInView = document.activeElement?.closest("[data-tab-view]") != null;
-  closeTabsHere(store, [tabId]);
-  const next = store.get(tabsAtom).find(({ id }) => id === store.get(foregroundTabIdAtom));
-  // A terminal would keep the key, and nothing more could be closed with it.
-  if (wasInView && next?.type === "browser") focusTabView(next.id);
+  closeTabsHere(store, [tabId], () => {
+    const next = store.get(tabsAtom).find(({ id }) => id === store.get(foregroundTabIdAtom));
+    // A terminal would keep the key, and nothing more could be closed with it.
+    if (wasInView && next?.type === "browser") focusTabView(next.id);
+  });
 }
 
 /** Shows a tab that somebody has chosen: a terminal to type in it, and a page of the web to scroll and to write. */

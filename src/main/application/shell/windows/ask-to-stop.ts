@@ -4,6 +4,7 @@ import { nameSome } from "@riziro/shared";
 const ENDS = {
   restart: { deed: "重启会中断", buttons: ["中断并重启", "稍后重启"] },
   quit: { deed: "退出 Riziro 会中断", buttons: ["中断并退出", "继续工作"] },
+  window: { deed: "关闭这个窗口会中断", buttons: ["中断并关闭", "继续工作"] },
   "last-window": { deed: "关闭最后一个窗口会退出 Riziro，并中断", buttons: ["中断并退出", "继续工作"] },
 } as const;
 

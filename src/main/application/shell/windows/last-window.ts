@@ -8,19 +8,24 @@ interface LastWindowPorts {
 export interface LastWindow {
   follow(window: DesktopWindow): void;
   /** `ask` resolves with whether the application may end. */
-  asks(ask: (window: DesktopWindow) => Promise<boolean>): void;
+  asks(ask: Ask): void;
+  /** The same for any other window, and for what goes with it alone. */
+  asksForOthers(ask: Ask): void;
 }
+
+type Ask = (window: DesktopWindow) => Promise<boolean>;
+const always: Ask = async () => true;
 
 /** With its last window Riziro ends, and with Riziro all that it is doing. */
 export function createLastWindow({ desktop, isQuitting }: LastWindowPorts): LastWindow {
   const open = new Set<DesktopWindow>();
-  let ask = async (_: DesktopWindow): Promise<boolean> => true;
+  let [ask, askForOther] = [always, always];
 
   async function mayClose(window: DesktopWindow): Promise<boolean> {
-    if (isQuitting() || open.size > 1) return true;
+    if (isQuitting()) return true;
     // Where nobody can be asked, the window must close all the same.
     if (desktop.whyUnavailable("file-dialogs")) return true;
-    return ask(window);
+    return open.size > 1 ? askForOther(window) : ask(window);
   }
 
   return {
@@ -32,5 +37,6 @@ export function createLastWindow({ desktop, isQuitting }: LastWindowPorts): Last
       });
     },
     asks: (question) => void (ask = question),
+    asksForOthers: (question) => void (askForOther = question),
   };
 }

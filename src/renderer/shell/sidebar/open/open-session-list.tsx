@@ -2,7 +2,8 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { ChevronRight, GripVertical } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { ScrollRegion } from "../../../ui/scroll-region";
-import { closeTabsOf, currentSessionIdAtom, sessionListAtoms, tabsAtom, type SessionType } from "../../../state";
+import { currentSessionIdAtom, sessionListAtoms, tabsAtom, type SessionType } from "../../../state";
+import { closeTabsHere } from "../../tabs/keep-focus";
 import { SessionRow } from "../rows/session-row";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
 import { useRowFocus } from "../rows/row-focus";
@@ -30,15 +31,15 @@ export function OpenSessionList({ type }: { type: SessionType }) {
   if (entries.length === 0) return null;
 
   const closingOf = (tabId: string) => ({
-    close: () => closeTabsOf(store, [tabId]),
+    close: () => closeTabsHere(store, [tabId]),
     ...(entries.length > 1 && {
       closeOthers: () =>
-        closeTabsOf(
+        closeTabsHere(
           store,
           tabIds.filter((id) => id !== tabId),
         ),
     }),
-    closeAll: () => closeTabsOf(store, tabIds),
+    closeAll: () => closeTabsHere(store, tabIds),
   });
 
   return (
