@@ -61,11 +61,17 @@ for (const runtime of ["pi", "claude"] as const) {
     }
 
     const { id: chatId } = await host.page.call("chat:create-conversation", "聊天", MODEL, host.channelId);
+    const upload = { conversationId: chatId, filename: "清单.txt", mediaType: "text/plain", data: btoa("sesame") };
+    const { attachment } = await host.page.call("chat:save-attachment", upload);
     const question = { conversationId: chatId, userMessage: "暗号是芝麻", channelId: host.channelId, modelId: MODEL };
-    await host.page.call("chat:send-message", { ...question, runId: "one", messageHistory: [] });
+    const attachments = [attachment];
+    await host.page.call("chat:send-message", { ...question, runId: "one", messageHistory: [], attachments });
     await until(() => host.page.received("chat:stream:complete").length > 0);
     await host.page.call("agent:migrate-chat-to-agent", chatId, sessionId);
     said.push("暗号是芝麻");
+    // Also the files that it speaks of.
+    const [, listed] = /- 清单\.txt: ([^\\]+)/.exec(JSON.stringify(await host.log()))!;
+    expect(readFileSync(listed!, "utf8")).toBe("sesame");
 
     await talk("第一句", project);
     const shared = [".gitignore", "config.json", "mcp.json", "memory/MEMORY.md", "presets/_config.json", "profile.md"];

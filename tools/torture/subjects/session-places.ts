@@ -98,7 +98,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
       locks: createSessionLocks(),
       windows: { sendToAll() {} },
       dialogs: { openFiles: unused, saveFile: unused },
-      attachments: { backUp: unused },
+      attachments: { backUp: unused, read: unused },
       presets: () => ({
         policyOf: unused,
         referenceOf: unused,

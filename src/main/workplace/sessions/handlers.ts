@@ -7,6 +7,7 @@ import type { MessageStore } from "@riziro/storage/sessions";
 import { checkedTitle, type ConversationMessage } from "@riziro/shared/conversations";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage, type AgentSessionRecord } from "@riziro/shared/sessions";
+import { textWithFiles } from "@riziro/shared/waiting-messages";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
@@ -89,7 +90,10 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     forPage(await moves.moveToWorkspace(input?.sessionId, input?.targetWorkspaceId)),
   );
   messages.handle("agent:migrate-chat-to-agent", async (_, conversationId, id) => {
-    const copied = agentMessagesOf(await ports.readConversation(conversationId));
+    const conversation = await ports.readConversation(conversationId);
+    const copied = agentMessagesOf(
+      await Promise.all(conversation.map((message) => withItsFiles(known(id).id, message))),
+    );
     if (copied.length === 0) return console.info(`[Agent 会话] Chat 对话无消息，跳过迁移 (${conversationId})`);
     log.append(known(id).id, copied);
     await store.flush(id);
@@ -97,11 +101,26 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     console.info(`[Agent 会话] 已迁移 ${copied.length} 条消息到 Agent 会话 (${conversationId} → ${id})`);
   });
 
+  /** Its files lie with the conversation, where no agent looks, so the session gets copies. */
+  async function withItsFiles(id: string, message: ConversationMessage): Promise<ConversationMessage> {
+    if (message.role !== "user") return message;
+    const files: DroppedFile[] = [];
+    for (const { filename, localPath } of message.attachments ?? []) {
+      const data = await ports.attachments.read(localPath).catch((error: unknown) => {
+        console.warn(`[Agent 会话] 附件没能带到 Agent 会话: ${filename}`, error);
+      });
+      if (data) files.push({ filename, data });
+    }
+    const saved = files.length > 0 ? await saveSessionFiles(id, files) : [];
+    const listed = saved.map(({ filename, targetPath: path }) => ({ filename, path }));
+    return { ...message, content: textWithFiles(message.content, listed) };
+  }
+
   messages.handle("agent:update-title", (_, id, title) => forPage(records.rename(id, title)));
   messages.handle("agent:update-session-model", (_, id, channelId, modelId) =>
-    forPage(update(id, { channelId: optionalText(channelId), modelId: optionalText(modelId) })),
+    forPage(records.arrange(id, { channelId: optionalText(channelId), modelId: optionalText(modelId) })),
   );
-  messages.handle("agent:toggle-pin", (_, id) => forPage(update(id, { pinned: !known(id).pinned })));
+  messages.handle("agent:toggle-pin", (_, id) => forPage(records.arrange(id, { pinned: !known(id).pinned })));
   messages.handle("agent:toggle-archive", (_, id) => forPage(records.archive(id, !known(id).archived)));
   messages.handle("agent:set-completion-state", (_, id) => forPage(markUnread(id, true)));
   messages.handle("agent:confirm-working-done", (_, id) => forPage(markUnread(id, false)));

@@ -12,7 +12,7 @@ export interface SessionsPorts {
   windows: Pick<PageMessages, "sendToAll">;
   dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
   presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession" | "modelForNewSession">;
-  attachments: Pick<Attachments, "backUp">;
+  attachments: Pick<Attachments, "backUp" | "read">;
   /** The one that the person has chosen for new sessions. */
   preferredRuntime(): AgentRuntime;
   /** The branch that the person sees, with whole texts. */
