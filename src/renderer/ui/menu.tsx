@@ -150,7 +150,13 @@ export function MenuCheckItem({ checked, onChange, disabled, trailing, children 
 
 interface MenuChoiceProps<Value extends string> {
   value: Value;
-  options: readonly { value: Value; label: string }[];
+  options: readonly {
+    value: Value;
+    label: string;
+    icon?: ReactNode;
+    /** Marks after the text, which stay when that is cut off. */
+    trailing?: ReactNode;
+  }[];
   onChange(value: Value): void;
 }
 
@@ -167,7 +173,9 @@ export function MenuChoice<Value extends string>({ value, options, onChange }: M
                 <Circle className="size-2 fill-current" />
               </ItemIndicator>
             </span>
+            {option.icon}
             <span className="min-w-0 flex-1 one-line">{option.label}</span>
+            {option.trailing}
           </RadioItem>
         </Tooltip>
       ))}

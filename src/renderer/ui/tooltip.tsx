@@ -79,7 +79,8 @@ function besideLabel(text = "", label = ""): string {
 
 function cutText(element: Element): string | null | undefined {
   const lines = element.matches(".one-line") ? [element] : [...element.querySelectorAll(".one-line")];
-  return lines.find(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)?.textContent;
+  const cut = lines.find(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
+  return (cut?.closest("[data-whole-text]") ?? cut)?.textContent;
 }
 
 interface BubbleProps {

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { floatingSurface } from "../../ui/floating";
 import { activateTab, activeTabIdAtom, isSessionTab, tabMruAtom, tabsAtom } from "../../state";
 import { isInOverlay } from "../../state/keys/key-target";
+import { SessionMarks } from "../session-marks";
 import { cycleSwitcherCandidates, inOrderOfUse } from "./cycle-candidates";
 import { SwitcherRow } from "./switcher-row";
 
@@ -56,6 +57,7 @@ export function SessionSwitcher() {
   }, [chosenId]);
 
   if (chosenId === null) return null;
+  const chosen = candidates.find(({ id }) => id === chosenId);
   return (
     <div
       onMouseMove={() => setIsPointing(true)}
@@ -75,9 +77,11 @@ export function SessionSwitcher() {
         ))}
       </div>
       {/* The focus stays where it is, so a screen reader would not notice. */}
-      <p role="status" className="sr-only">
-        {candidates.find(({ id }) => id === chosenId)?.title}
-      </p>
+      {chosen && (
+        <p role="status" aria-atomic className="sr-only *:block">
+          {chosen.title} <SessionMarks type={chosen.type} sessionId={chosen.sessionId} />
+        </p>
+      )}
     </div>
   );
 }

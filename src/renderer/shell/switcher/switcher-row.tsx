@@ -1,7 +1,7 @@
 import type { SessionType, TabRecord } from "../../state";
 import { sessionKinds } from "../session-kinds";
-import { StatusMark, useSessionStatus } from "../tabs";
-import { WorkspaceName } from "../workspace-name";
+import { SessionMarks } from "../session-marks";
+import { TitleText } from "../title-text";
 
 interface SwitcherRowProps {
   candidate: TabRecord & { type: SessionType };
@@ -16,7 +16,6 @@ interface SwitcherRowProps {
 export function SwitcherRow({ candidate, index, active, hoverEnabled, onMouseEnter, onClick }: SwitcherRowProps) {
   const { type, sessionId } = candidate;
   const { icon: Icon } = sessionKinds[type];
-  const status = useSessionStatus(type, sessionId);
   const highlight = active ? "bg-selected" : hoverEnabled ? "hover:bg-hover" : "";
   return (
     <button
@@ -32,9 +31,8 @@ export function SwitcherRow({ candidate, index, active, hoverEnabled, onMouseEnt
       className={`flex min-h-9 items-center gap-2.5 rounded-md px-2.5 text-left text-control ${highlight}`}
     >
       <Icon className="size-4 shrink-0 text-muted-foreground" />
-      <span className="min-w-0 flex-1 one-line">{candidate.title}</span>
-      <WorkspaceName sessionId={sessionId} />
-      <StatusMark type={type} status={status} />
+      <TitleText title={candidate.title} className="flex-1" />
+      <SessionMarks type={type} sessionId={sessionId} />
     </button>
   );
 }

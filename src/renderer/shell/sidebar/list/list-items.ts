@@ -39,6 +39,8 @@ export function itemsByDate(sessions: readonly ListedSession[], now: Date, layou
 interface WorkspaceLayout {
   isArchive: boolean;
   foldedIds: readonly string[];
+  /** The session in front, or the one that has handed its work to it. */
+  inFront: string | null;
   /** How many more than at first each workspace shows. */
   extraCounts: Readonly<Record<string, number>>;
   working: ReadonlyMap<string, SessionStatus>;
@@ -55,7 +57,7 @@ export function itemsByWorkspace(
   workspaces: readonly AgentWorkspace[],
   layout: WorkspaceLayout,
 ): ListItem[] {
-  const { isArchive, foldedIds, extraCounts } = layout;
+  const { isArchive, foldedIds, extraCounts, inFront } = layout;
   const known = new Set(workspaces.map(({ id }) => id));
   const { heads, statusOf, itemsOf } = familiesOf(sessions, layout);
   const groups = Map.groupBy(heads, ({ workspaceId }) => (known.has(workspaceId ?? "") ? workspaceId : null));
@@ -64,12 +66,17 @@ export function itemsByWorkspace(
     if (Boolean(workspace.archived) !== isArchive) return [];
     const members = groups.get(workspace.id) ?? [];
     const isFolded = foldedIds.includes(workspace.id);
-    const status = isFolded ? mostUrgent(members.map(statusOf)) : "idle";
+    const hidden = members.filter(({ id }) => id !== inFront);
+    const status = isFolded ? mostUrgent(hidden.map(statusOf)) : "idle";
     const header: ListItem = { kind: "workspace", id: workspaceRowId(workspace.id), workspace, isFolded, status };
-    if (isFolded) return [header];
+    // Nobody wonders where they are, however the list is arranged.
+    if (isFolded) {
+      const shown = members.filter(({ id }) => id === inFront);
+      return [header, ...shown.flatMap((session) => itemsOf(session, { isInWorkspace: true }))];
+    }
 
     const extraCount = extraCounts[workspace.id] ?? 0;
-    const { shown, hiddenCount } = partitionSessionGroup(members, statusOf, PREVIEW_LIMIT + extraCount);
+    const { shown, hiddenCount } = partitionSessionGroup(members, statusOf, PREVIEW_LIMIT + extraCount, inFront);
     const more: ListItem = { kind: "more", id: `more:${workspace.id}`, workspaceId: workspace.id, hiddenCount };
     return [
       header,
@@ -85,13 +92,14 @@ export function itemsByWorkspace(
 }
 
 /**
- * Pinned sessions, then those that wait and those that run, then the newest. An unread one is never hidden, but keeps
- * its place: it would else jump away under the click that reads it.
+ * Pinned sessions, then those that wait and those that run, then the newest. An unread one and the one in front are never
+ * hidden, but keep their place: one would else jump away under the click that reads it.
  */
 export function partitionSessionGroup(
   sessions: readonly ListedSession[],
   statusOf: (session: ListedSession) => SessionStatus,
   limit: number,
+  inFront: string | null = null,
 ): { shown: ListedSession[]; hiddenCount: number } {
   const {
     pinned = [],
@@ -106,7 +114,7 @@ export function partitionSessionGroup(
   // Those at work count too: the list would else grow and shrink by several lines whenever one begins or ends.
   const isShort = working.length + rest.length <= limit + TAIL_ALWAYS_VISIBLE;
   const isShown = (session: ListedSession, place: number) =>
-    place < limit || ["completed", "failed"].includes(statusOf(session));
+    place < limit || session.id === inFront || ["completed", "failed"].includes(statusOf(session));
   const fill = isShort ? rest : rest.filter(isShown);
   // In the place of the line that tells of a single one, it can stand itself.
   const shown = rest.length - fill.length > 1 ? fill : rest;

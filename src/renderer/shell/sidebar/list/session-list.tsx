@@ -1,6 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { useMemo, useRef } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { EmptyState } from "../../../ui/empty-state";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SkeletonRows } from "../../../ui/skeleton";
@@ -59,6 +59,13 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
     },
     overscan: 8,
   });
+
+  // Somebody who comes to a session from elsewhere sees where it stands.
+  const isCurrentListed = currentId !== null && ids.includes(currentId);
+  const showCurrent = useEffectEvent(() => rows.scrollToIndex(items.findIndex(({ id }) => id === currentId)));
+  useEffect(() => {
+    if (isCurrentListed) showCurrent();
+  }, [currentId, isCurrentListed]);
 
   function lineOf(item: ListItem) {
     const marks = { isStop: item.id === stopId, isRenaming: item.id === renamedId };

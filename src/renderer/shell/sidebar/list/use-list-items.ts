@@ -26,6 +26,8 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
   const [openFamilies, chooseFamilies] = useAtom(openFamiliesAtom);
   const parentInFront = useAtomValue(parentInFrontAtom);
   const writtenOnCores = useAtomValue(writtenOnCoresAtom);
+  const currentId = useAtomValue(currentSessionIdAtom);
+  const inFront = parentInFront ?? currentId;
   // Its row would vanish under the person's eyes as soon as its work is done.
   useEffect(() => {
     if (parentInFront) chooseFamilies((chosen) => ({ [parentInFront]: true, ...chosen }));
@@ -38,7 +40,7 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
     const written = new Set(writtenOnCores.split("\n"));
     const listed = (wanted: boolean) =>
       sessions.filter((each) => isArchived(each) === wanted && (!each.draft || written.has(each.id)));
-    const layout = { isArchive, foldedIds, extraCounts, working, openFamilies };
+    const layout = { isArchive, foldedIds, inFront, extraCounts, working, openFamilies };
     return [
       ...(type === "agent" ? itemsByWorkspace(listed(false), workspaces, layout) : []),
       ...(type === "chat" || isArchive ? itemsByDate(listed(isArchive), new Date(now), layout) : []),
@@ -46,5 +48,17 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
         ? [{ kind: "archived", id: "archived", count: archivedIds.size } as const]
         : []),
     ];
-  }, [type, isArchive, now, sessions, workspaces, foldedIds, extraCounts, working, openFamilies, writtenOnCores]);
+  }, [
+    type,
+    isArchive,
+    now,
+    sessions,
+    workspaces,
+    foldedIds,
+    inFront,
+    extraCounts,
+    working,
+    openFamilies,
+    writtenOnCores,
+  ]);
 }

@@ -20,6 +20,7 @@ import {
 } from "../../../state";
 import type { Family } from "../list/families";
 import { renameSession, StatusMark, useSessionStatus } from "../../tabs";
+import { TitleText } from "../../title-text";
 import { WorkspaceName } from "../../workspace-name";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
@@ -162,11 +163,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               {hasBrowser && (
                 <Globe aria-label="浏览器里有打开的网页" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
-              <span
-                className={`min-w-0 one-line ${status === "completed" || status === "failed" ? "font-medium" : ""}`}
-              >
-                {title}
-              </span>
+              <TitleText title={title} className={status === "completed" || status === "failed" ? "font-medium" : ""} />
               {/* In front of the title it would push that to and fro with each reply. */}
               {type === "chat" && mark}
               {hasDraft && (

@@ -4,6 +4,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNod
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
+import { FoundNothing } from "../../../ui/found-nothing";
 import { splitAtMatches } from "../../../lib/split-at-matches";
 import { MarkedText } from "../../../ui/marked-text";
 import { SearchField } from "../../../ui/search-field";
@@ -14,7 +15,8 @@ import { agentDefaultsAtom, agentSessionsAtom } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
 import { focusRevealedMessage } from "../../../timeline";
 import { sessionKinds } from "../../session-kinds";
-import { WorkspaceName } from "../../workspace-name";
+import { SessionMarks } from "../../session-marks";
+import { TitleText } from "../../title-text";
 import { searchOpenAtom } from "../sidebar-atoms";
 import { startAgentAssistedSearch } from "./agent-search";
 import { contentResults, searchTitles, SHORTEST_QUERY, type SearchResult, type TypedHit } from "./search-sessions";
@@ -121,7 +123,11 @@ function Search({ onDone }: { onDone(): void }) {
       {content.state === "loading" && <StatusNotice isLoading message="正在搜索对话内容…" />}
       {content.state === "failed" && <StatusNotice message="对话内容没能搜索" onRetry={content.retry} />}
       {query === "" && <Hint>输入至少两个字，搜索对话的标题和内容</Hint>}
-      {query !== "" && content.state === "done" && results.length === 0 && <Hint>没有找到“{query}”</Hint>}
+      {query !== "" && content.state === "done" && results.length === 0 && (
+        <Hint>
+          <FoundNothing>{`没有找到“${query}”`}</FoundNothing>
+        </Hint>
+      )}
       {query !== "" && hasAgentModel && (
         <footer className="mt-auto flex shrink-0 border-t border-border p-2">
           <Button kind="quiet" icon={<Bot />} isBusy={askAgent.isBusy} onClick={askAgent.run}>
@@ -203,7 +209,10 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
         {archived ? <Archive aria-label="已归档" /> : <Icon aria-hidden />}
       </span>
       <span className="flex min-w-0 flex-1 flex-col gap-2.5">
-        <span className="one-line">{snippet ? title : <MarkedText pieces={splitAtMatches(title, query)} />}</span>
+        <TitleText
+          title={title}
+          draw={(text) => (snippet ? text : <MarkedText pieces={splitAtMatches(text, query)} />)}
+        />
         {snippet && (
           <span className="one-line text-caption text-muted-foreground">
             <MarkedText
@@ -216,7 +225,7 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
           </span>
         )}
       </span>
-      <WorkspaceName sessionId={result.id} />
+      <SessionMarks type={type} sessionId={result.id} />
       {preview.panel}
     </div>
   );

@@ -20,7 +20,9 @@ import {
 } from "../../../state";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
+import { SessionMarks } from "../../session-marks";
 import { chooseTab, closeTabInFocus, closeTabsHere } from "../keep-focus";
+import { TabKindIcon } from "../tab-kinds";
 import { keepInView } from "../keep-in-view";
 import { moveToRight } from "../right/move-to-right";
 import { dropPlaceOf } from "../split/tab-drop";
@@ -155,7 +157,12 @@ export function TabBar() {
         <Menu align="end" trigger={<IconButton label="所有标签页" icon={<ChevronDown />} />}>
           <MenuChoice
             value={activeTabId ?? ""}
-            options={tabs.map(({ id, title }) => ({ value: id, label: title }))}
+            options={tabs.map((tab) => ({
+              value: tab.id,
+              label: tab.title,
+              icon: <TabKindIcon tab={tab} />,
+              trailing: isSessionTab(tab) && <SessionMarks type={tab.type} sessionId={tab.sessionId} />,
+            }))}
             onChange={(chosen) => activateTab(store, tabOf(chosen))}
           />
         </Menu>

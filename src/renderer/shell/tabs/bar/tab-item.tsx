@@ -8,6 +8,7 @@ import { Tooltip } from "../../../ui/tooltip";
 import { useSessionPreview } from "../../preview/session-preview";
 import { canLeaveAtom, isMainWindowAtom, isSessionTab, useTabTitle, type TabRecord } from "../../../state";
 import { canPair } from "../split/tab-drop";
+import { TitleText } from "../../title-text";
 import { WorkspaceName } from "../../workspace-name";
 import { tabActions, type TabBarCommands } from "../tab-actions";
 import { renameSession } from "./rename-session";
@@ -79,7 +80,7 @@ export const TabItem = memo(function TabItem({ tab, isActive, isStop, isRenaming
       {/* The workspace is named only beside a title that is whole: else it wraps, out of sight. */}
       <span className="flex h-8 min-w-0 flex-1 flex-wrap content-start items-center gap-x-1.5 overflow-hidden">
         <span className="flex h-8 max-w-full flex-auto items-center">
-          <span className="min-w-0 flex-1 py-2 text-left one-line">{title}</span>
+          <TitleText title={title} className="flex-1 py-2 text-left" />
         </span>
         <WorkspaceName
           sessionId={tab.sessionId}
