@@ -45,6 +45,33 @@ test("what an agent names opens with one click, or in a window of its own", asyn
   await expect(refused).rejects.toThrow("此窗口无权使用");
 });
 
+test("a name means the file that was worked on, also in another worktree", async ({ startAgent }) => {
+  const { page, provider, cwd } = await startAgent({
+    project: true,
+    permissionMode: "bypassPermissions",
+    files: { "index.ts": "export const root = 0;", "src/cart/index.ts": "export const cart = 0;" },
+  });
+  const git = "git -c user.name=a -c user.email=a@b.c";
+  provider.play(
+    reply({ call: "Read", with: { file_path: "src/cart/index.ts" } }),
+    reply({ say: "总价在 `index.ts` 里。" }),
+    reply(bash(`git init -q && git add . && ${git} commit -qm 1 && git worktree add -q ../feature`)),
+    reply({
+      call: "Write",
+      with: { file_path: path.join(cwd, "../feature/index.ts"), content: "export const branch = 0;" },
+    }),
+    reply({ say: "改在 `index.ts` 里。" }),
+  );
+  for (const [question, found] of [
+    ["在哪里", "cart = 0"],
+    ["开个分支改", "branch = 0"],
+  ] as const) {
+    await askAgent(page, question);
+    await messagesOf(page, "assistant").last().getByRole("link", { name: "index.ts" }).click();
+    await page.getByText(found).last().waitFor();
+  }
+});
+
 test("a file that is gone is never taken for another one of its name, and is there again once it is back", async ({
   startAgent,
 }) => {

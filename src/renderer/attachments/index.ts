@@ -9,7 +9,7 @@ export { conversationKeeper } from "./file-keeper";
 export { openInBrowser, openOutside } from "./files/file-commands";
 export { EarlierVersionItems } from "./files/earlier-version-items";
 export { FilePlaceButton } from "./files/file-place-button";
-export { findFile } from "./files/find-file";
+export { findFile, TouchedFilesContext } from "./files/find-file";
 export { FileMenuItems } from "./files/file-menu-items";
 export { FileLink, FileOpener } from "./files/file-opener";
 export { LocalPicture } from "./files/local-picture";

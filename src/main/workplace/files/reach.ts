@@ -7,6 +7,7 @@ import { codedError } from "@riziro/shared/failures";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
 import type { AttachedPaths, ReachCheck } from "./interface";
 import type { FilesPorts } from "./ports";
+import { mainFolderOf } from "./linked-worktree";
 import type { WorkspaceConfigs } from "./workspace-config";
 
 export type Reach = ReturnType<typeof createReach>;
@@ -174,7 +175,15 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     workFolderOf,
     safetyCheck,
     work,
-    readablePath: async (path: unknown, access?: unknown) => (await shown(access)).realInside(path),
+    async readablePath(path: unknown, access?: unknown): Promise<string | undefined> {
+      const { realInside, isSafe } = await shown(access);
+      const inside = await realInside(path);
+      if (inside || !isAbsolutePath(path)) return inside;
+      // Agents like to work on a branch beside the project's folder.
+      const real = await realPathOf(path);
+      const main = isSafe(real) ? await mainFolderOf(real) : undefined;
+      return main && (await work(access)).holds(main) ? real : undefined;
+    },
 
     /** An entry that may be renamed, moved or removed. A link is such an entry itself, whatever it leads to. */
     async changeableEntry(path: unknown, access?: unknown): Promise<string> {

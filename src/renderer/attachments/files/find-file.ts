@@ -1,5 +1,5 @@
 import type { FileAccess } from "@riziro/shared/messages";
-import { use, useMemo, useRef } from "react";
+import { createContext, use, useMemo, useRef } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { splitDisplayPath } from "../../lib/display-path";
 import { lastPartOf } from "../../lib/paths";
@@ -15,20 +15,32 @@ export function useFileAccess(sessionId: string): FileAccess {
   );
 }
 
+/** The files that a turn has worked on, the last one first, for the names in what it says of them. */
+export const TouchedFilesContext = createContext<() => readonly string[]>(() => []);
+
+const inSlashes = (path: string) => `/${path.replaceAll("\\", "/").replace(/^(\.?\/)+/, "")}`;
+
 /**
- * Finds the file that a text means by a path: where the path says, and a relative one otherwise by its name in the
- * session's folders. Fails, in words for the person, for what the session may not see.
+ * Finds the file that a text means by a path: a relative one among those that were worked on; else where the path says;
+ * else by its name in the session's folders. Fails, in words for the person, for what the session may not see.
  */
 export async function findFile(
   path: string,
   access: FileAccess,
   searching: (requestId: string | undefined) => void = () => {},
+  touched: readonly string[] = [],
 ): Promise<string | undefined> {
+  const isRelative = splitDisplayPath(path).root === "";
+  const meant = isRelative ? touched.filter((each) => inSlashes(each).endsWith(inSlashes(path))) : [];
+  for (const each of new Set(meant)) {
+    const described = await desktopAPI.describePath(each, access);
+    if (described.kind !== "missing" && described.kind !== "denied") return described.path;
+  }
   const described = await desktopAPI.describePath(path, access);
   if (described.kind === "denied")
     throw new Error("它不在这个会话能访问的文件夹里，或者属于系统、密钥等受保护的文件。");
   if (described.kind !== "missing") return described.path;
-  if (splitDisplayPath(path).root !== "") return undefined;
+  if (!isRelative) return undefined;
 
   const requestId = crypto.randomUUID();
   searching(requestId);
@@ -47,5 +59,6 @@ export async function findFile(
 export function useFindFile(access: FileAccess): (path: string) => Promise<string | undefined> {
   const searching = useRef<string>(undefined);
   useOnLeaving(() => void (searching.current && desktopAPI.cancelFileSearch(searching.current).catch(() => {})));
-  return (path) => findFile(path, access, (requestId) => (searching.current = requestId));
+  const touched = use(TouchedFilesContext);
+  return (path) => findFile(path, access, (requestId) => (searching.current = requestId), touched());
 }

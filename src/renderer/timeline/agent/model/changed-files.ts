@@ -5,6 +5,13 @@ import { pathOf, recordsField, textField } from "../../tools/tool-call";
 import { toolOutcomesIn } from "./tool-calls";
 import type { TurnStep } from "./turn-steps";
 
+/** What its calls have changed or only named, the last one first. */
+export function collectTouchedPaths(steps: readonly TurnStep[], turnMessages: readonly SDKMessage[]): string[] {
+  const named = (step: TurnStep): string[] =>
+    step.type === "tool" ? [pathOf(step.call.input), ...step.steps.flatMap(named)] : [];
+  return [...collectChangedPaths(steps, turnMessages).reverse(), ...steps.flatMap(named).reverse()].filter(Boolean);
+}
+
 /** Each once. What the host has seen a call change counts; of a call that it has not watched, the file that it names. */
 export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: readonly SDKMessage[]): string[] {
   const outcomes = toolOutcomesIn(turnMessages);
