@@ -17,7 +17,9 @@ test("what a page saves while its window closes is on the disk", async ({ startR
   expect(savedSettings(riziro).chatContentWidth).toBe(777);
 });
 
-test("a page that is loaded again saves first, and its window stays as it was", async ({ startRiziro }) => {
+test("a page that is loaded again saves first, and its window stays as it was, also after a quit", async ({
+  startRiziro,
+}) => {
   const riziro = await startRiziro();
   const page = await riziro.mainWindow();
   await placeWindow(page, { windowState: "maximized" });
@@ -30,6 +32,11 @@ test("a page that is loaded again saves first, and its window stays as it was", 
   await riziro.mainWindow();
   expect(savedSettings(riziro).chatContentWidth).toBe(888);
   expect(await placeOf(page)).toMatchObject({ windowState: "maximized" });
+
+  await expect.poll(() => savedSettings(riziro).mainWindowState).toMatchObject({ isMaximized: true });
+  await riziro.stop();
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await expect.poll(() => placeOf(again)).toMatchObject({ windowState: "maximized" });
 });
 
 test("neither a dropped file nor a link takes the page away; a drop target learns the file's path", async ({

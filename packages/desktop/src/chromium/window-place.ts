@@ -43,6 +43,8 @@ export async function findWindowPlace(
     browser.tell("Browser.setWindowBounds", { windowId, bounds: asked });
   }
   let state = stateAfter(unknownState, isElsewhere ? { ...bounds, ...asked, windowState: "normal" } : bounds);
+  /** Until the system has done that, it still shows the window as it opened. */
+  let isMoving = isElsewhere;
   let settling: Promise<void> | undefined;
   let isHinted = false;
 
@@ -103,7 +105,8 @@ export async function findWindowPlace(
       await change(withoutAbsent({ left: x, top: y, width, height }));
     },
     async show(windowState) {
-      if ((await look()).windowState === windowState) return;
+      if ((await look()).windowState === windowState && !isMoving) return;
+      isMoving = false;
       // The browser goes to these states only from the normal one, except that a maximised window may be minimised.
       if (windowState !== "minimized" || state.isFullScreen) await restore();
       await change({ windowState });
