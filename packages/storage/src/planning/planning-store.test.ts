@@ -100,7 +100,7 @@ test("a reminder is told once, however late, and of an event that is long over i
   vi.setSystemTime(now + 20 * 60 * minute);
   expect(store.listActivePlanningReminders()).toHaveLength(2);
   vi.setSystemTime(now + 25 * 60 * minute);
-  expect(store.claimDuePlanningReminders()).toMatchObject([{ targetTitle: "会" }, { targetTitle: "a" }]);
+  expect(store.claimDuePlanningReminders()).toMatchObject([{ targetTitle: "会", startsAt: now }, { targetTitle: "a" }]);
   vi.setSystemTime(now + 50 * 60 * minute);
   expect(store.listActivePlanningReminders()).toMatchObject([{ targetTitle: "a" }]);
 });

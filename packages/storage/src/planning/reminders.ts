@@ -16,8 +16,13 @@ const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now + 600
 const DAY_MS = 24 * 60 * 60_000;
 
 const targetTables = {
-  todo: { table: "todos", group: "group_id", end: "NULL" },
-  calendar_event: { table: "calendar_events", group: "calendar_group_id", end: "coalesce(end_at, start_at)" },
+  todo: { table: "todos", group: "group_id", start: "NULL", end: "NULL" },
+  calendar_event: {
+    table: "calendar_events",
+    group: "calendar_group_id",
+    start: "CASE WHEN all_day THEN NULL ELSE start_at END",
+    end: "coalesce(end_at, start_at)",
+  },
 } as const;
 
 /** Who writes for somebody in a chat says so here, and the reminders that this makes know it. */
@@ -129,13 +134,19 @@ export function createReminders(database: () => PlanningDatabase) {
 
   /** Without those whose todo or event is gone, and without old news: the event is long over, and the person was told of it. */
   function withTargets(reminders: readonly PlanningReminder[], now: number): DuePlanningReminder[] {
-    const found = new Map<string, Pick<DuePlanningReminder, "targetTitle" | "group" | "tags">>();
+    const found = new Map<string, Pick<DuePlanningReminder, "targetTitle" | "startsAt" | "group" | "tags">>();
     const ends = new Map<string, number>();
     for (const type of ["todo", "calendar_event"] as const) {
-      const { table, group, end } = targetTables[type];
+      const { table, group, start, end } = targetTables[type];
       const ids = JSON.stringify(reminders.flatMap((one) => (one.targetType === type ? [one.targetId] : [])));
-      const targets = database().all<{ id: string; title: string; groupId?: string; endsAt: number }>(
-        `SELECT id, title, ${group} AS groupId, coalesce(${end}, :now) AS endsAt FROM ${table}
+      const targets = database().all<{
+        id: string;
+        title: string;
+        groupId?: string;
+        startsAt?: number;
+        endsAt: number;
+      }>(
+        `SELECT id, title, ${group} AS groupId, ${start} AS startsAt, coalesce(${end}, :now) AS endsAt FROM ${table}
          WHERE id IN (SELECT value FROM json_each(:ids))`,
         { ids, now },
       );
@@ -143,7 +154,11 @@ export function createReminders(database: () => PlanningDatabase) {
       for (const target of targets) {
         const { reminders: _, ...related } = relatedOf(target);
         ends.set(type + target.id, target.endsAt);
-        found.set(type + target.id, { targetTitle: target.title, ...related });
+        found.set(type + target.id, {
+          targetTitle: target.title,
+          ...(target.startsAt && { startsAt: target.startsAt }),
+          ...related,
+        });
       }
     }
     return reminders.flatMap((reminder) => {

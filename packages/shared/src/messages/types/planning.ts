@@ -39,6 +39,8 @@ export interface PlanningReminder {
 
 export interface DuePlanningReminder extends PlanningReminder {
   targetTitle: string;
+  /** Of an event that begins at a time of the day. */
+  startsAt?: number;
   group?: PlanningGroup;
   tags: PlanningTag[];
 }

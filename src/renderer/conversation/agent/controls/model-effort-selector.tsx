@@ -58,8 +58,9 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const capability = isAsking ? null : answer?.capability;
 
   const globalEffort = useAppSetting("agentEffort");
-  const save = useChoice("切换思考强度失败", async (chosen: EffortLevel) => {
+  const save = useChoice("切换思考强度失败", async (chosen: EffortLevel | null) => {
     const { updateOpenAIThinkingLevel, updateEffort } = desktopAPI.composer.agent;
+    if (chosen === null) return showAgentSession(store, await updateEffort(session.id, null));
     showAgentSession(store, await (capability ? updateOpenAIThinkingLevel : updateEffort)(session.id, chosen));
     toast.success(`思考强度已${capability ? "切换为" : "设为"}「${EFFORT_LEVEL_LABELS[chosen]}」`, {
       id: "agent-effort",
@@ -69,9 +70,11 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const levels = capability?.levels ?? AGENT_EFFORTS;
   // A session has one level, whichever model it was chosen for.
   const own = session.agentEffort ?? session.openAIThinkingLevel;
-  const chosen = [save.unsaved, own, presetEffort, globalEffort].find(isEffortLevel);
+  const usual = [presetEffort, globalEffort].find(isEffortLevel);
+  const chosen = [save.unsaved, own].find(isEffortLevel) ?? usual;
   // The host leaves it to a model that it does not know, until somebody chooses.
-  const isLeftToModel = !chosen && knowsModelEfforts && !capability;
+  const canLeaveToModel = !usual && knowsModelEfforts && !capability;
+  const isLeftToModel = !chosen && canLeaveToModel;
   const level = isAsking || isLeftToModel ? undefined : nearestLevel(levels, chosen ?? USUAL_EFFORT);
   const labelOf = (value: EffortLevel | undefined) =>
     value ? EFFORT_LEVEL_LABELS[value] : isAsking ? "" : "由模型决定";
@@ -93,9 +96,19 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
         isOwnChoice: isEffortLevel(own),
         control: (
           <>
-            <p className="flex justify-between pb-1.5">
-              思考强度<span className="text-muted-foreground">{labelOf(hovered ?? level)}</span>
-            </p>
+            <div className="flex items-baseline gap-3 pb-1.5">
+              思考强度
+              {canLeaveToModel && chosen && (
+                <button
+                  type="button"
+                  onClick={() => save.choose(null)}
+                  className="rounded-sm text-caption text-primary hover:underline"
+                >
+                  由模型决定
+                </button>
+              )}
+              <span className="ml-auto text-muted-foreground">{labelOf(hovered ?? level)}</span>
+            </div>
             <LevelSlider<EffortLevel>
               aria-label="思考强度"
               levels={levels.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }))}

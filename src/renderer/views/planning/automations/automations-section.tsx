@@ -101,7 +101,7 @@ export function AutomationsSection() {
   );
 }
 
-/** The person's own tasks stand below them. */
+/** Of many, before somebody asks for more. */
 const SHOWN_RECOMMENDATIONS = 3;
 const loadRecommendations = () => desktopAPI.refreshRecommendations();
 
@@ -121,7 +121,7 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
     },
     ({ id }) => id,
   );
-  if (!value?.length) return null;
+  if (!value?.length || !automations) return null;
   const cardOf = (recommendation: AutomationRecommendation) => (
     <li key={recommendation.id} className="flex flex-col gap-2 rounded-lg border border-border p-3">
       <header className="flex items-baseline gap-2">
@@ -152,6 +152,17 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
       </div>
     </li>
   );
+  const listOf = (items: readonly AutomationRecommendation[], label: string) => (
+    <LongList label={label} className="flex flex-col gap-2" items={items} rowOf={cardOf} />
+  );
+  // Who has tasks comes to see them.
+  if (automations.length > 0) {
+    return (
+      <section className="px-3">
+        <Disclosure title={`${value.length} 条建议`}>{listOf(value, "建议")}</Disclosure>
+      </section>
+    );
+  }
   const others = value.slice(SHOWN_RECOMMENDATIONS);
   return (
     <section className="flex flex-col gap-2 px-3">
@@ -162,9 +173,7 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
         {value.slice(0, SHOWN_RECOMMENDATIONS).map(cardOf)}
       </ul>
       {others.length > 0 && (
-        <Disclosure title={`其余 ${others.length} 条建议`}>
-          <LongList label="其余建议" className="flex flex-col gap-2" items={others} rowOf={cardOf} />
-        </Disclosure>
+        <Disclosure title={`其余 ${others.length} 条建议`}>{listOf(others, "其余建议")}</Disclosure>
       )}
     </section>
   );

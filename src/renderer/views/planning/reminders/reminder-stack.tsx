@@ -11,7 +11,8 @@ import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { useClearBottom } from "../../../ui/kept-clear";
 import { Tooltip } from "../../../ui/tooltip";
-import { monthDayTime } from "../plan-date";
+import { startOfDay } from "../../../state/planning/today";
+import { clockTime, monthDayTime } from "../plan-date";
 
 const MOST_CARDS = 3;
 /** With more of them nothing of the conversation could be seen, with large type for example. */
@@ -63,12 +64,16 @@ async function attempt(deed: Promise<unknown>, failure: string): Promise<void> {
 }
 
 function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
-  const { id, targetId, targetType, targetTitle, snoozedUntil, triggerAt, group, tags } = reminder;
+  const { id, targetId, targetType, targetTitle, snoozedUntil, triggerAt, startsAt, group, tags } = reminder;
   const showTodo = useSetAtom(showTodoAtom);
   const isTodo = targetType === "todo";
+  const remindedAt = snoozedUntil ?? triggerAt;
+  const startText = startOfDay(startsAt ?? 0) === startOfDay(remindedAt) ? clockTime : monthDayTime;
   const facts = [
-    monthDayTime(snoozedUntil ?? triggerAt),
+    monthDayTime(remindedAt),
     isTodo ? "Todo" : "日程",
+    // Somebody who is reminded at a quarter to five wants to know that it begins at five.
+    ...(startsAt !== undefined && startsAt !== remindedAt ? [`${startText(startsAt)} 开始`] : []),
     ...(group ? [group.name] : []),
     ...tags.map(({ name }) => `#${name}`),
   ];
