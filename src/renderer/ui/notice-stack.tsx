@@ -6,6 +6,9 @@ import { Spinner } from "./spinner";
 
 const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
 
+/** What somebody is at: their own words, and the setting that they have just changed. */
+const inUse = "[data-message-role=user], [data-setting]:focus-within";
+
 const controls =
   "button, a[href], [role=link], input, textarea, select, [contenteditable=true], [role=button], [role=tab], [role=slider]";
 
@@ -51,9 +54,10 @@ function keepOffControls(stack: HTMLElement | null) {
     const dialog = [...document.querySelectorAll("[data-dialog-size][data-state=open]")].at(-1);
     // What it shows may come later, or change with a click.
     if (dialog) observer.observe(dialog, { childList: true, subtree: true });
-    const boxes = [...(dialog ?? document.body).querySelectorAll(controls)]
+    const boxes = [...(dialog ?? document.body).querySelectorAll(`${controls}, ${inUse}`)]
       // Each message has some that only a hand on it brings out. Notices would wander through the text to avoid them.
       .filter((control) => !stack!.contains(control) && control.checkVisibility({ opacityProperty: true }))
+      .filter((control) => dialog || !control.closest("[data-dialog-size]"))
       .map((control) => control.getBoundingClientRect())
       .filter(({ width, height }) => width > 0 && height > 0);
     const size = { width: notice.offsetWidth, height: notice.offsetHeight };
@@ -65,11 +69,14 @@ function keepOffControls(stack: HTMLElement | null) {
   observer.observe(stack, { childList: true, subtree: true });
   observer.observe(document.body, { childList: true });
   window.addEventListener("resize", place);
+  // While a dialog fades in, nothing in it counts as visible.
+  document.addEventListener("animationend", place);
   const stopTelling = tellNotices(stack);
   return () => {
     stopTelling();
     observer.disconnect();
     window.removeEventListener("resize", place);
+    document.removeEventListener("animationend", place);
   };
 }
 

@@ -34,6 +34,8 @@ interface ConversationScrollContext {
   navigate(top: number, smooth?: boolean): void;
   /** Call what it returns once the layout has changed: the element is back where it stood. */
   beginLayout(element?: Element): () => void;
+  /** For a text that has moved up where nothing can be scrolled: it goes back down, and all above it. */
+  moveDown(pixels: number): void;
   beginPrepend(): void;
   endPrepend(): void;
   restore(position: ConversationScrollPosition): void;
@@ -79,7 +81,19 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
   const saved = useRef<SavedState>(null);
   const isEndOpen = useRef(false);
   const [following, setFollowing] = useState(true);
-  const resized = useEffectEvent(() => controller.current?.resized(smoothResize));
+  const resized = useEffectEvent(() => {
+    moveDown(0);
+    controller.current?.resized(smoothResize);
+  });
+
+  /** As far as there is room. What comes below takes the room again. */
+  function moveDown(pixels: number): void {
+    const [region, content] = [scrollRef.current!, contentRef.current!];
+    const now = parseFloat(content.style.marginTop) || 0;
+    if (now + pixels <= 0) return;
+    const room = region.clientHeight - content.offsetHeight;
+    content.style.marginTop = `${Math.max(0, Math.min(now + pixels, room))}px`;
+  }
 
   // Before the first paint, or the reader would see another place for a moment.
   useLayoutEffect(() => {
@@ -123,6 +137,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
       },
       navigate: (top: number, smooth = true) => controller.current?.navigate(top, smooth),
       beginLayout: (element?: Element) => controller.current?.beginLayout(element) ?? (() => {}),
+      moveDown,
       beginPrepend: () => controller.current?.beginPrepend(),
       endPrepend: () => controller.current?.endPrepend(),
       restore(position: ConversationScrollPosition) {

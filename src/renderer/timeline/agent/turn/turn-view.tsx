@@ -1,6 +1,7 @@
 import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
 import { CircleStop } from "lucide-react";
-import { use, useMemo, useRef, useState } from "react";
+import { use, useCallback, useLayoutEffect, useMemo, useRef, useState, type RefObject } from "react";
+import { TouchedFilesContext } from "../../../attachments";
 import { Tooltip } from "../../../ui/tooltip";
 import { wholeTextsOf } from "../../../state/agents";
 import { MessagePlugins } from "../../../controls/plugins/message-plugins";
@@ -11,6 +12,7 @@ import { useOpened } from "../../message/use-opened";
 import { useConversationScroll } from "../../scroller/conversation";
 import { useStepVisualizations } from "../../visualizations/turn-visualizations";
 import type { AgentActions } from "../agent-timeline-props";
+import { collectTouchedPaths } from "../model/changed-files";
 import { runFiguresOf } from "../model/run-figures";
 import { isTaskStep } from "../model/task-list";
 import type { TurnItem } from "../model/timeline-items";
@@ -109,14 +111,27 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         ...answer.map((step) => viewOf(step)),
       ];
 
+  useAnswerStays(list, isLive);
+
   const copied = saidIn(answer);
+  // Who clicks a name asks for them, and a running turn changes them all the time.
+  const latest = useRef({ steps: allSteps, turn });
+  useLayoutEffect(() => {
+    latest.current = { steps: allSteps, turn };
+  }, [allSteps, turn]);
+  const touchedFiles = useCallback(
+    () => collectTouchedPaths(latest.current.steps, latest.current.turn.turnMessages),
+    [],
+  );
   return (
     <>
       <MessageAuthorRow model={turn.model} time={turn.createdAt} />
       <TurnEndContext value={isLive ? undefined : messageUuid}>
-        <div ref={list} className="empty:hidden">
-          {rows}
-        </div>
+        <TouchedFilesContext value={touchedFiles}>
+          <div ref={list} className="empty:hidden">
+            {rows}
+          </div>
+        </TouchedFilesContext>
       </TurnEndContext>
       {steps.length < allSteps.length && (
         <TaskProgressPanel
@@ -168,6 +183,18 @@ function useStillWhileRead(isLive: boolean, stepCount: number) {
     setHeld({ ...held, isGrouped: false });
   }
   return held;
+}
+
+/** With the end of a turn the steps above its answer fold. Short as it may be, the answer is being read. */
+function useAnswerStays(list: RefObject<HTMLElement | null>, isLive: boolean): void {
+  const { moveDown } = useConversationScroll();
+  const shown = useRef<{ text: Element; top: number }>(undefined);
+  useLayoutEffect(() => {
+    const before = shown.current;
+    if (before && !isLive) moveDown(before.top - before.text.getBoundingClientRect().top);
+    const text = isLive && list.current?.lastElementChild;
+    shown.current = text ? { text, top: text.getBoundingClientRect().top } : undefined;
+  });
 }
 
 interface TurnFooterProps {
