@@ -56,6 +56,7 @@ test("a name means the file that was worked on, also in another worktree", async
     reply({ call: "Read", with: { file_path: "src/cart/index.ts" } }),
     reply({ say: "总价在 `index.ts` 里。" }),
     reply(bash(`git init -q && git add . && ${git} commit -qm 1 && git worktree add -q ../feature`)),
+    reply({ call: "Read", with: { file_path: path.join(cwd, "../feature/index.ts") } }),
     reply({
       call: "Write",
       with: { file_path: path.join(cwd, "../feature/index.ts"), content: "export const branch = 0;" },

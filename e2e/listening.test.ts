@@ -1,9 +1,10 @@
 import { expect } from "vitest";
 import { askedCommand } from "../tools/testing/asked-command";
-import { bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
+import { askAgent, bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { startScreenReader } from "./frame/screen-reader";
 import { savedSettings } from "./frame/settings";
+import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
 const question = {
@@ -74,10 +75,11 @@ test("who hears the screen knows what they agree to, what is planned when, and w
   provider.play(
     reply({ call: "ExitPlanMode", with: { plan: "# 计划" } }),
     reply(bash(askedCommand("one"))),
+    reply({ say: "好。" }),
     reply({ call: "Write", with: { file_path: "新的.md", content: "新的" } }),
     reply({ say: "写好了。" }),
   );
-  await send(page, "写下来");
+  await send(page, "先做计划");
   await bannerOf(page).getByText("Agent 计划待审批").waitFor();
   await press("Escape");
   await expect.poll(focused).toMatch(/^option 2 ?批准并自动审批/);
@@ -88,6 +90,7 @@ test("who hears the screen knows what they agree to, what is planned when, and w
   await press("Tab", "Enter");
   await turnHasEnded(page);
 
+  await askAgent(page, "写下来");
   await page.getByRole("button", { name: "回退到这里" }).press("Enter");
   await expect.poll(focused).toMatch(/^button 回退 对话 .*写下来.*将删除.*新的\.md/);
   await press("Escape");
@@ -105,8 +108,7 @@ test("who hears the screen knows what they agree to, what is planned when, and w
   await page.getByRole("button", { name: "评审" }).focus();
   await expect.poll(focused).toMatch(/^button 评审 .* 15:00 – 16:00/);
 
-  await press("Control+,");
-  await page.getByRole("tab", { name: "快捷键" }).press("Enter");
+  await openSettings(page, "快捷键");
   await page.getByRole("button", { name: "录制 global-search 的快捷键" }).focus();
   await expect.poll(focused).toMatch(/^button 录制 global-search 的快捷键 全局搜索 Ctrl ?\+ ?Shift ?\+ ?F/);
 });

@@ -88,11 +88,15 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
 
   /** As far as there is room. What comes below takes the room again. */
   function moveDown(pixels: number): void {
-    const [region, content] = [scrollRef.current!, contentRef.current!];
-    const now = parseFloat(content.style.marginTop) || 0;
-    if (now + pixels <= 0) return;
-    const room = region.clientHeight - content.offsetHeight;
-    content.style.marginTop = `${Math.max(0, Math.min(now + pixels, room))}px`;
+    const [region, content] = [scrollRef.current, contentRef.current];
+    const last = content?.lastElementChild;
+    // The border has nothing else to do, and leaves the distances inside as they are.
+    const now = content?.clientTop ?? 0;
+    if (!region || !content || !last || now + pixels <= 0) return;
+    const below = content.getBoundingClientRect().bottom - last.getBoundingClientRect().bottom;
+    const lacking = content.offsetHeight - region.clientHeight;
+    const room = lacking > 0 ? -lacking : below - parseFloat(getComputedStyle(content).paddingBottom);
+    content.style.borderTop = `${Math.max(0, Math.round(now + Math.min(pixels, room)))}px solid transparent`;
   }
 
   // Before the first paint, or the reader would see another place for a moment.

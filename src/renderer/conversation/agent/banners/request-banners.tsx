@@ -11,7 +11,7 @@ export function RequestBanners({ sessionId, onRequestStop }: { sessionId: string
   if (!permission && !question && !plan) return null;
   return (
     // However long a request is, what it is about stays in sight.
-    <div className="chat-column flex max-h-[60vh] min-h-0 flex-col gap-2 pb-2 low:max-h-none">
+    <div className="chat-column flex max-h-[max(60vh,20rem)] min-h-0 flex-col gap-2 pb-2">
       {permission && (
         <PermissionBanner
           key={permission.requestId}

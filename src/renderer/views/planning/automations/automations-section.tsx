@@ -10,7 +10,6 @@ import { agentWorkspacesAtom } from "../../../state/agents";
 import { automationEditorAtom, automationsAtom } from "../../../state/automations/automations";
 import { isOwnedByCore } from "../../../state/core-target/core-rules";
 import { connectionAtom, coreTargetStateAtom } from "../../../state/core-target/core-target-atoms";
-import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { Disclosure } from "../../../ui/disclosure";
@@ -101,10 +100,9 @@ export function AutomationsSection() {
   );
 }
 
-/** Of many, before somebody asks for more. */
-const SHOWN_RECOMMENDATIONS = 3;
 const loadRecommendations = () => desktopAPI.refreshRecommendations();
 
+/** Folded at first: whoever has tasks comes to see them. */
 function Recommendations({ onInspect }: { onInspect(automationId: string): void }) {
   const { value, reload } = useHostData("定时任务推荐", loadRecommendations);
   const automations = useAtomValue(automationsAtom);
@@ -121,7 +119,7 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
     },
     ({ id }) => id,
   );
-  if (!value?.length || !automations) return null;
+  if (!value?.length) return null;
   const cardOf = (recommendation: AutomationRecommendation) => (
     <li key={recommendation.id} className="flex flex-col gap-2 rounded-lg border border-border p-3">
       <header className="flex items-baseline gap-2">
@@ -152,29 +150,11 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
       </div>
     </li>
   );
-  const listOf = (items: readonly AutomationRecommendation[], label: string) => (
-    <LongList label={label} className="flex flex-col gap-2" items={items} rowOf={cardOf} />
-  );
-  // Who has tasks comes to see them.
-  if (automations.length > 0) {
-    return (
-      <section className="px-3">
-        <Disclosure title={`${value.length} 条建议`}>{listOf(value, "建议")}</Disclosure>
-      </section>
-    );
-  }
-  const others = value.slice(SHOWN_RECOMMENDATIONS);
   return (
-    <section className="flex flex-col gap-2 px-3">
-      <h2 className="flex items-center gap-1.5 text-caption text-muted-foreground">
-        建议 <Badge>{value.length}</Badge>
-      </h2>
-      <ul aria-label="建议" className="flex flex-col gap-2">
-        {value.slice(0, SHOWN_RECOMMENDATIONS).map(cardOf)}
-      </ul>
-      {others.length > 0 && (
-        <Disclosure title={`其余 ${others.length} 条建议`}>{listOf(others, "其余建议")}</Disclosure>
-      )}
+    <section className="px-3">
+      <Disclosure title={`建议（${value.length}）`}>
+        <LongList label="建议" className="flex flex-col gap-2" items={value} rowOf={cardOf} />
+      </Disclosure>
     </section>
   );
 }
