@@ -183,3 +183,30 @@ test("from elsewhere a phone knows the desktop by its key, also at another addre
   const otherKey = `sha256/${"A".repeat(43)}=`;
   await expect(connect(pairing, { ...fromElsewhere(code), pin: otherKey })).rejects.toThrow("another key");
 });
+
+test("after a restart a phone learns that a goal rests, and has it go on with a word", async () => {
+  await turnOn();
+  const code = await showCode();
+  const pairing = await pair(code);
+  const { sessionId } = host;
+  await host.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+  host.provider.play({ steps: ["silence"] });
+  await host.page.call("agent:goal-start", sessionId, "整理库存");
+  await until(() => host.asked().length === 1);
+  await host.restart({ isKilled: true });
+
+  phone = await until(() => connect(pairing, atHome(code)).catch(() => undefined));
+  const session = () => phone!.command<{ session: object }>("get_session", { sessionId });
+  await until(async () => JSON.stringify(await session()).includes('"completedButUnconfirmed":true'));
+  const { messages } = await phone!.command<{ messages: object[] }>("get_messages", { sessionId });
+  expect(JSON.stringify(messages.at(-1))).toContain("发送“继续”接着做");
+  const status = async () => (await host.page.call("agent:goal-get", sessionId))!.status;
+  host.provider.play({ steps: [{ say: "停在第一排" }] });
+  await phone!.command("send_message", { sessionId, text: "做到哪里了？" });
+  await until(async () => JSON.stringify(await host.log()).includes("停在第一排"));
+  await until(async () => !(await host.page.call("agent:get-session-activity", sessionId)));
+  expect(await status()).toBe("paused");
+  host.provider.play({ steps: [{ say: "好" }] }, { steps: ["silence"] });
+  await phone!.command("send_message", { sessionId, text: "继续" });
+  await until(async () => (await status()) === "active");
+});
