@@ -55,6 +55,26 @@ const types = (main: string, part = "main.xml") =>
 
 const paragraph = (...runs: string[]) => `<w:p>${runs.map((text) => `<w:r><w:t>${text}</w:t></w:r>`).join("")}</w:p>`;
 
+test("formulas that were written between dollars become Word's own, and prices stay", () => {
+  needs(process.platform !== "win32", "shell scripts");
+  const formula = (name: string) => `<m:oMath><m:r>${name}</m:r></m:oMath>`;
+  const body = `<w:p>${formula("甲")}</w:p><w:p><w:r><w:t>不认识</w:t></w:r></w:p><w:p>${formula("乙")}</w:p>`;
+  write("made.docx", { "word/document.xml": body });
+  writeFileSync(join(folder, "pandoc"), "#!/bin/sh\nexec /bin/cat made.docx\n", { mode: 0o755 });
+  const source = {
+    "[Content_Types].xml": types("wordprocessingml.document"),
+    "word/document.xml": `<w:document xmlns:w="w">${paragraph("由 $a&lt;b$，价 $5 和 $6，$\\x$")}${paragraph("$$c$$")}</w:document>`,
+  };
+  const script = "docx/scripts/formulas.py";
+  const { status, stdout } = runWith({ PATH: folder, PYTHONUTF8: "1" }, script, write("稿.docx", source), "论文.docx");
+  expect([status, stdout]).toEqual([1, "换成 Word 公式: 2 种\n没有转换: $\\x$\n"]);
+  const written = read("论文.docx")["word/document.xml"]!.replaceAll(/ xmlns:m="[^"]+"/g, "");
+  const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`;
+  expect(written).toContain(
+    `<w:p>${text("由 ")}${formula("甲")}${text("，价 $5 和 $6，$\\x$")}</w:p><w:p><m:oMathPara>${formula("乙")}</m:oMathPara></w:p>`,
+  );
+});
+
 test("words of a contract are replaced in one pass, wherever they stand, and nothing else", () => {
   const box = paragraph("2023 年版");
   const control = `<w:sdt><w:sdtPr><w:dataBinding/></w:sdtPr><w:sdtContent>${paragraph("甲公司")}</w:sdtContent></w:sdt>`;
