@@ -4,10 +4,11 @@
  */
 import { existsSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { isWithin } from "@riziro/storage/files";
+import { isWithin, readPlainFile } from "@riziro/storage/files";
 import { matchesOf } from "./real-path";
 
 const FOLDER = ".riziro";
+const LONGEST_LIST = 64 * 1024;
 const isOurs = (word: string) => word.includes(FOLDER);
 
 /** The refusal, when there is one. It reads the line roughly: it stops mistakes, in every mode. */
@@ -21,7 +22,7 @@ export async function guardProjectHistory(line: string, cwd: string): Promise<st
     const [program = "", ...rest] = words.slice(Math.max(start, 0));
     if (program === "cd" && rest[0]) folder = resolve(folder, rest[0]);
     const isAbove = basename(program).startsWith("git") && isWithin(folder, history);
-    const better = isAbove ? betterGit(part.trim(), rest) : undefined;
+    const better = isAbove ? betterGit(part.trim(), rest, await isIgnoredIn(cwd)) : undefined;
     if (better) return `${REFUSAL} Leave that folder out: ${better}`;
     if (basename(program) === "rm" && (await removes(rest, folder, history)))
       return `${REFUSAL} Name what else shall go.`;
@@ -45,8 +46,15 @@ async function removes(words: readonly string[], folder: string, history: string
   return false;
 }
 
+/** Whether the project leaves the whole folder out of Git. Its usual lines name only parts of it. */
+async function isIgnoredIn(cwd: string): Promise<boolean> {
+  const text = await readPlainFile(join(cwd, ".gitignore"), LONGEST_LIST).then(String, () => "");
+  const lines = text.split(/\s*\n/);
+  return lines.some((line) => /^\/?\.riziro\/?$/.test(line)) && !lines.some((line) => /^!.*\.riziro/.test(line));
+}
+
 /** How a `git clean` or `git stash` that takes the folder can be written so that it does not. */
-function betterGit(command: string, words: readonly string[]): string | undefined {
+function betterGit(command: string, words: readonly string[], isIgnored: boolean): string | undefined {
   const start = words.findIndex((word) => word === "clean" || word === "stash");
   const [verb, ...rest] = words.slice(Math.max(start, 0));
   const options = new Set<string>();
@@ -65,6 +73,7 @@ function betterGit(command: string, words: readonly string[]): string | undefine
   const has = (letter: string, name: string) => options.has(letter) || options.has(name);
   const named = paths.filter((word) => word !== "push" && word !== "save");
   if ((named.length > 0 && !named.includes(".")) || [...values, ...paths].some(isOurs)) return undefined;
-  if (verb === "clean" && has("f", "--force") && !has("n", "--dry-run")) return `${command} -e ${FOLDER}`;
+  const spares = isIgnored && !options.has("x") && !options.has("X");
+  if (verb === "clean" && !spares && has("f", "--force") && !has("n", "--dry-run")) return `${command} -e ${FOLDER}`;
   return verb === "stash" && has("a", "--all") ? `git stash push --all -- ':!${FOLDER}'` : undefined;
 }

@@ -654,6 +654,11 @@ test("who clears away all that git does not know leaves the project's conversati
   expect(await (await call("Bash", { command: "git clean -xfd" })).decision).toMatchObject({
     message: expect.stringContaining("git clean -xfd -e .riziro"),
   });
+  const cleaning = async () => [await outcomeOf("git clean -fd"), await outcomeOf("git clean -fdX")];
+  fileAt(join(cwd, ".gitignore"), "dist\n/.riziro/sessions\n");
+  expect(await cleaning()).toEqual(["deny", "deny"]);
+  fileAt(join(cwd, ".gitignore"), "dist\n.riziro/\n");
+  expect(await cleaning()).toEqual(["allow", "deny"]);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 /**
  * Whose change a change is. The host looks before and after each call that may write: what has changed in between is the
- * agent's, unless something speaks for another hand, and the rest is the person's.
+ * agent's, unless something speaks for another hand, and the rest is the person's. What changes on its own while a command
+ * runs is kept as it was at that moment (`onlooker.ts`), and a command that has written nothing then has not made it.
  *
  * Each workspace has one shadow repository, with a queue and a thread. It gets contents and never the person's paths,
  * mends itself, and is thinned when idle. The model never waits for it. A call that names its file waits only until that
