@@ -8,6 +8,8 @@ import { hasDisplay } from "../system/linux/programs";
 import { browserFlags } from "./browser-flags";
 import { findBrowser } from "./find-browser.mjs";
 
+const UNSHOWN = -1;
+
 interface WayOut {
   /** Of the button. */
   label: string;
@@ -26,12 +28,9 @@ export async function showFailedStart(title: string, text: string, wayOut?: WayO
   // A box of our own would need the very installation that has just failed.
   if (process.platform !== "linux" || dialogProgram()()) {
     const buttons = wayOut && [wayOut.label, "关闭"];
-    try {
-      return (await dialogs.showMessage({ kind: "error", title, text, buttons })) === 0 && wayOut !== undefined;
-    } catch (error) {
-      // On Windows what failed may be the very library that shows boxes.
-      console.error("[启动] 无法显示消息框:", error);
-    }
+    const answer = await dialogs.showMessage({ kind: "error", title, text, buttons, unshownButton: UNSHOWN });
+    // On Windows what failed may be the very library that shows boxes.
+    if (answer !== UNSHOWN) return answer === 0 && wayOut !== undefined;
   }
 
   const browser = findBrowser();
