@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Readable } from "node:stream";
 import { text as textOf } from "node:stream/consumers";
@@ -303,6 +303,15 @@ test("a folder of this machine comes to the agent on the Core as a new one, with
   expect(readFileSync(join(shared!.path, "图/b.txt"), "utf8")).toBe("图/b.txt");
   const second = await ask("agent:select-and-upload-folder", { to: { sessionId }, path: folder });
   expect(second!.path).toBe(`${first!.path}-1`);
+
+  // More than goes into one request.
+  for (const name of ["1.raw", "图/2.raw", "图/3.raw"]) {
+    writeFileSync(join(folder, name), "");
+    truncateSync(join(folder, name), 9 * 2 ** 20);
+  }
+  const large = await ask("agent:select-and-upload-folder", { to: { sessionId }, path: folder });
+  expect(large!.path).toBe(`${first!.path}-2`);
+  expect(readdirSync(large!.path, { recursive: true }).length).toBe(6);
   await ask("core-target:select", "local");
 });
 

@@ -9,7 +9,7 @@ const reasons: Record<LeftOutFile["reason"], string> = {
   generated: "依赖和版本库",
   "too-large": "超过 50MB",
   unreadable: "无法读取",
-  limit: "超过 1000 个文件或 100MB，其余没有上传",
+  limit: "超过 1000 个文件，其余没有上传",
 };
 
 /** Answers where it lies on the Core, and nothing when the person has chosen none. */

@@ -11,7 +11,7 @@ async function savedAs(filename: string): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "riziro-drop-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  const [saved] = await saveFiles(folder, [{ filename, data: Buffer.from("甲") }]);
+  const [saved] = await saveFiles(folder, { files: [{ filename, data: Buffer.from("甲") }] });
   expect(readdirSync(folder)).toEqual([saved!.filename]);
   return saved!.filename;
 }

@@ -1,14 +1,16 @@
 /** Files that a person gives to an agent. They never take the place of what is there. */
+import { lstatSync } from "node:fs";
 import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
 import { dirname, join, relative, win32 } from "node:path";
 import { portableName } from "@riziro/storage/archives";
 import { errorCode, fittingName, flushFolder } from "@riziro/storage/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
-import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
+import type { DroppedFile, SavedFile, SessionFileDrop } from "@riziro/shared/messages";
+import { assertSafePathSegment } from "@riziro/shared/paths";
 
 export async function saveFiles(
   folder: string,
-  files: DroppedFile[],
+  { files, into }: Pick<SessionFileDrop, "files" | "into">,
   isReserved = (_name: string) => false,
 ): Promise<SavedFile[]> {
   const isWhole = Array.isArray(files) && files.every(isDroppedFile);
@@ -16,9 +18,10 @@ export async function saveFiles(
   const saved: SavedFile[] = [];
   const freeName = (name: string) => (isReserved(name) ? `_${name}` : name);
   const newFolders = new Map<string, string>();
+  const begun = into === undefined ? undefined : begunFolder(folder, into, isReserved);
   async function folderFor([top, ...inner]: string[]): Promise<string> {
     if (top === undefined) return folder;
-    const own = newFolders.get(top) ?? (await createFolder(folder, freeName(plainName(top))));
+    const own = begun ?? newFolders.get(top) ?? (await createFolder(folder, freeName(plainName(top))));
     newFolders.set(top, own);
     const place = join(own, ...inner.map(plainName));
     await mkdir(place, { recursive: true });
@@ -44,6 +47,14 @@ export async function saveFiles(
   // Whoever is told that a file was saved may delete their own copy of it.
   for (const each of new Set(saved.map(({ targetPath }) => dirname(targetPath)))) await flushFolder(each);
   return saved;
+}
+
+function begunFolder(folder: string, name: string, isReserved: (name: string) => boolean): string {
+  const path = join(folder, assertSafePathSegment(name, "文件夹"));
+  if (isReserved(name) || !lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new Error(`文件夹「${name}」已经不在那里，其余文件没有保存`);
+  }
+  return path;
 }
 
 const isDroppedFile = (file: DroppedFile | undefined) =>

@@ -28,7 +28,7 @@ interface HandlerParts {
   deletion: Deletion;
   moves: Moves;
   log: MessageLog;
-  saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]>;
+  saveSessionFiles(id: string, files: DroppedFile[], into?: string): Promise<SavedFile[]>;
   /** False while a session's project is away. */
   isAtHand(id: string): boolean;
 }
@@ -183,12 +183,12 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     if (workspaceSlug && workspaceSlug !== folders.of(session).workspace.slug) {
       throw new Error(`会话不属于工作区: ${workspaceSlug}`);
     }
-    return saveSessionFiles(session.id, input.files);
+    return saveSessionFiles(session.id, input.files, input.into);
   });
   messages.handle("agent:save-files-to-workspace", (_, input) => {
     const workspace = workspaces.findBySlug(input?.workspaceSlug);
     if (!workspace) throw new Error(`Agent 工作区不存在: ${input?.workspaceSlug}`);
-    return saveFiles(folders.prepareSharedFiles(workspaces.known(workspace.id)), input.files);
+    return saveFiles(folders.prepareSharedFiles(workspaces.known(workspace.id)), input);
   });
 }
 

@@ -175,9 +175,11 @@ export function createSessions(ports: SessionsPorts) {
     });
   }
 
-  async function saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]> {
+  async function saveSessionFiles(id: string, files: DroppedFile[], into?: string): Promise<SavedFile[]> {
     const { storageDir } = folders.prepare(records.known(id));
-    const saved = await saveFiles(storageDir, files, (name) => face.isOwnState(id, name));
+    const saved = await saveFiles(storageDir, { files, ...(into !== undefined && { into }) }, (name) =>
+      face.isOwnState(id, name),
+    );
     for (const { filename, targetPath } of saved) {
       // What lies in a folder is no attachment of a message.
       if (basename(filename) === filename) await ports.attachments.backUp(records.known(id).id, targetPath);

@@ -24,11 +24,14 @@ export interface SessionFileDrop {
   /** Must be that of the session's workspace, if it is given. */
   workspaceSlug?: string;
   files: DroppedFile[];
+  /** The new folder that an earlier part of the same drop has made there. */
+  into?: string;
 }
 
 export interface WorkspaceFileDrop {
   workspaceSlug: string;
   files: DroppedFile[];
+  into?: string;
 }
 
 export interface DroppedFile {
