@@ -32,6 +32,8 @@ export interface DeparturePorts {
   tellPerson(sessionId: string, reason: string): void;
 }
 
+const STOPPED = new Error("已停止");
+
 /** A session can be refused for a moment without a turn that runs there, such as during a rewind. */
 const [BUSY_WAIT_MS, MOST_TRIES] = [250, 40];
 
@@ -46,6 +48,12 @@ export function createDepartures(
   const missed = new Set<string>();
   /** By session, the run whose end its last message has waited for. */
   const predecessors = new Map<string, string | undefined>();
+  const stops = new Map<string, object>();
+  /** Tells later whether the person has stopped the session since. */
+  function markStops(sessionId: string): () => boolean {
+    const before = stops.get(sessionId);
+    return () => stops.get(sessionId) === before;
+  }
   const isBusy = (sessionId: string) => ownerOf(sessionId)?.isWaiting === false;
 
   async function requestFor(sessionId: string, message: AgentMessage) {
@@ -59,16 +67,13 @@ export function createDepartures(
     };
   }
 
-  async function beginTurn(
-    sessionId: string,
-    message: AgentMessage,
-    startedAt: number,
-    isWanted = () => true,
-  ): Promise<void> {
+  async function beginTurn(sessionId: string, message: AgentMessage, startedAt: number): Promise<void> {
     const host = hostOf(sessionId);
+    const isWanted = markStops(sessionId);
     const request = await requestFor(sessionId, message);
     const session = await host.getSession(sessionId);
-    if (!isWanted()) throw new Error("已停止");
+    // It can take a while until its files are where the agent reads them.
+    if (!isWanted()) throw STOPPED;
     await host.send({
       ...request,
       startedAt,
@@ -119,11 +124,11 @@ export function createDepartures(
     try {
       await leave(sessionId, next, async (startedAt) => {
         predecessors.set(sessionId, predecessor);
-        // It may take a while until its files are where the agent reads them.
-        await beginTurn(sessionId, next, startedAt, () => progress.goesOn(sessionId));
+        await beginTurn(sessionId, next, startedAt);
       });
     } catch (error) {
-      if (!progress.goesOn(sessionId)) return;
+      // What has been written since the stop goes all the same.
+      if (error === STOPPED) return goOn(sessionId);
       if (isBusyRefusal(error) && tries < MOST_TRIES) {
         // Somebody was quicker, such as a phone. The end of their turn lets it go.
         await wait(BUSY_WAIT_MS, undefined, { ref: false });
@@ -141,11 +146,12 @@ export function createDepartures(
     await leave(sessionId, message, async (startedAt) => {
       if (!isBusy(sessionId)) return beginTurn(sessionId, message, startedAt);
       if (isCompaction(message)) throw new Error("本轮结束后才能压缩上下文");
+      const isWanted = markStops(sessionId);
       try {
         await hostOf(sessionId).join({ ...(await requestFor(sessionId, message)), interrupt: true });
       } catch (error) {
         // The turn has ended meanwhile.
-        if (isBusy(sessionId)) throw error;
+        if (isBusy(sessionId) || !isWanted()) throw error;
         await beginTurn(sessionId, message, startedAt);
       }
     });
@@ -164,9 +170,11 @@ export function createDepartures(
         throw new Error(reasonOf(messageOf(error)), { cause: error });
       }
     },
-    /** Whether what runs there now has only waited for the end of this run. */
-    hasFollowed: (sessionId: string, runId: string | undefined) =>
-      runId !== undefined && predecessors.get(sessionId) === runId,
+    /** Nothing that is not there yet arrives. Answers whether what runs there now has only waited for the end of this run. */
+    callBack(sessionId: string, runId: string | undefined): boolean {
+      stops.set(sessionId, {});
+      return runId !== undefined && predecessors.get(sessionId) === runId;
+    },
   };
 }
 

@@ -73,7 +73,8 @@ export function createWaitingMessages(ports: WaitingMessagesPorts) {
      */
     stop(sessionId: string, runId: string | undefined, stop: (runId?: string) => Promise<string>): Promise<string> {
       progress.stop(sessionId);
-      return stop(departures.hasFollowed(sessionId, runId) ? undefined : runId);
+      const hasFollowed = departures.callBack(sessionId, runId);
+      return stop(hasFollowed ? undefined : runId);
     },
     registerHandlers(messages: PageMessages): void {
       messages.handle("waiting-messages:read", async (_, id) => shown(id, await lists.read(named(id))));
