@@ -13,7 +13,7 @@ const paragraphs = (name: string, count: number) =>
 const diagram = (lines: string) => `\`\`\`mermaid\n${lines}\n\`\`\``;
 
 const numbered = Array.from({ length: 200 }, (_, index) => `消息 ${index}`);
-numbered[169] = `${diagram("flowchart TD\n甲 --> 乙 --> 丙")}\n\n$$\\frac{a}{b}$$`;
+numbered[169] = `${diagram("flowchart TD\n甲 --> 乙 --> 丙")}\n\n$$\\begin{align} a &= b \\\\ c &= d \\end{align}$$`;
 const wrapped = "一段很长的文字，换行以后仍要留在原处。".repeat(12);
 const chapters = Array.from({ length: 150 }, (_, index) => `## 第 ${index} 节\n\n${wrapped}\n\n$$x^${index}$$`);
 const test = testInConversations([
@@ -125,7 +125,10 @@ test("older messages, diagrams and formulas come in above without moving what is
 
   const strayed = await watchWhatIsRead(page, 300);
   await page.getByRole("img", { name: "图表" }).waitFor();
-  await page.locator(".katex-display").waitFor();
+  const formula = page.locator(".katex-display");
+  await formula.waitFor();
+  // Its numbers stand in it.
+  expect(await formula.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   expect(await strayed()).toBeLessThan(1);
 
   await expect
