@@ -11,7 +11,7 @@ export const MODELS_PATH = "/v1/proxy";
 
 export const ACCOUNT_TITLES = { account_signed_out: "登录已失效", insufficient_credits: "额度不足" } as const;
 
-/** The same words in the middle of whatever a library or a protocol has put around them. */
+/** The service's own words, in the middle of whatever a library or a protocol has put around them. */
 export function accountRefusalIn(
   text: string,
 ): { code: "account_signed_out" | "insufficient_credits"; message: string } | undefined {

@@ -6,7 +6,7 @@ export interface BlobRef {
   hash: string;
   /** Length of the whole text as UTF-8. */
   bytes: number;
-  /** Its length in UTF-16 units, as JavaScript counts. */
+  /** The text's length in UTF-16 units, as JavaScript counts. */
   chars: number;
 }
 

@@ -42,7 +42,7 @@ interface SDKMessageDetails {
   _goalUpdate?: true;
   /** The model gave no visible reply. */
   _emptyOutput?: boolean;
-  /** There was no reply but a thought, which is shown in its place. */
+  /** The reply was nothing but a thought, which is shown in its place. */
   _promotedFromThinking?: boolean;
   /** Formed from a line of an older log. */
   _legacy?: true;
@@ -64,7 +64,7 @@ interface SDKMessageDetails {
 export interface SDKAssistantMessage extends SDKMessageDetails {
   type: "assistant";
   message: {
-    /** The same for all messages into which a runtime has parted one reply. */
+    /** The id of the reply: the same for all messages into which a runtime has parted it. */
     id?: string;
     role?: "assistant";
     content: SDKContentBlock[];
@@ -187,7 +187,7 @@ export type SDKContentBlock =
       images?: { path: string; filename: string; mediaType: string }[];
       /** What the host has seen a command change. */
       riziroFileChanges?: { path: string; source: string }[];
-      /** So many more than are listed there. */
+      /** How many changed files there are beside the listed ones. */
       riziroMoreFileChanges?: number;
     }
   | { type: "image"; source?: unknown };

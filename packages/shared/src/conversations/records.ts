@@ -14,7 +14,7 @@ export interface ConversationMeta {
   archived?: boolean;
   /** The branch that the user sees, by its last message: `parentId` leads from there to its beginning. */
   activeBranch?: { tail: string; length: number };
-  /** The same branch as a list of message ids from a root down the tree, until the next message is added. */
+  /** The branch that is shown, as a list of message ids from a root down the tree, until the next message is added. */
   activePath?: string[];
   /** Messages after which the model forgets what was before. */
   contextDividers?: string[];

@@ -23,7 +23,7 @@ function holds(bytes: Uint8Array, sign: readonly number[], from: number): boolea
   return false;
 }
 
-/** Its sign of the end also stands in the small picture that cameras put before the large one. */
+/** The sign of a JPEG's end also stands in the small picture that cameras put before the large one. */
 function endsAsJpeg(bytes: Uint8Array): boolean {
   for (let at = 2; at + 3 < bytes.length && bytes[at] === 0xff;) {
     const kind = bytes[at + 1]!;

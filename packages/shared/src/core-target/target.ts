@@ -28,7 +28,9 @@ export interface RemoteCoreTarget extends CoreTargetDetails {
   baseUrl: string;
   endpoints: readonly CoreTargetEndpoint[];
   selectedEndpointId: string;
-  /** Its agents may use the browser and the clipboard of this desktop. Absent until the person was asked. */
+  /**
+   * The agents of this Core may use the browser and the clipboard of this desktop. Absent until the person was asked.
+   */
   lendsDesktop?: boolean;
   /** When the pairing ends. Times are milliseconds since the Unix epoch. */
   expiresAt?: number;

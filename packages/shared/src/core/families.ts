@@ -17,9 +17,9 @@ export interface CoreService {
   readonly answers?: NamedRecord;
   /** The first argument that the Core gets is a session: it goes only to the Core whose session it is. */
   readonly about?: "session";
-  /** It needs this machine's dialogs, clipboard or files, and is answered here whoever owns the data. */
+  /** Such a request needs this machine's dialogs, clipboard or files, and is answered here whoever owns the data. */
   readonly byDesktop?: true;
-  /** It can mean files of this desktop as well: a Core is meant only when the request names one of its sessions. */
+  /** Such a request can mean files of this desktop as well: a Core is meant only when it names one of its sessions. */
   readonly byName?: true;
 }
 
@@ -35,7 +35,7 @@ interface CoreFamily {
    * handler itself decides who answers.
    */
   readonly outOfReach?: string;
-  /** The same, when it is the one on this machine. */
+  /** The words for the Core on this machine, when it is not ready. */
   readonly notReadyHere?: string;
   /** Refuses what belongs to a Core while the desktop serves the data. */
   readonly checkForDesktop?: (firstArgument: unknown) => void;
@@ -59,13 +59,13 @@ interface CarriedTexts {
   readonly incapable: (missing: string, operation: string) => string;
   /** Another Core, or another connection to it, was there before the answer. */
   readonly switched: string;
-  /** The same, when not even the question has gone out. */
+  /** The words when not even the question has gone out. */
   readonly unsent?: string;
   /** The request names what belongs to another Core. */
   readonly foreign?: string;
   /** The Core may no longer do what it has answered. */
   readonly withdrawn?: string;
-  /** It answers "false": what the person has answered was settled before. */
+  /** The request answers "false" then: what the person has answered was settled before. */
   readonly settled?: { readonly "remote-core": string; readonly "local-core": string };
 }
 
@@ -191,9 +191,9 @@ const families = {
   session,
   /** Files that have to lie on this machine, to be opened or shown by their address. */
   "files-here": { ...ofSessions, outOfReach: "文件在另一台设备上，不能在这台电脑上打开" },
-  /** The same, where a copy of the file will do. */
+  /** As sessions, where a copy of the file will do. */
   "copied-file": session,
-  /** The same as for sessions, for what is no answer but a task taken on. */
+  /** As sessions, for what is no answer but a task taken on. */
   "session-submission": {
     ...session,
     outOfReach: NO_REMOTE_CORE,
@@ -238,7 +238,7 @@ const families = {
       switched: "Core已切换，忽略旧Goal响应",
     },
   },
-  /** Its own, with the keys that it keeps. */
+  /** A Core's own channels, with the keys that it keeps. */
   channel: {
     ...session,
     outOfReach: "当前远程内核未连接，不能管理渠道",
@@ -260,7 +260,7 @@ const families = {
     },
   },
   automation,
-  /** Its copies in projects, and its notices. */
+  /** An automation's copies in projects, and its notices. */
   "automation-maintenance": {
     ...automation,
     outOfReach: "当前 Core 未连接，不能维护 Automation",

@@ -105,7 +105,7 @@ export interface ResumeAnswer {
 export interface CoreSnapshot {
   /** Events after this one are not in it. */
   cursor: string;
-  /** Those that go on, and the last one of each session. */
+  /** The runs that go on, and the last one of each session. */
   runs: readonly CoreRun[];
   /** What waits for the person. */
   pending: readonly ({ sessionId: string } & PendingRequests)[];
@@ -139,7 +139,7 @@ export type CoreEvent =
   | { kind: "automation_event"; payload?: { desktopTerminal?: AutomationEnd } }
   | { kind: "planning_event"; payload: CorePlanningEvent };
 
-/** One of its runs has ended. */
+/** One of an automation's runs has ended. */
 interface AutomationEnd {
   runId: string;
   automationName: string;

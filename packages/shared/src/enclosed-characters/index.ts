@@ -1,4 +1,7 @@
-/** It is short, and so is each step of the search: others go on for megabytes, which would be too deep for an expression. */
+/**
+ * A field of such a character is short, and so is each step of the search: other fields go on for megabytes, which
+ * would be too deep for an expression.
+ */
 const field =
   /<w:r\b(?:(?!<\/w:r>).){0,3000}?fldCharType="begin"(?:(?!fldCharType="(?:begin|end)").){0,9000}fldCharType="end"(?:(?!<\/w:r>).){0,3000}<\/w:r>/gs;
 const formula = /^\s*eq\s*\\o\s*\\ac\((.)[,;](.{1,4})\)\s*$/iu;

@@ -8,7 +8,10 @@ const IN_A_MESSAGE =
   /messages?\b|assistant|content|tool|\bcalls?\b|block|history|conversation|previous|turn|\bback\b|消息|历史|工具|调用|内容|对话|轮|回传|传回/i;
 const NOT_THERE =
   /missing|lack|absent|without|omit|not (?:found|present|provided|included)|(?:field|is|are) required|requires?\b|must (?:be (?:pass|return|sen[dt]|includ|provid|present|preserv|kept|echo|suppl|round)|contain|have|include|start|begin|carry|accompany|follow|precede)|(?:should|needs? to|ha(?:s|ve) to) be (?:pass|return|sen[dt]|includ|provid|preserv|kept)|(?:pass|send|sent|return|hand|given?)\w* (?:it |them )?back|expected `?(?:thinking|reasoning)|缺[少失]|没有|未[传回携包提]|不能为空|必须|需要?[携回传包提保]|回传|传回|带上|保留/i;
-/** The same words about other things: a place that nobody knows, a choice, a budget, somebody else's signature. */
+/**
+ * Refusals in the same words about other things: a place that nobody knows, a choice, a budget, somebody else's
+ * signature.
+ */
 const OTHERWISE =
   /not (?:supported|permitted|allowed|available)|un(?:supported|known|recogni[sz]ed|expected)|extra (?:inputs|fields)|budget|signature|must be (?:less|greater|one of|enabled|disabled|set|a |an )|does(?: not|n't) (?:support|accept)|remove|不支持|未知|不允许|不接受|多余|预算|签名/i;
 

@@ -47,7 +47,7 @@ export type ReplyFailureCode =
   | "request_timeout"
   | "upstream_unavailable"
   | "network_error"
-  /** Its words say what to look after. */
+  /** Nobody answered at that address; the words say what to look after. */
   | "unreachable"
   | "wrong_address"
   | "not_found"

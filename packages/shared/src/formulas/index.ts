@@ -4,7 +4,7 @@ export interface Formula {
   end: number;
   /** What it says, in one line and without its signs. */
   tex: string;
-  /** It gets a line of its own. */
+  /** The formula gets a line of its own. */
   isDisplayed: boolean;
 }
 
@@ -34,7 +34,7 @@ export function formulasIn(text: string): Formula[] {
     const { bracketed, doubled, environment, parenthesized, single } = found.groups!;
     const start = found.index;
     if (single !== undefined && !(isFormula(single) && mayHoldBars(single, text, start))) {
-      // Its second dollar may begin a real one.
+      // The second dollar of what is no formula may begin a real one.
       pieces.lastIndex = start + 1;
       continue;
     }

@@ -29,7 +29,7 @@ export interface AgentGoal {
   /** The turn in progress, by the trigger under which the run ledger has it. */
   activeRunId?: string;
   turnStartedAt?: number;
-  /** Its next turn begins when the session may act again, or when the work that it has shared out is done. */
+  /** The goal's next turn begins when the session may act again, or when the work that it has shared out is done. */
   waiting?: "plan_mode" | "children";
   retry?: { attempt: number; nextAt: number; error: string };
   idleCheckin?: { count: number; nextAt?: number; paused?: boolean };

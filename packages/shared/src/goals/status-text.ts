@@ -123,7 +123,7 @@ const waysOn: Partial<Record<GoalStatus, string>> = {
 
 export const CUT_OFF_GOAL = "Riziro 退出或重启过，Goal 停在这里。发送“继续”接着做。";
 
-/** The same for who follows the goal in a chat, where no bar shows how it stands. */
+/** The news of a goal for who follows it in a chat, where no bar shows how it stands. */
 export function goalNewsInChat(goal: AgentGoal): string | undefined {
   const notice = isCutOff(goal) ? { title: "Goal 已暂停", body: CUT_OFF_GOAL } : goalAttentionNotice(goal);
   if (!notice) return undefined;

@@ -62,7 +62,7 @@ export const coreTargetMessages = {
   "core-connection:state": request<[], CoreSharing>().as("getCoreConnectionState"),
   /** Starts the Core on this machine, which then works with this desktop's data. */
   "core-connection:retry-local": request<[], void>().as("startLocalCore"),
-  /** It ends, and the data is this desktop's again. */
+  /** The Core on this machine ends, and the data is this desktop's again. */
   "core-connection:end-local": request<[], void>().as("endLocalCore"),
   "core-connection:set-sharing": request<[enabled: boolean], CoreSharing>().as("setCoreSharing"),
   "core-connection:invite": request<

@@ -3,7 +3,7 @@
  * world of its own, where no script of the page can see or change it.
  */
 export interface PageVisitor {
-  /** Its controls and sentences, at most so many. */
+  /** The page's controls and sentences, at most so many. */
   observe(count: number): Promise<Observed>;
   fingerprint(isFirst: boolean): Fingerprint;
   scroll(input: ScrollInput): ScrollResult;
@@ -64,7 +64,7 @@ export interface ObservedElement {
   /** "text" for what is only there to be read, "iframe" where the elements of a frame belong. */
   role: string;
   name: string;
-  /** It can be filled. */
+  /** The field can be filled. */
   editable: boolean;
   /** What a person sees of it besides its name: "checked", "disabled" … */
   state?: string;

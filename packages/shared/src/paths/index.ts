@@ -10,7 +10,7 @@ export function assertSafePathSegment(value: unknown, label: string): string {
   return value;
 }
 
-/** The same rule, for who passes over a bad name or has words of their own for it. */
+/** The same rule as a question, for who passes over a bad name or has words of their own for it. */
 export function isSafePathSegment(value: unknown): value is string {
   return typeof value === "string" && value !== "" && !faults.some(([pattern]) => pattern.test(value.normalize("NFC")));
 }

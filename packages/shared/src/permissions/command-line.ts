@@ -6,7 +6,7 @@ import { readShellScript, type SimpleCommand } from "./shell-script";
 export interface ReadingStep extends Look {
   /** No file that they match may be called like an option. */
   patterns: string[];
-  /** It may print the value of any variable. */
+  /** The command may print the value of any variable. */
   showsEnvironment?: true;
 }
 
@@ -32,7 +32,7 @@ export interface ActingCommand {
   /** The files into which its output goes. */
   outputs: readonly Argument[];
   settings: readonly string[];
-  /** It gets the output of another one, a file or a text, which could be a program. */
+  /** The command gets the output of another one, a file or a text, which could be a program. */
   isFed: boolean;
   /** Without its outputs it would only look. */
   onlyLooks: boolean;
@@ -78,14 +78,14 @@ export function readMixedLine(line: string, start?: string): MixedLine | undefin
 
 const waits = /^(sleep|tail .*(-[a-z]*f|--follow))/i;
 
-/** It runs what the repository there names. */
+/** Git runs what the repository there names. */
 function whereGitGoes(command: ActingCommand): ActingCommand {
   const [program, option, folder, ...rest] = command.words;
   const goes = program?.text === "git" && option?.text === "-C" && folder && !folder.isPattern && !folder.isUnknown;
   return goes ? { ...command, words: [program, ...rest], folder: folder.text } : command;
 }
 
-/** They tell a program how to write, and nothing else. */
+/** These variables tell a program how to write, and nothing else. */
 const language = /^(LC_ALL|LANG)=[\w.-]+$/;
 
 function readStep(command: SimpleCommand, earlier: readonly SimpleCommand[]): ReadingStep | undefined {

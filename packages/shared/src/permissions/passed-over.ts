@@ -47,7 +47,7 @@ export function namesPlace(words: readonly string[]): boolean {
   return operands.length > (hasPattern ? 0 : 1);
 }
 
-/** Each of its alternatives asks for other names, or it stays out of hidden folders. */
+/** Each alternative of such a search asks for other names, or the search stays out of hidden folders. */
 function isFindElsewhere(words: readonly string[]): boolean {
   const isNot = (at: number) => /^(!|-not)$/.test(words[at - 1] ?? "");
   const hidden = words.some(

@@ -11,7 +11,9 @@ interface CommandScope {
   isExact?: true;
 }
 
-/** They change how a program speaks, not what it does, and let it load no more than the project's own modules. */
+/**
+ * Such variables change how a program speaks, not what it does, and let it load no more than the project's own modules.
+ */
 const harmlessSetting =
   /^(CI|DEBUG|TZ|LANG|LC_\w+|TERM|COLUMNS|LINES|PORT|(NO|FORCE)_COLOR|CLICOLOR(_FORCE)?|NODE_ENV|LOG_LEVEL|RUST_(LOG|BACKTRACE)|PYTHON(UNBUFFERED|DONTWRITEBYTECODE|UTF8|IOENCODING)|VITE_\w+|NEXT_PUBLIC_\w+|REACT_APP_\w+|CGO_ENABLED|GOOS|GOARCH)=|^PYTHONPATH=(\.|\w[\w/-]*)$/;
 

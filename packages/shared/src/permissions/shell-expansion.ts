@@ -6,7 +6,7 @@ export interface Argument {
   text: string;
   /** The shell puts the names of the files that match in its place. */
   isPattern: boolean;
-  /** It holds a variable whose value the line does not tell. */
+  /** The word holds a variable whose value the line does not tell. */
   isUnknown: boolean;
 }
 

@@ -9,7 +9,7 @@ export interface SimpleCommand {
   inputs: Argument[];
   /** The files behind ">". */
   outputs: Argument[];
-  /** It gets text that stands in the line. */
+  /** The command gets text that stands in the line. */
   hasDocument: boolean;
   /** Variables that are set for it alone, as "NAME=value". */
   settings: string[];
@@ -193,7 +193,7 @@ function assignedName({ tokens: [token, second] }: Statement): string | undefine
   return end > 0 ? bareText(token.word.slice(0, end)) : undefined;
 }
 
-/** It stays one word, and the same word, with and without quotes. */
+/** Such a word stays one word, and the same word, with and without quotes. */
 function isPlainValue({ text, isPattern, isUnknown }: Argument): boolean {
   return !isUnknown && /^[^\s\\()]+$/.test(text) && !text.includes(":~") && (isPattern || !/[*?[]/.test(text));
 }

@@ -59,7 +59,7 @@ export function filesOfAwk(words: readonly Argument[]): Argument[] | undefined {
 }
 
 function isPrintingAwkProgram(program: string): boolean {
-  // They start commands, load code, or read files that the line does not name.
+  // With these awk starts commands, loads code, or reads files that the line does not name.
   if (/system|getline|extension|ARGV|SYMTAB|@|\\\n/.test(program)) return false;
   return [...program.matchAll(/print/g)].every(({ index }) => !redirects(program.slice(index)));
 }

@@ -5,7 +5,7 @@ import { parseUrl } from "../parse-url";
 interface PayloadFields {
   /** The desktop's id. */
   d: string;
-  /** Its address at home. */
+  /** The computer's address at home. */
   h: string;
   /** The pairing code, which counts once. */
   c: string;
@@ -17,7 +17,7 @@ type PairingPayload =
   | ({ v: 2 } & PayloadFields)
   | ({
       v: 3;
-      /** Its address from anywhere. */
+      /** The computer's address from anywhere. */
       p: string;
       /** The pin of the key that it shows there. */
       k?: string;

@@ -33,7 +33,9 @@ export interface AgentPreset {
   disabledToolGroups?: readonly string[];
   disabledTools?: readonly string[];
   channelId?: string;
-  /** The same service, for who knows the channel by another id. Only presets of a workspace have it. */
+  /**
+   * The address of the channel's service, for who knows the channel by another id. Only presets of a workspace have it.
+   */
   channelAddress?: string;
   modelId?: string;
   effort?: EffortLevel;

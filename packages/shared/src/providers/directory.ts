@@ -22,7 +22,7 @@ interface ProviderDescription {
   readonly keyPage?: string;
   /** The channel works without a key. */
   readonly keyOptional?: boolean;
-  /** Its consoles hand out a key together with whom it belongs to. */
+  /** The provider's consoles hand out a key together with whom it belongs to. */
   readonly keyNamesOwner?: true;
   /** In Anthropic's protocol it takes the key only as "Authorization", and not also in the protocol's own header. */
   readonly bearerOnly?: true;
@@ -32,7 +32,7 @@ interface ProviderDescription {
   readonly login?: "always" | "chosen";
   /** The person chooses in which of OpenAI's protocols it is asked. */
   readonly hasApiChoice?: true;
-  /** Its subscription can answer sooner, and is used up sooner by that. */
+  /** The provider's subscription can answer sooner, and is used up sooner by that. */
   readonly hasFastMode?: true;
   /** Agents use it only once the person has switched that on. */
   readonly isExperiment?: true;

@@ -9,7 +9,9 @@ export interface ModelHabits {
   readonly callIds: RegExp;
   /** A call that stands there without thoughts has to come with empty ones while the model thinks. */
   readonly wantsThoughts: boolean;
-  /** It takes back only thoughts that it has signed itself. All others want theirs as they were, signed or not. */
+  /**
+   * The model takes back only thoughts that it has signed itself. All others want theirs as they were, signed or not.
+   */
   readonly signsThoughts: boolean;
 }
 
@@ -19,7 +21,7 @@ const CAREFUL: ModelHabits = { callIds: /^[\w-]{1,40}$/, wantsThoughts: false, s
 const HABITS: readonly (readonly [ModelRule, Partial<ModelHabits>])[] = [
   [{ prefix: "claude-" }, { signsThoughts: true }],
   [{ prefix: "deepseek-" }, { wantsThoughts: true }],
-  // They find the name of a called tool only in their own ids, such as "functions.Read:0".
+  // These models find the name of a called tool only in their own ids, such as "functions.Read:0".
   [{ matches: (name) => /^(?:kimi-|k\d)/.test(name) }, { wantsThoughts: true, callIds: /^[^\s|]{1,64}$/ }],
   [{ prefix: "mimo-" }, { wantsThoughts: true }],
   [

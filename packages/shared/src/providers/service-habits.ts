@@ -31,6 +31,6 @@ export function outputLimitField(address: string, modelId: string): "max_tokens"
 /** Who can tell how much of a channel's plan is left. */
 export function quotaServiceOf({ provider, baseUrl }: { provider: string; baseUrl: string }): QuotaService | undefined {
   const own = describeProvider(provider)?.quota;
-  // Their keys work under other names of providers too.
+  // The keys of this subscription work under other names of providers too.
   return own ?? (/^https:\/\/api\.kimi\.com\/coding(\/|$)/i.test(baseUrl.trim()) ? "kimi-coding" : undefined);
 }

@@ -16,18 +16,20 @@ interface RuntimeTraits {
   readonly needsChosenChannel?: true;
   /** New sessions first look for a channel that speaks a protocol of this family in Chat. */
   readonly prefersFamily?: string;
-  /** It encodes each model's own levels of effort. With any other the usual ones are offered. */
+  /** The runtime encodes each model's own levels of effort. With any other the usual ones are offered. */
   readonly knowsModelEfforts?: true;
 
   /** Each turn is a program with hundreds of megabytes, so few run at once. What it does for "/compact" is its own affair. */
   readonly isProgram?: true;
   /** Without a shell for its commands it cannot even begin. */
   readonly needsShell?: true;
-  /** It can be told things for one turn alone: guidance that the message calls for, and where the work stands. */
+  /**
+   * The runtime can be told things for one turn alone: guidance that the message calls for, and where the work stands.
+   */
   readonly takesTaskPrompt?: true;
-  /** It offers Skills by itself, from a folder. For the others they are in the prompt. */
+  /** The runtime offers Skills by itself, from a folder. For the others they are in the prompt. */
   readonly offersSkills?: true;
-  /** It brings a tool that reads pages of the web. */
+  /** The runtime brings a tool that reads pages of the web. */
   readonly readsWebPages?: true;
   /** A folder's CLAUDE.md was written for it, also where there is an AGENTS.md. */
   readonly readsClaudeInstructions?: true;
@@ -93,7 +95,10 @@ export function normalizeAgentRuntime(value: unknown): AgentRuntime {
 /** What the engine can that a record names. */
 export const traitsOf = (runtime: unknown): RuntimeTraits => AGENT_RUNTIMES[normalizeAgentRuntime(runtime)];
 
-/** It speaks no other, and reaches each channel at its address for agents. Without one it goes the way of Chat too. */
+/**
+ * A runtime with one protocol speaks no other, and reaches each channel at its address for agents. Without one it goes
+ * the way of Chat too.
+ */
 export function onlyProtocolOf(runtime: AgentRuntime): WireProtocol | undefined {
   const { protocols } = AGENT_RUNTIMES[runtime];
   return protocols.length === 1 ? protocols[0] : undefined;

@@ -13,7 +13,7 @@ export interface AgentSessionChoices {
   presetReference?: PresetReference | null;
   openAIThinkingLevel?: string | null;
   codexFastMode?: boolean;
-  /** It works on a presentation, and has the tools for that until the person says otherwise. */
+  /** The session works on a presentation, and has the tools for that until the person says otherwise. */
   pptCapabilityActive?: boolean;
   agentEffort?: string | null;
   attachedDirectories?: string[];
@@ -106,7 +106,7 @@ export interface AgentSessionRuntimeState {
   lastAnalyzedTurn?: number;
   /** By this its parent finds it again. */
   delegationTaskKey?: string;
-  /** It was at work when the order was taken back, and goes on when that is there again. */
+  /** The child was at work when the order was taken back, and goes on when that is there again. */
   delegationTakenBack?: { callId: string; unread?: string };
   /** What its parent has asked of it first. */
   delegationGoal?: string;

@@ -55,7 +55,7 @@ interface GlobalSkillEntry extends SkillOrigin {
   path: string;
   scope: "global";
   actualSource: "global";
-  /** Its own id. */
+  /** The own id of this Skill. */
   sourceSkillId: string;
   sourceStatus: "available";
 }

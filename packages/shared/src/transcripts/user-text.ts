@@ -28,7 +28,7 @@ export function isRelayedUserMessage(message: SDKMessage): boolean {
   return Array.isArray(content) && content.some((block) => block.type === "text" && isMarked(block.text));
 }
 
-/** It stands where the person's words do, and somebody else has said it. */
+/** Such a message stands where the person's words do, and somebody else has said it. */
 export const isSaidByOthers = (message: SDKMessage): boolean => isGoalNotice(message) || isRelayedUserMessage(message);
 
 /** Notes that automations leave in a prompt for the program. */

@@ -1,6 +1,6 @@
 /** As many letters as the typesetter sets while a reader waits. */
 export const mostLetters = 20_000;
-/** Its own macros count too. */
+/** The library's own macros count too. */
 const mostExpansions = 1_000;
 const definition = /\\(?:g?def|(?:re|provide)?(?:new)?command)(?![a-zA-Z])\*?\s*\{?(?:\\[a-zA-Z]+|\\?[^{])\}?[^{]*\{/g;
 

@@ -22,7 +22,7 @@ const lightColours: VisualizationTheme = {
 export const defaultTheme: VisualizationTheme = { ...lightColours, "--radius": "8px", "color-scheme": "light" };
 const themeNames = Object.keys(defaultTheme);
 
-/** One that cannot end the rule that it is written in. */
+/** A value that cannot end the rule that it is written in. */
 export const isStyleValue = (value: unknown): value is string =>
   typeof value === "string" && value.length <= 500 && /^[^;{}<>\\]+$/.test(value);
 
@@ -59,6 +59,6 @@ const namesItsOwn = new RegExp(`(?:${anyName})\\s*:`);
 export const themeFor = (html: string, theme: VisualizationTheme): VisualizationTheme =>
   Object.fromEntries(Object.entries(theme).filter(([name]) => !new RegExp(`${name}\\s*:`).test(html)));
 
-/** It counts on dark words on a white page, so among our colours some of it could not be read. */
+/** Such a page counts on dark words on white, so among our colours some of it could not be read. */
 export const bringsOwnColours = (html: string): boolean =>
   ownColours.test(html) && (!takesOurs.test(html) || namesItsOwn.test(html));

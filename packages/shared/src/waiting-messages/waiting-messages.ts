@@ -20,7 +20,7 @@ export interface AgentMessage {
 /** What waits in one session, the next one first. */
 export interface WaitingMessages {
   messages: readonly AgentMessage[];
-  /** Those that are on their way to the agent, and when that began. They stay until it has them. */
+  /** The messages that are on their way to the agent, and when that began. They stay until it has them. */
   leaving: readonly { id: string; startedAt: number }[];
   /** None follows by itself: the person has stopped the agent, its turn has failed, or the program was started anew. */
   isResting: boolean;

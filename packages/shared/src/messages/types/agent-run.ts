@@ -34,7 +34,7 @@ export interface AgentJoinRequest extends AgentSendRequest {
   uuid: string;
   /** The turn breaks off its step to read it. */
   interrupt: boolean;
-  /** It reads it after that step. Otherwise an agent may finish first. */
+  /** The agent reads it after the step that it is at. Otherwise it may finish first. */
   steers?: boolean;
 }
 
@@ -250,7 +250,7 @@ export interface SessionProcess {
   command: string;
   /** Where it, or anything under it, listens. */
   ports: number[];
-  /** It is meant to go on, so no turn waits for it. */
+  /** The command is meant to go on, so no turn waits for it. */
   isService: boolean;
   /** Absent for what a command has merely left behind: of that the host has no output. */
   task?: { id: string; toolUseId: string; intent?: string | undefined };

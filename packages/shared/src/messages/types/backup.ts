@@ -71,7 +71,7 @@ export interface BackupManifest {
     workspaceId: string;
     workspaceName: string;
     workspaceSlug: string;
-    /** It is a folder of the person's, and may come without its files. */
+    /** The workspace is a folder of the person's, and may come without its files. */
     isProject?: boolean | undefined;
     skillSlugs: "all" | string[];
     mcpServerNames: "all" | string[];
@@ -109,9 +109,9 @@ export interface BackupImportPreview {
     mcpServerNames: string[];
     existsLocally: boolean;
     localWorkspaceId?: string;
-    /** Its own, unless that is taken here. */
+    /** The workspace's own name, unless that is taken here. */
     freeName: string;
-    /** It has the files of its project with it. */
+    /** The package has the files of the workspace's project with it. */
     bringsProject: boolean;
     /** The workspaces here that have a Skill or MCP server of the same name. */
     conflictsWith: string[];

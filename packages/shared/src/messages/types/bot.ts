@@ -77,7 +77,7 @@ export type BotConnection = "disconnected" | "connecting" | "connected" | "error
 export interface BotStatus {
   status: BotConnection;
   errorMessage?: string;
-  /** It is connected, but something is missing. */
+  /** The bot is connected, but something is missing. */
   warningMessage?: string | undefined;
   /** Some of its chats belong to people who may go on while nobody is listed. */
   hasOwners?: boolean;

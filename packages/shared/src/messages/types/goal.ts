@@ -4,10 +4,10 @@ export type { AgentGoal, GoalContract, GoalPatch };
 
 export interface GoalOverviewEntry {
   goal: AgentGoal;
-  /** Both are absent when the session is gone. */
+  /** Title and workspace are absent when the session is gone. */
   sessionTitle?: string | undefined;
   workspaceId?: string | undefined;
-  /** It is kept, and nothing can be done with it. */
+  /** The goal is kept, and nothing can be done with it. */
   archived: boolean;
 }
 

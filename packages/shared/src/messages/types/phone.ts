@@ -3,7 +3,7 @@ export interface RemoteServiceStatus {
   enabled: boolean;
   running: boolean;
   error?: string | null;
-  /** It runs, but not as the person has chosen. */
+  /** The service runs, but not as the person has chosen. */
   warning?: string | null;
   port: number;
   /** Of this computer, where phones can reach it now. */

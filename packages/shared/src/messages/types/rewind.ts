@@ -88,7 +88,7 @@ export interface RewindPlanItem {
   action: "restore" | "delete" | "keep";
   /** "absent", or "<SHA-256>:<mode>". */
   currentRevision?: string | undefined;
-  /** The same as the rewind has left it. */
+  /** The file's version as the rewind has left it. */
   afterRevision?: string | undefined;
   /** The path that the agent has given it. */
   renamedTo?: string | undefined;
@@ -151,7 +151,7 @@ export interface RewindRecoverySummary {
   undoable: boolean;
   /** What to expect of the session when undoing it. */
   revision?: SessionRevision;
-  /** They have changed since the rewind, and an undo leaves them as they are. */
+  /** These files have changed since the rewind, and an undo leaves them as they are. */
   changedFiles?: string[];
 }
 

@@ -30,7 +30,7 @@ export interface WorkspaceSkill {
   /** The update would replace what was changed here since the import. */
   losesChanges?: boolean;
   needsCardReminder?: boolean;
-  /** It came with a project, and no agent gets it before the person has allowed it. */
+  /** The Skill came with a project, and no agent gets it before the person has allowed it. */
   awaitsApproval?: boolean;
   /** Why no agent ever gets it, for the person to read. */
   fault?: string;

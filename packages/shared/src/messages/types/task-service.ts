@@ -2,7 +2,7 @@
 export interface TaskClient {
   name: string;
   pairedAt: number;
-  /** Its tasks may change files. */
+  /** The program's tasks may change files. */
   mayWrite: boolean;
 }
 

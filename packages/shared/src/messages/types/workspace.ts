@@ -73,7 +73,7 @@ export interface ProjectClaimState extends ProjectClaim {
 }
 
 export interface ProjectStatus {
-  /** Its folder is not where it was. */
+  /** The workspace's folder is not where it was. */
   isAway: boolean;
   claims: ProjectClaimState[];
 }

@@ -39,7 +39,10 @@ const shell: Row = {
   starts: (words) => words.filter((_, at) => /^-[a-z]*c$/i.test(words[at - 1] ?? "")),
   remembered: byScript(),
 };
-/** Those of Windows take a line behind "/c" or "-Command", or as it stands, and so they have no kind to be remembered. */
+/**
+ * The shells of Windows take a line behind "/c" or "-Command", or as it stands, and so they have no kind to be
+ * remembered.
+ */
 const windowsShell: Row = {
   runsScripts: true,
   // What it is to run cannot be read.
@@ -129,7 +132,7 @@ export const code: Programs = programs({
   "luajit rscript groovy tclsh osascript": language,
 
   npm: {
-    // Each of its settings can be an option, and among them are programs to start.
+    // Each setting of npm can be an option, and among them are programs to start.
     unless: having("--script-shell --shell --git --node-options --userconfig --globalconfig"),
     reads: toldItsVersion,
     commands: {

@@ -122,12 +122,12 @@ export const files: Programs = programs({
     dangerous: having("-m --move"),
     worksOnFiles: true,
     remembered: byName,
-    // It starts a program, or takes files out again.
+    // With these zip starts a program, or takes files out again.
     unless: having("-T --test --unzip-command -d --delete"),
   },
   "gzip gunzip": converts,
   "ffmpeg convert": converts,
-  // Its other half writes over all pictures that it is given.
+  // The other half of this program writes over all pictures that it is given.
   magick: { ...converts, unless: anyOf(namingAddress, saying(/^mogrify\b/)) },
   "soffice libreoffice": { worksOnFiles: true, remembered: byName, unless: namingAddress },
   pandoc: {

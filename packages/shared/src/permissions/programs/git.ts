@@ -15,7 +15,10 @@ import {
   type Row,
 } from "./program";
 
-/** They write, delete, start programs or ask on a terminal, whichever command knows them. */
+/**
+ * With these a command of git writes, deletes, starts programs or asks on a terminal, whichever of them knows the
+ * option.
+ */
 const refused = having(
   "--output --ext-diff --textconv --exec-path --upload-pack --open-files-in-pager --edit-description --set-upstream-to " +
     "--unset-upstream --delete --move --force --create-reflog --recurse-submodules --rebase --interactive " +
@@ -115,7 +118,7 @@ const commands: Record<string, Row> = {
   stash: {
     bringsFiles: true,
     remembered: byName,
-    // It also takes files away that git does not know.
+    // With these git also takes files away that it does not know.
     unless: having("-a --all -u --include-untracked"),
     commands: {
       "list show": { reads: inRepository },
@@ -148,7 +151,7 @@ const commands: Record<string, Row> = {
   reset: {
     dangerous: having("--hard --merge --keep"),
     remembered: byName,
-    // It takes commits back.
+    // With these git takes commits back.
     unless: anyOf(having("--soft"), saying(/[~^@]|\b[0-9a-f]{7,}\b/)),
   },
   rebase: {
@@ -197,7 +200,7 @@ export const git: Programs = programs({
   git: {
     reads,
     commands,
-    // They start programs.
+    // With these git starts programs.
     unless: having("--upload-pack --receive-pack --template --open-files-in-pager --ext-diff --textconv"),
   },
 });

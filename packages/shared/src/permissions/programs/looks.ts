@@ -15,7 +15,7 @@ export interface PathUse {
   reach: Reach;
   /** At these signs the names that are found fall apart into several, or into others. */
   splitsNames?: RegExp | undefined;
-  /** It reads what lies below, but not the keys of a project's servers. */
+  /** The program reads what lies below, but not the keys of a project's servers. */
   passesOverServerKeys?: boolean;
 }
 

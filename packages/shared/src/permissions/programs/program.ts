@@ -8,7 +8,7 @@ import type { Look } from "./looks";
 export interface Program {
   /** What it looks at with these words, when that is all it does. It also hears what stands before it in its pipeline. */
   reads?(words: readonly Argument[], earlier: readonly SimpleCommand[]): Look | undefined;
-  /** It does no more than read, whichever files it is given behind its own words. */
+  /** The program does no more than read, whichever files it is given behind its own words. */
   takesAnyFile?: true;
   /** What it does to the files that it is given, when it does nothing else. */
   changes?(words: readonly Argument[]): FileChange | undefined;
@@ -22,7 +22,7 @@ export interface Program {
   dangerous?: Test;
   /** The programs that it starts, each with its words; a text is a command line. */
   starts?(words: readonly string[]): readonly (readonly string[] | string)[];
-  /** It does nothing else than start another one. */
+  /** The program does nothing else than start another one. */
   onlyStarts?: true;
   /** What it does stands in a script that it is given. */
   runsScripts?: true;

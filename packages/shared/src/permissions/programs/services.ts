@@ -100,7 +100,10 @@ const containers = {
 const isQuery = /^(list|ls|show|get|describe|status|logs?|view|search|whoami|version)(-|$)|^(Describe|List|Get)[A-Z]/;
 const isSecret = /secret|token|password|key|credential|parameter/i;
 
-/** They have more commands than anybody lists, so only what asks for something is remembered by its name. */
+/**
+ * The programs of clouds have more commands than anybody lists, so only what asks for something is remembered by its
+ * name.
+ */
 const cloud: Row = {
   hasManyCommands: true,
   dangerous: endsSomething,
