@@ -1,7 +1,8 @@
 import { messagingPlatformIds, messagingPlatforms } from "@riziro/shared/bots";
 import { useAtom, useAtomValue } from "jotai";
 import { Cpu, ImageDown, MessageSquareText, SlidersHorizontal, Smartphone } from "lucide-react";
-import type { ReactNode } from "react";
+import { useResetAtom } from "jotai/utils";
+import { useEffect, type ReactNode } from "react";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { shownConnectionAtom } from "../../state/settings/settings-dialog";
@@ -18,6 +19,8 @@ import { platformPanels } from "./bots/platforms";
 /** Everything that reaches this computer from elsewhere. */
 export function ConnectionsTab() {
   const [chosen, setChosen] = useAtom(shownConnectionAtom);
+  const forgetChosen = useResetAtom(shownConnectionAtom);
+  useEffect(() => forgetChosen, [forgetChosen]);
   const phones = useAtomValue(phoneServiceAtom);
   const paired = useAtomValue(pairedPhonesAtom);
   const cores = useAtomValue(coreTargetStateAtom);

@@ -1,4 +1,5 @@
 import { atom } from "jotai";
+import { atomWithReset } from "jotai/utils";
 
 export type SettingsTabId =
   | "general"
@@ -34,8 +35,8 @@ export const openSettingsAtom = atom(null, (_get, set, tab?: SettingsTabId) => {
   set(settingsOpenAtom, true);
 });
 
-/** Of the connections, the one that is shown. */
-export const shownConnectionAtom = atom("kelvo");
+/** Of the connections, the one that is shown. Each visit begins with the phone, unless somebody leads elsewhere. */
+export const shownConnectionAtom = atomWithReset("kelvo");
 
 /** Somebody asked for a new channel elsewhere, of the provider with this name or address: the channels tab begins one. */
 export const newChannelWantedAtom = atom<string | null>(null);

@@ -68,7 +68,7 @@ interface BindingRowProps {
 
 function BindingRow({ platform, binding, places, onChanged }: BindingRowProps) {
   const { chatId, chatType, groupName, userName, botId = "", botName, coreId, workspaceId, sessionId } = binding;
-  const name = chatType === "group" ? groupName || "未命名群聊" : userName || "单聊";
+  const name = chatType === "group" ? groupName || "未命名群聊" : userName || `单聊 ${chatId.slice(-6)}`;
   const isGone = (id: string, listed: readonly { id: string }[]) =>
     id !== "" && !coreId && !places.isLoading && !listed.some((one) => one.id === id);
   const gone = [
