@@ -54,4 +54,10 @@ test("colleagues who begin something new on one Core do not meet in it", async (
     await each.locator("[data-tab-id^='core-chat:'][data-active]").waitFor();
   }
   expect(new Set(await inFront()).size).toBe(2);
+
+  // Nor do they find each other's in the list.
+  await colleague.reload();
+  await composerOf(colleague).waitFor();
+  expect(await colleague.evaluate(async () => (await window.desktopAPI.listConversations()).length)).toBe(2);
+  await expect.poll(() => colleague.locator("[data-riziro-navigation-item=session]").count()).toBe(1);
 });

@@ -45,6 +45,7 @@ export {
 export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export { closeWhenAgreed, heldClosingAtom } from "./sessions/close-when-agreed";
+export { isColleaguesEmpty } from "./sessions/begun-here";
 export * from "./sessions/create-session";
 export { openBeside } from "./sessions/open-beside";
 export { openHere, openSession, useOpenSession } from "./sessions/open-session";

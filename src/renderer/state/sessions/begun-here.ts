@@ -2,6 +2,10 @@
  * Which sessions and conversations of Cores this desktop has begun. Colleagues work on the same Core, and an empty one belongs to
  * whoever began it: two people who write in the same one would read each other's first words, and so would the model.
  */
+import { DEFAULT_CONVERSATION_TITLE } from "@riziro/shared/conversations";
+import { nameWithOwner } from "@riziro/shared/core-target";
+import { DEFAULT_AGENT_SESSION_TITLE, type AgentSessionRecord } from "@riziro/shared/sessions";
+
 const STORAGE_KEY = "riziro-begun-on-cores";
 /** Those before are hardly still empty. */
 const MOST = 200;
@@ -16,6 +20,17 @@ function begun(): string[] {
 
 /** All windows of this desktop have them in the same place. */
 export const isBegunHere = (id: string): boolean => begun().includes(id);
+
+const NEW_TITLES = [DEFAULT_CONVERSATION_TITLE, DEFAULT_AGENT_SESSION_TITLE];
+
+/** Nothing in it is anybody's to read, and a colleague is about to write there. */
+export const isColleaguesEmpty = ({
+  id,
+  title,
+  createdAt,
+  updatedAt,
+}: Pick<AgentSessionRecord, "id" | "title" | "createdAt" | "updatedAt">): boolean =>
+  createdAt === updatedAt && NEW_TITLES.includes(title) && nameWithOwner(id) !== id && !isBegunHere(id);
 
 export function noteBegunHere(id: string): void {
   const others = begun().filter((each) => each !== id);

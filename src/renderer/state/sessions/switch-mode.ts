@@ -7,6 +7,7 @@ import type { SessionType } from "../tabs/tab-record";
 import { activateTab } from "./activate-tab";
 import { createSession } from "./create-session";
 import { openSession } from "./open-session";
+import { isColleaguesEmpty } from "./begun-here";
 import { sessionListAtoms, sessionRestoreStatusAtom } from "./session-atoms";
 
 interface ModeSwitch {
@@ -37,7 +38,9 @@ export async function switchToMode(
 
   const currentWorkspaceId = store.get(currentWorkspaceIdAtom);
   const putAwayIds = store.get(agentWorkspacesAtom).flatMap(({ id, archived }) => (archived ? [id] : []));
-  for (const { id, title, archived, draft, workspaceId } of store.get(sessionListAtoms[mode])) {
+  for (const session of store.get(sessionListAtoms[mode])) {
+    const { id, title, archived, draft, workspaceId } = session;
+    if (isColleaguesEmpty(session)) continue;
     if (archived || draft || putAwayIds.includes(workspaceId ?? "")) continue;
     if (mode === "agent" && staysInWorkspace && workspaceId !== currentWorkspaceId) continue;
     if (!isWanted() || (await openSession(store, { type: mode, sessionId: id, title }, false)) !== "other") return;

@@ -1,7 +1,13 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { atom, useAtom, useAtomValue } from "jotai";
 import { useEffect, useMemo } from "react";
-import { currentSessionIdAtom, sessionListAtoms, type ListedSession, type SessionType } from "../../../state";
+import {
+  currentSessionIdAtom,
+  isColleaguesEmpty,
+  sessionListAtoms,
+  type ListedSession,
+  type SessionType,
+} from "../../../state";
 import { agentDraftsAtom, agentSessionsByIdAtom, workingSessionsAtom } from "../../../state/agents";
 import { extraCountsAtom, foldedWorkspaceIdsAtom, openFamiliesAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom } from "../workspaces/workspace-order";
@@ -38,8 +44,8 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
     const isArchived = ({ id, sourceDelegationId, parentSessionId }: ListedSession) =>
       archivedIds.has(id) || Boolean(sourceDelegationId && archivedIds.has(parentSessionId ?? ""));
     const written = new Set(writtenOnCores.split("\n"));
-    const listed = (wanted: boolean) =>
-      sessions.filter((each) => isArchived(each) === wanted && (!each.draft || written.has(each.id)));
+    const isShown = (each: ListedSession) => written.has(each.id) || !(each.draft || isColleaguesEmpty(each));
+    const listed = (wanted: boolean) => sessions.filter((each) => isArchived(each) === wanted && isShown(each));
     const layout = { isArchive, foldedIds, inFront, extraCounts, working, openFamilies };
     return [
       ...(type === "agent" ? itemsByWorkspace(listed(false), workspaces, layout) : []),
