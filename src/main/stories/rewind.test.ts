@@ -317,23 +317,27 @@ test.concurrent.for(["pi", "claude"] as const)(
     for (const name of names) writeFileSync(way.at(name), "第一章\n\n正文\n");
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
 
-    const begun = join(host.cwd, "..", `begun-${runtime}`);
-    const command = `touch '${begun}'; sleep 1.5; sed -i 's/第/No./' *.md`;
+    const [begun, saved] = ["begun", "saved"].map((name) => join(host.cwd, "..", name)) as [string, string];
+    const command = `touch '${begun}'; until [ -e '${saved}' ]; do sleep 0.05; done; sed -i 's/第/No./' *.md`;
     const running = way.turn("改名", call(bash, { command }));
     await until(() => existsSync(begun));
-    await setTimeout(400);
     for (const name of ["甲.md", "丙.md"]) writeFileSync(way.at(name), `${way.read(name)}我写的\n`);
-    await setTimeout(300);
-    writeFileSync(way.at("新.md"), "第二章\n");
+    await setTimeout(500);
+    // Only Linux tells that the command has not made it.
+    const newNames = process.platform === "linux" ? ["新.md"] : [];
+    for (const name of newNames) writeFileSync(way.at(name), "第二章\n");
+    // Nobody sees at once what is saved.
+    await setTimeout(3000);
+    writeFileSync(saved, "");
     const target = await running;
     expect(way.read("甲.md")).toBe("No.一章\n\n正文\n我写的\n");
 
     await way.execute(await way.prepare(target));
-    expect(["甲.md", "乙.md", "丙.md", "新.md"].map(way.read)).toEqual([
+    expect(["甲.md", "乙.md", "丙.md", ...newNames].map(way.read)).toEqual([
       "第一章\n\n正文\n我写的\n",
       "第一章\n\n正文\n",
       "第一章\n\n正文\n我写的\n",
-      "第二章\n",
+      ...newNames.map(() => "第二章\n"),
     ]);
   },
 );
