@@ -108,14 +108,18 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
     .waitFor();
   await page.getByRole("button", { name: "使用教程" }).click();
   await page.getByRole("heading", { name: "让 Agent 做事" }).waitFor();
+  // Who has written in it gets another one, and finds it in the list.
   await page.getByRole("button", { name: "新建会话", exact: true }).click();
+  await expect.poll(() => sessionInFront(page)).not.toBe(draftId);
+  await page.keyboard.press("Control+W");
+  await row(page, "新 Agent 会话").click();
   await expect.poll(() => sessionInFront(page)).toBe(draftId);
 
   await riziro.stop();
   const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
   await expect.poll(() => editorOf(returned).innerText()).toBe("还没发出去的话");
   expect(await tabs(returned)).toEqual(["草稿纸", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
-  expect(await lines(returned)).toEqual(["官网", "默认工作区", "很长的会话", "修测试", "财务"]);
+  expect(await lines(returned)).toEqual(["官网", "新 Agent 会话", "默认工作区", "很长的会话", "修测试", "财务"]);
   await list(returned).getByRole("img", { name: "未读" }).waitFor();
 
   await choose(returned, "修测试", "删除会话");
