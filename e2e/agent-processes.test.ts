@@ -70,3 +70,17 @@ test("the person follows background work, stops a service, and none outlives a h
   await killHost();
   await expect.poll(() => isRunning("other-service")).toBe(false);
 });
+
+test("a sub-agent that has gone astray is stopped alone", async ({ startAgent }) => {
+  const { page, provider } = await startAgent({ runtime: "claude", permissionMode: "bypassPermissions" });
+  const task = { description: "看看", prompt: "列出文件", subagent_type: "general-purpose" };
+  provider.play(
+    reply({ call: "Agent", with: task }),
+    reply({ call: "Bash", with: { command: "sleep 600" } }),
+    reply({ say: "那我自己来。" }),
+  );
+  await send(page, "让别人看看");
+  await page.getByRole("button", { name: "停止这个子代理" }).click();
+  await messagesOf(page, "assistant").filter({ hasText: "那我自己来。" }).waitFor();
+  await turnHasEnded(page);
+});
