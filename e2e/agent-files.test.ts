@@ -23,6 +23,9 @@ test("the file panel follows the project, and takes a change back after asking",
   await page.keyboard.press("ControlOrMeta+Shift+B");
   await row("docs").click();
   await row("notes.txt").waitFor();
+  // From an open folder the key leads into it.
+  await row("docs").press("ArrowRight");
+  await panel.locator("[role=treeitem]:focus", { hasText: "notes.txt" }).waitFor();
   writeFiles(cwd, { "docs/草稿.md": "我写的\n" });
   await choose("草稿.md", "重命名");
   await panel.getByRole("textbox", { name: "名称" }).fill("定稿.md");

@@ -103,6 +103,19 @@ test("a long turn shows its newest steps, redraws none of them, and tells where 
   await turnHasEnded(page);
 });
 
+test("an answer stays where it is read when its turn ends and the steps above it fold", async ({ startAgent }) => {
+  const { page, provider } = await startAgent({ permissionMode: "bypassPermissions" });
+  provider.play(reply(bash("pwd")), reply(bash("echo 1")), reply({ say: "读到这里。" }, { waitMs: 2_000 }));
+  await send(page, "看看");
+  const answer = page.getByText("读到这里。");
+  await answer.waitFor();
+  const placeOfAnswer = async () => Math.round((await answer.boundingBox())!.y);
+  const before = await placeOfAnswer();
+  await turnHasEnded(page);
+  await page.getByRole("button", { name: "执行过程：2 次工具调用", expanded: false }).waitFor();
+  expect(await placeOfAnswer()).toBe(before);
+});
+
 test("every one of 10,000 messages can be reached, few are drawn, and blocks can be copied", async ({
   startAgent,
   startRiziro,

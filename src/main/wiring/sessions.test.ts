@@ -52,6 +52,15 @@ test("nothing that a page gets holds what the runtimes keep", async () => {
   expect(pushed().at(-1)).toMatchObject({ session: { title: "新 名字", revision: 7, archived: true } });
 });
 
+test("a session that is only renamed, pinned or given another model keeps its time", async () => {
+  const { page, newSession } = await startTestSessions();
+  const { id, updatedAt } = await newSession();
+  await expect.poll(() => Date.now()).toBeGreaterThan(updatedAt);
+  await page.call("agent:update-title", id, "新名字");
+  await page.call("agent:update-session-model", id, "other", "model");
+  expect(await page.call("agent:toggle-pin", id)).toMatchObject({ title: "新名字", pinned: true, updatedAt });
+});
+
 test("a workspace has one draft, until something is said in it", async () => {
   const { page, sessions, defaultWorkspace } = await startTestSessions();
   const workspace = await defaultWorkspace();

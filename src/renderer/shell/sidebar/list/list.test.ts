@@ -43,14 +43,15 @@ test.each([
   expect(relativeTime(now.getTime() - ago, now.getTime())).toBe(text);
 });
 
-test("a workspace shows what is pinned, waits, runs or is unread, however old, and the newest of the rest", () => {
+test("a workspace shows what is pinned, waits, runs, is unread or in front, however old, and the newest of the rest", () => {
   const sessions = [..."abcdefghi"].map((id) => conversation(id, 0, id === "i"));
   const statuses: Record<string, SessionStatus> = { b: "running", h: "blocked", g: "completed" };
-  const partition = (limit: number) => {
-    const { shown, hiddenCount } = partitionSessionGroup(sessions, ({ id }) => statuses[id] ?? "idle", limit);
+  const partition = (limit: number, inFront?: string) => {
+    const { shown, hiddenCount } = partitionSessionGroup(sessions, ({ id }) => statuses[id] ?? "idle", limit, inFront);
     return [shown.map(({ id }) => id).join(""), hiddenCount];
   };
   expect(partition(2)).toEqual(["ihbacg", 3]);
+  expect(partition(2, "f")).toEqual(["ihbacfg", 2]);
   expect(partition(4)).toEqual(["ihbacdefg", 0]);
 });
 
