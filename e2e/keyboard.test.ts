@@ -22,7 +22,7 @@ test("Ctrl and Tab go back and forth between the conversations used last", async
   await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");
   const choice = page.getByRole("listbox", { name: "切换会话" });
-  await expect.poll(() => choice.getByRole("option", { selected: true }).innerText()).toBe("甲");
+  await expect.poll(() => choice.getByRole("option", { selected: true }).innerText()).toMatch(/^甲\s+Chat/);
   await page.keyboard.press("Escape");
   await page.keyboard.up("Control");
   expect(await choice.count()).toBe(0);
