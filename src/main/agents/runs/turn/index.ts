@@ -7,6 +7,7 @@ import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
 import { TurnRefusal } from "../request/validate-request";
 import { resolveRunContext, withRoutedModel, type RunContext } from "./admission";
+import { createImposedModes } from "./imposed-modes";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
 import { createTurn, type Turn, type TurnServices } from "./turn";
 
@@ -63,6 +64,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
   const { locks } = ports;
   /** Sessions that were asked last by who sees only the reply: what their child sessions bring back is for them too. */
   const askedForReply = new Set<string>();
+  const imposedModes = createImposedModes(ports.sessions);
 
   const errorOf = ({ outcomeStatus, resultErrors }: RunCompletion) =>
     outcomeStatus === "failed" ? resultErrors?.[0] : undefined;
@@ -90,7 +92,8 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
     return isInTime;
   }
 
-  async function run(given: RunRequest, asker: Asker, others: Asker[] = []): Promise<void> {
+  async function run(asked: RunRequest, asker: Asker, others: Asker[] = []): Promise<void> {
+    const given = imposedModes.addedTo(asked);
     const { sessionId } = given;
     if (locks.isClosed) throw new Error("Riziro 正在退出，消息没有发送");
     const held = ports.sessions.refusalFor(sessionId);
@@ -112,6 +115,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
     if (request.initiator === "delegation") request.asksInReply ??= askedForReply.has(sessionId);
     else if (request.asksInReply) askedForReply.add(sessionId);
     else askedForReply.delete(sessionId);
+    imposedModes.note(given);
 
     const backlog = stream.open(sessionId, asker.window);
     const hideWork = ports.sessions.showWork(sessionId);

@@ -1,0 +1,38 @@
+/**
+ * An automation or another program can order work that may do less than its session. When the turn has ended, helpers and
+ * commands of it may still be at work, and each wakes the agent again: nobody has allowed that one more.
+ */
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { RunsPorts } from "../ports";
+import type { RunRequest } from "../request/run-request";
+
+interface Imposed {
+  mode: PermissionMode;
+  /** What the session itself had then. The person may choose something else since. */
+  own: PermissionMode | undefined;
+}
+
+const goesOn = ({ taskOrigin }: RunRequest) => taskOrigin?.actor.type === "system";
+
+export function createImposedModes({ getSession }: Pick<RunsPorts["sessions"], "getSession">) {
+  const imposed = new Map<string, Imposed>();
+
+  return {
+    /** The request, with the mode of the work that goes on with it. */
+    addedTo(request: RunRequest): RunRequest {
+      const last = goesOn(request) && imposed.get(request.sessionId);
+      if (!last) return request;
+      const { permissionMode, permissionModeSource } = getSession(request.sessionId) ?? {};
+      const hasChosen = permissionModeSource === "user" && permissionMode !== last.own;
+      return hasChosen ? request : { ...request, permissionModeOverride: last.mode };
+    },
+
+    /** A turn begins with the request. */
+    note(request: RunRequest): void {
+      const { sessionId, permissionModeOverride: mode } = request;
+      if (goesOn(request)) return;
+      if (mode) imposed.set(sessionId, { mode, own: getSession(sessionId)?.permissionMode });
+      else imposed.delete(sessionId);
+    },
+  };
+}
