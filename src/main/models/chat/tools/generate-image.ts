@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
+import { parse } from "node:path";
 import { asText } from "@riziro/shared";
 import type { ModelToolCall, ModelToolDefinition } from "@riziro/model-client";
-import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import { isImageAttachment, pictureTypeOf, type ChatAttachment } from "@riziro/shared/conversations";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import type { Attachments } from "../../attachments";
 import type { Pictures, ReferencePicture } from "../../pictures";
@@ -92,9 +93,13 @@ async function readReferences(
   const current = files.current.filter(isPicture).slice(0, MOST_PICTURES);
   const earlier = files.earlier.filter(isPicture);
   const chosen = [...earlier.slice(Math.max(0, earlier.length + current.length - MOST_PICTURES)), ...current];
-  const read = async ({ localPath, filename, mediaType }: ChatAttachment) => {
+  const read = async ({ localPath, filename, mediaType: original }: ChatAttachment) => {
     try {
-      return { bytes: await attachments.readForModels(localPath), mediaType, filename: filename || "reference-image" };
+      const bytes = await attachments.readForModels(localPath);
+      // The smaller one of a large picture is a JPEG, whatever the person has attached.
+      const mediaType = pictureTypeOf(bytes) ?? original;
+      const name = mediaType === original ? filename : `${parse(filename).name}.${mediaType.replace("image/", "")}`;
+      return { bytes, mediaType, filename: name || "reference-image" };
     } catch (error) {
       console.warn(`[AI 图片生成] 读取参考图失败: ${localPath}`, error);
       return [];

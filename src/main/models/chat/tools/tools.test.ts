@@ -172,8 +172,10 @@ test("a picture is made with the key of the chosen provider, from the question's
   tools.saveCredentials("gpt-image", { provider: "openai", apiKey: "", baseUrl: `${service.url}/v1/images/edits` });
   expect(tools.describeCredentials("gpt-image")).toMatchObject(described);
 
-  const save = (name: string) => attachments.save("c", name, "image/png", pngOf([9, 9, 9], 4, 4));
-  const [one, two, three, four] = await Promise.all(["1", "2", "3", "4"].map(save));
+  const save = (name: string, smaller?: Uint8Array) =>
+    attachments.save("c", name, "image/png", pngOf([9, 9, 9], 4, 4), smaller);
+  const large = save("4.png", Buffer.from("\xff\xd8\xff\xe0", "latin1"));
+  const [one, two, three, four] = await Promise.all([save("1"), save("2"), save("3"), large]);
   const files = { current: [four!], earlier: [one!, two!, three!, { ...one!, localPath: "c/gone.png" }] };
   const made = await call("generate_image", { prompt: "葱", useReferenceImages: "true" }, ["gpt-image"], files);
   expect(made).toMatchObject({
@@ -182,7 +184,7 @@ test("a picture is made with the key of the chosen provider, from the question's
   const [saved] = made.generatedAttachments!;
   expect(saved).toMatchObject({ filename: expect.stringMatching(/^gpt-image-[\da-f]{8}\.png$/) as string });
   expect((await attachments.read(saved!.localPath)).subarray(1, 4).toString()).toBe("PNG");
-  expect(service.requests[0]!.fields["image[]"]).toEqual(["2", "3", "4"].map((name) => `${name} image/png`));
+  expect(service.requests[0]!.fields["image[]"]).toEqual(["2 image/png", "3 image/png", "4.jpeg image/jpeg"]);
 
   await call("generate_image", { prompt: "葱", useReferenceImages: "false" }, ["gpt-image"], files);
   expect(service.requests[1]!.path).toBe("/v1/images/generations");
