@@ -45,10 +45,8 @@ export function wireCore(areas: Areas): void {
     findProgram,
     listWork: areas.listWorkOnData,
     accountChanged: () => ["account", "channels"].forEach(areas.catalogChanged),
-    async flush() {
-      await Promise.all(quit.flush.map(({ run }) => run()));
-      await Promise.all(areas.handingOver.map((prepare) => prepare()));
-    },
+    flush: () => Promise.all(quit.flush.map(({ run }) => run())),
+    prepare: () => Promise.all(areas.handingOver.map((prepare) => prepare())),
     http(identityPin) {
       if (!identityPin) return services.channels.http;
       const client =

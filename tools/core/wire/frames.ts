@@ -39,7 +39,7 @@ const runPayload = z.union([
   z.object({ kind: z.literal("riziro_event"), event: z.looseObject({ type: text }) }),
   z.object({ kind: z.literal("run_error"), error: text }),
   z.object({ kind: z.literal("session_projection"), operation: z.literal("upsert"), session: record }),
-  z.object({ kind: z.literal("session_projection"), operation: z.literal("delete"), sessionId: text }),
+  z.object({ kind: z.literal("session_projection"), operation: z.literal("delete") }),
   z.looseObject({ kind: z.enum(["session_deletion", "catalog_invalidation"]) }),
 ]);
 

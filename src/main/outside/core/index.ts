@@ -69,7 +69,7 @@ export type { AskedCore } from "./asked-core";
 export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
 
 /** What is there only when the features are connected. */
-interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {
+interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush" | "prepare"> {
   http(identityPin?: string): HttpClient;
   /** Where a Core says that it can be reached in the local network. */
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
@@ -172,6 +172,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     findProgram: () => surroundings.get().findProgram(),
     listWork: () => surroundings.get().listWork(),
     flush: () => surroundings.get().flush(),
+    prepare: () => surroundings.get().prepare(),
     changed() {
       ownerListeners.forEach((hear) => hear());
       if (!coreHasData()) giveUp("local");

@@ -1,5 +1,11 @@
 import type { HttpAnswer, HttpClient, HttpRequest, SocketRequest } from "@riziro/desktop/network";
-import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, type FrameToCore, type HostResponse } from "@riziro/shared/core";
+import {
+  CORE_PROTOCOL_VERSION,
+  LENDS_DESKTOP,
+  type CoreEvent,
+  type FrameToCore,
+  type HostResponse,
+} from "@riziro/shared/core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createCoreConnection, type CoreWay } from "./index";
 
@@ -45,12 +51,14 @@ const answerOf = (value: unknown) =>
 
 function connect() {
   const lost = vi.fn();
+  const hear = vi.fn<(event: CoreEvent) => void>();
   const serve = vi.fn(async () => ({ ok: true }) as HostResponse);
   return {
     lost,
+    hear,
     serve,
     connection: createCoreConnection("studio", {
-      hear() {},
+      hear,
       restore() {},
       restoreChat() {},
       lost,
@@ -171,4 +179,18 @@ test("another way waits for the tool that is at work here", async () => {
   tool.resolve({ ok: true } as HostResponse);
   await opening;
   expect(resumed()).toBe(2);
+});
+
+test("news say themselves what they are about, also when the Core has said so only beside them", async () => {
+  const core = startCore();
+  const { connection, hear } = connect();
+  await connection.open(core.way);
+  const deletion = { kind: "session_projection", operation: "delete" };
+  const tell = (event: object) => core.line!.hear(JSON.stringify(event));
+  tell({ kind: "agent_event", eventId: "a:1", sessionId: "s", payload: deletion });
+  tell({ kind: "chat_event", eventId: "a:2", conversationId: "c", channel: "chat:stream:chunk", payload: {} });
+  expect(hear.mock.calls.map(([event]) => "payload" in event && event.payload)).toEqual([
+    { ...deletion, sessionId: "s" },
+    { conversationId: "c" },
+  ]);
 });

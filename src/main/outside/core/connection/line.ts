@@ -191,17 +191,26 @@ function readFrame(data: string | Uint8Array): FrameFromCore | undefined {
   try {
     const frame: unknown = JSON.parse(typeof data === "string" ? data : Buffer.from(data).toString());
     if (typeof frame !== "object" || !frame || !("kind" in frame)) return undefined;
-    return frame.kind === "chat_event" ? withItsConversation(frame as ChatFrame) : (frame as FrameFromCore);
+    if (frame.kind === "chat_event") return withItsConversation(frame as ChatFrame);
+    return frame.kind === "agent_event" ? withItsSession(frame as AgentFrame) : (frame as FrameFromCore);
   } catch {
     return undefined;
   }
 }
 
 type ChatFrame = Extract<FrameFromCore, { kind: "chat_event" }>;
+type AgentFrame = Extract<FrameFromCore, { kind: "agent_event" }>;
 
 /** Not every Core names the conversation once more in what it tells of it. */
 const withItsConversation = ({ payload, conversationId, ...frame }: ChatFrame): ChatFrame => ({
   ...frame,
   conversationId,
   payload: isRecord(payload) ? { ...payload, conversationId } : payload,
+});
+
+/** The same for a session that is deleted: a page has to know which one. */
+const withItsSession = ({ payload, sessionId, ...frame }: AgentFrame): AgentFrame => ({
+  ...frame,
+  sessionId,
+  payload: isRecord(payload) && /^session_/.test(payload.kind) ? { ...payload, sessionId } : payload,
 });

@@ -10,7 +10,7 @@ const nobody = () => Promise.reject(new Error("没有人回答"));
 
 const descriptorOf = (pid: number) => JSON.stringify({ version: 1, pid, port: 1, token: "t", coreId: "here" });
 
-function start(work: string[], send: () => Promise<unknown> = nobody) {
+function start(work: string[], send: () => Promise<unknown> = nobody, program?: string) {
   const folder = mkdtempSync(join(tmpdir(), "local-core-"));
   const done: string[] = [];
   const ownership = {
@@ -23,9 +23,10 @@ function start(work: string[], send: () => Promise<unknown> = nobody) {
     layout: { configDir: folder, localCorePath: join(folder, "core.json"), logsDir: folder },
     ownership,
     http: () => ({ send }) as unknown as HttpClient,
-    findProgram: () => undefined,
+    findProgram: () => program,
     listWork: async () => work,
     flush: async () => void done.push("flush"),
+    prepare: async () => void done.push(`prepare: ${ownership.isOurs}`),
     changed: () => void done.push(`changed: ${ownership.isOurs}`),
     startingChanged: () => void done.push(`starting: ${core.isStarting()}`),
   });
@@ -70,4 +71,10 @@ test("windows hear when a Core that has been given the data answers", async () =
   expect(core.isStarting()).toBe(true);
   expect(await core.appears()).toMatchObject({ coreId: "here" });
   expect(done.at(-1)).toBe("starting: false");
+});
+
+test("a Core that begins with this desktop can go on with what was written while it was gone", async () => {
+  const { core, ownership, done } = start([], nobody, join(tmpdir(), "no-program"));
+  await core.resume(true);
+  expect([done, ownership.isOurs]).toEqual([["prepare: true"], false]);
 });

@@ -28,7 +28,9 @@ export interface CoreProgramPorts {
   /** What it would break off if it took the data now. */
   listWork(): Promise<readonly string[]>;
   /** Brings to the disk what is not there yet. */
-  flush(): Promise<void>;
+  flush(): Promise<unknown>;
+  /** Puts it into the form in which a Core can go on with it. */
+  prepare(): Promise<unknown>;
   /** The data has another owner from now on. */
   changed(): void;
   /** Its program has been started, answers now, or takes too long. */
@@ -156,9 +158,11 @@ export function createCoreProgram(ports: CoreProgramPorts) {
     canStart: () => ports.findProgram() !== undefined,
 
     /** At the start of this desktop: it was killed while nobody was there, or ended with the whole computer. */
-    resume(isKept: boolean): void {
-      if (!ownership.isOurs || !(isKept || wasKilled()) || startAgain()) return;
-      rmSync(localCorePath, { force: true });
+    async resume(isKept: boolean): Promise<void> {
+      if (!ownership.isOurs || !(isKept || wasKilled())) return;
+      // The person may have worked without it since.
+      await ports.prepare().catch((error: unknown) => console.warn("[Core] 数据没有为内核整理好:", error));
+      if (!startAgain()) rmSync(localCorePath, { force: true });
     },
 
     /** Waits for it as long as the data is not this desktop's again. */
@@ -197,6 +201,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
       // First: what keeps its data goes on, and is not brought to rest for nothing.
       await assertFree();
       await ports.flush();
+      await ports.prepare();
       await assertFree();
       makeRoom();
       ports.changed();

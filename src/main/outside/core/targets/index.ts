@@ -197,7 +197,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
     /** Begins where the last start ended. Whoever cannot be reached is tried again until the person chooses another. */
     async resume(): Promise<void> {
-      program.resume(known.keepsLocalCore());
+      await program.resume(known.keepsLocalCore());
       if (coreHasData()) await Promise.race([localLink.follow(), wait(LOCAL_PATIENCE_MS, undefined, { ref: false })]);
       const targetId = known.preferredId();
       if (targetId === "local" || choices.of().targetId !== "local") return;
