@@ -16,9 +16,9 @@ const now = {
 const record = { ...now, format: "chart" } as VisualizationRecord;
 const wordOn = (visualization: object) => JSON.stringify({ visualization }, null, 2);
 
-function placeAfter(result: string, cutResult?: SDKMessage) {
+function placeAfter(result: string, cutResult?: SDKMessage, shown = record) {
   const call = { id: "c", toolName: "present_visualization", result };
-  const [place] = placesOf([record], [{ type: "tool", call, steps: [], cutResult } as unknown as TurnStep]);
+  const [place] = placesOf([shown], [{ type: "tool", call, steps: [], cutResult } as unknown as TurnStep]);
   return place!;
 }
 
@@ -30,4 +30,13 @@ test("a turn shows the revision that it has drawn, and fetches the word on it wh
   expect(placeAfter(first.slice(0, 60), cutResult)).toMatchObject({ cutResult });
   // What is lost can only be shown as it is now.
   expect(placeAfter(first.slice(0, 60), { ...cutResult, _unresolvedBlobs: [] })).toMatchObject({ record });
+});
+
+test("what a Core's agent has drawn is found under the name that this desktop gives its session", () => {
+  const shown = { ...record, sessionId: "core:studio:s" };
+  const first = wordOn({ ...now, revision: "r1", recordVersion: 1 });
+  expect(placeAfter(first, undefined, shown)).toMatchObject({
+    isGone: false,
+    record: { revision: "r1", sessionId: "core:studio:s" },
+  });
 });

@@ -1,6 +1,7 @@
 /** Where in a turn each visualization stands, and with which of its revisions. */
 import { isRecord } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { nameWithOwner } from "@riziro/shared/core-target";
 import type { VisualizationRecord } from "@riziro/shared/messages";
 import type { TurnStep } from "../agent/model/turn-steps";
 
@@ -20,9 +21,10 @@ export function placesOf(records: readonly VisualizationRecord[], steps: readonl
     if (last) {
       const presented = presentedBy(last)!;
       if (presented.recordVersion === record.recordVersion) return [{ step: last, record, isGone: false }];
-      // A fork has only the newest revision of its time.
-      const isGone = presented.sessionId !== record.sessionId;
-      return [{ step: last, record: isGone ? record : { ...record, ...presented }, isGone }];
+      // A fork has only the newest revision of its time. On a Core agents hear of sessions by the names that it knows.
+      const { sessionId } = record;
+      const isGone = presented.sessionId !== nameWithOwner(sessionId);
+      return [{ step: last, record: isGone ? record : { ...record, ...presented, sessionId }, isGone }];
     }
     const isFromMessage = ({ messageId }: TurnStep) => messageId === record.sourceMessageId;
     const step = steps.find((each) => hasDrawn(each, record)) ?? steps.findLast(isFromMessage);
