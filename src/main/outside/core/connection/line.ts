@@ -212,5 +212,6 @@ const withItsConversation = ({ payload, conversationId, ...frame }: ChatFrame): 
 const withItsSession = ({ payload, sessionId, ...frame }: AgentFrame): AgentFrame => ({
   ...frame,
   sessionId,
-  payload: isRecord(payload) && /^session_/.test(payload.kind) ? { ...payload, sessionId } : payload,
+  payload:
+    isRecord(payload) && /^session_/.test(payload.kind) ? ({ ...payload, sessionId } as typeof payload) : payload,
 });
