@@ -167,6 +167,11 @@ const looksAround = (site: string) => `
     key: () => read("../.env"),
     history: () => read("../.git/HEAD"),
     machine: () => read("${site}/data"),
+    note: async () => {
+      const found = document.cookie;
+      document.cookie = "note=1; domain=" + location.hostname.split(".").slice(-2).join(".");
+      if (!found) throw found;
+    },
     script: () => new Promise((pass, fail) =>
       document.head.append(Object.assign(document.createElement("script"), { src: "secret.js", onload: pass, onerror: fail }))),
     frame: () => new Promise((pass, fail) => {

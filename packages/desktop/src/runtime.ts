@@ -314,9 +314,15 @@ export interface PageMessages {
   handledNames(): readonly string[];
 }
 
-/** A scheme is one origin of its own. The rest of the code says "riziro-file"; only `addressOf` knows how it is served. */
+/** A scheme is one site of its own: its pages share no cookies with those of another. The rest of the code says "riziro-file"; only `addressOf` knows how it is served. */
 export type PageScheme =
-  "app" | "riziro-file" | "riziro-skin" | "riziro-visualization" | "riziro-plugin" | "riziro-browser-dialog";
+  | "app"
+  | "riziro-file"
+  | "riziro-online-file"
+  | "riziro-skin"
+  | "riziro-visualization"
+  | "riziro-plugin"
+  | "riziro-browser-dialog";
 
 export interface SchemeRequest {
   readonly method: "GET" | "HEAD";
@@ -340,8 +346,8 @@ export interface PageSchemes {
   addressOf(scheme: PageScheme, path: string, host?: string): string;
   /** What a content policy names to let a page load every address of the scheme. */
   policySourceOf(scheme: PageScheme): string;
-  /** How pages of the web reach it, when their own proxy wants that. */
-  routeTo(scheme: PageScheme): SchemeRoute;
+  /** How pages of the web reach them, when their own proxy wants that. */
+  routeTo(...schemes: PageScheme[]): SchemeRoute;
 }
 
 export interface SchemeRoute {

@@ -75,8 +75,6 @@ export function createFileGrants(ports: FileGrantPorts) {
   const grants = new Map<string, Grant>();
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
-  /** Of pages that may reach the web. */
-  const onlineOrigins = new Set<string>();
 
   async function grant(
     path: string,
@@ -152,18 +150,16 @@ export function createFileGrants(ports: FileGrantPorts) {
 
     /**
      * The address of a page that may load from the web, and send there. So of the files beside it, it gets pictures and
-     * styles to show, from another origin, and reads none.
+     * styles to show, from another origin, and reads none. It is of another site too: a page that has read them could
+     * leave it a cookie.
      */
     async grantOnlinePage(path: string): Promise<string> {
       const real = await realPathOf(path);
       const { id: besides, root } = await grant(await workFolderOf(real), true, { isOnlyShown: true });
       const place = relative(root, real).split(sep).join("/");
       const { id } = await grant(real, false, { online: { place, besides } });
-      const address = schemes.addressOf("riziro-file", place, id);
-      onlineOrigins.add(new URL(address).origin);
-      return address;
+      return schemes.addressOf("riziro-online-file", place, id);
     },
-    isOnlinePage: (address: string): boolean => onlineOrigins.has(URL.parse(address)?.origin ?? ""),
 
     /** The address of a page of ours that shows the file. */
     async grantPage(viewer: GrantedPage): Promise<string> {
@@ -181,7 +177,7 @@ export function createFileGrants(ports: FileGrantPorts) {
       }
       const path = online ? "" : request.path;
       const query = online || isOnlyShown ? new URLSearchParams() : request.query;
-      const own = new URL(schemes.addressOf("riziro-file", "", host)).origin;
+      const own = new URL(schemes.addressOf(online ? "riziro-online-file" : "riziro-file", "", host)).origin;
       const besides = online && new URL(schemes.addressOf("riziro-file", "", online.besides)).origin;
       const policy = {
         "content-security-policy": isOnlyShown ? SHOWN_POLICY : besides ? onlinePolicy(own, besides) : policyFor(own),

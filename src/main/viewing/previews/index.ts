@@ -23,7 +23,8 @@ export interface PreviewsPorts extends PreviewWindowsPorts {
 /** Local files as pages can show them. */
 export function createPreviews(ports: PreviewsPorts) {
   const { desktop, files, documents } = ports;
-  const route = desktop.schemes.routeTo("riziro-file");
+  const route = desktop.schemes.routeTo("riziro-file", "riziro-online-file");
+  const routeOfOnline = desktop.schemes.routeTo("riziro-online-file");
   const grants = createFileGrants({
     schemes: desktop.schemes,
     safetyCheck: files.safetyCheck,
@@ -35,6 +36,9 @@ export function createPreviews(ports: PreviewsPorts) {
   });
   return {
     grants,
+    route,
+    /** The address of a page that the person lets reach the web. */
+    isOnlinePage: (address: string) => routeOfOnline.serves(URL.parse(address)?.hostname ?? ""),
     addressOf: async (path: string, appearance: FileAppearance) =>
       fileAddressOf(grants, path, appearance, () => readFile(join(ports.pagesDirectory, "viewer.html"), "utf8")),
     /** What the local file is called that a page shows; undefined for every other address. */
@@ -43,7 +47,7 @@ export function createPreviews(ports: PreviewsPorts) {
       return url && route.serves(url.hostname) ? fileNameAt(url) : undefined;
     },
     registerHandlers(messages: PageMessages): void {
-      desktop.schemes.serve("riziro-file", grants.answer);
+      for (const scheme of ["riziro-file", "riziro-online-file"] as const) desktop.schemes.serve(scheme, grants.answer);
       registerPreviewHandlers(messages, ports, grants);
       registerPreviewWindows(messages, ports);
     },

@@ -22,6 +22,7 @@ interface Addresses extends Pick<PageSchemes, "addressOf" | "policySourceOf"> {
 
 const schemes: readonly PageScheme[] = [
   "riziro-file",
+  "riziro-online-file",
   "riziro-skin",
   "riziro-visualization",
   "riziro-plugin",

@@ -142,7 +142,10 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     schemes: {
       addressOf: addresses.addressOf,
       policySourceOf: addresses.policySourceOf,
-      routeTo: (scheme) => ({ proxyAddress, serves: (name) => addresses.placeOf(name)?.scheme === scheme }),
+      routeTo: (...schemes) => ({
+        proxyAddress,
+        serves: (name) => schemes.some((scheme) => addresses.placeOf(name)?.scheme === scheme),
+      }),
       serve(scheme, server) {
         if (schemeServers.has(scheme)) throw new Error(`"${scheme}" is already served`);
         schemeServers.set(scheme, server);
