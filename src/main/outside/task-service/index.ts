@@ -63,6 +63,10 @@ export function createTaskService(ports: TaskServicePorts) {
     const expired = gateway.expireOrphanedTasks(agentId, "节点进程重启，任务无法原地恢复");
     if (expired > 0) console.info(`[DozerOdedid] 节点重启恢复：${expired} 个非终态任务已标记为 expired`);
     gateway.cancelTasksOfStrangers(agentId);
+    // The right to write may have been taken back meanwhile.
+    for (const { name, mayWrite } of pairings.list()) {
+      if (!mayWrite) gateway.cancelTasksOf(name, agentId, { onlyWriting: true });
+    }
     const { authenticate } = pairings;
     const server = await startTaskServer({
       gateway,

@@ -109,6 +109,23 @@ test("a program that is let in under the name of a former one gets nothing of it
   await vi.waitUntil(() => readFileSync(join(folder, "tasks/waiting.json"), "utf8").includes('"cancelled"'));
 });
 
+test("what waits to change files does not begin when that right was taken back while the service was off", async () => {
+  const { submit, page, folder } = await startService();
+  await page.call("task-service:let-client-write", "脚本", true);
+  await submit("running", { policy: { writeIntent: { paths: ["a"] } } });
+  await submit("reads", { policy: { workspaceMode: "read-shared", retryClass: "safe_to_retry" } });
+  expect(
+    (await submit("writes", { policy: { writeIntent: { paths: ["b"] }, retryClass: "safe_to_retry" } })).status,
+  ).toBe(201);
+
+  await page.call("task-service:set-enabled", false);
+  await page.call("task-service:let-client-write", "脚本", false);
+  await page.call("task-service:set-enabled", true);
+  const stored = (taskId: string) => readFileSync(join(folder, `tasks/${taskId}.json`), "utf8");
+  await vi.waitUntil(() => stored("reads").includes('"running"'));
+  expect(stored("writes")).toContain('"cancelled"');
+});
+
 test("a body that never ends is cut off with a word, and thousands of requests are answered", async () => {
   const { port, token, submit } = await startService();
   const socket = connect(port, "127.0.0.1");
