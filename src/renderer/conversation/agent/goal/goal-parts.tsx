@@ -93,8 +93,10 @@ export const GoalHeading = ({ children }: { children: ReactNode }) => (
 );
 
 /** The last turns, the newest first. */
-export function GoalIterationList({ goal: { history = [] } }: { goal: AgentGoal }) {
-  if (history.length === 0) return <p className="text-muted-foreground">尚无已结束的轮次</p>;
+export function GoalIterationList({ goal: { iteration, history } }: { goal: AgentGoal }) {
+  // The archive keeps its oldest goals without them.
+  if (!history && iteration > 0) return <p className="text-muted-foreground">各轮的记录没有保留</p>;
+  if (!history?.length) return <p className="text-muted-foreground">尚无已结束的轮次</p>;
   return (
     <ol className="flex flex-col gap-2.5">
       {history
