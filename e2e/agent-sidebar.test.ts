@@ -111,6 +111,8 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   // Who has written in it gets another one, and finds it in the list.
   await page.getByRole("button", { name: "新建会话", exact: true }).click();
   await expect.poll(() => sessionInFront(page)).not.toBe(draftId);
+  // Until the tutorial has gone, the keys are for that.
+  await page.getByRole("heading", { name: "让 Agent 做事" }).waitFor({ state: "detached" });
   await page.keyboard.press("Control+W");
   await row(page, "新 Agent 会话").click();
   await expect.poll(() => sessionInFront(page)).toBe(draftId);
