@@ -12,7 +12,8 @@ interface Imposed {
   own: PermissionMode | undefined;
 }
 
-const goesOn = ({ taskOrigin }: RunRequest) => taskOrigin?.actor.type === "system";
+/** The rounds of a goal are the person's own order. */
+const goesOn = ({ initiator, taskOrigin }: RunRequest) => initiator !== "goal" && taskOrigin?.actor.type === "system";
 
 export function createImposedModes({ getSession }: Pick<RunsPorts["sessions"], "getSession">) {
   const imposed = new Map<string, Imposed>();
