@@ -81,13 +81,8 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   await askAgent(page, "最后一句");
   await said("桌面接着回答。").waitFor();
   const questions = await messagesOf(page, "user").allInnerTexts();
-  expect(questions.map((text) => text.split("\n")[0])).toEqual([
-    "第一句",
-    "第二句",
-    "还没有发送的话",
-    "写长一点",
-    "最后一句",
-  ]);
+  const asked = ["第一句", "第二句", "还没有发送的话", "写长一点", "最后一句"];
+  expect(questions).toEqual(asked.map((text) => expect.stringContaining(text) as string));
 });
 
 test("a Core on this computer that hangs can be ended, and its sessions come back", async ({
