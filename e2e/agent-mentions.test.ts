@@ -6,7 +6,11 @@ import { composerOf, lastAsked, messagesOf } from "./frame/chat";
 import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
-test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all of it", async ({ startAgent }) => {
+test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all of it", async ({
+  startAgent,
+  skip,
+}) => {
+  skip(Boolean(process.env.ON_CORE), "an empty folder and a file of 150 MB do not go to another machine");
   const { page, provider, riziro, sessionId } = await startAgent({
     files: { "资料/年度 报告.md": "", "__init__.py": "" },
   });

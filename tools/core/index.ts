@@ -27,7 +27,7 @@ import { createMasterSkills } from "./master-skills";
 import { askAsPage, capabilities, createAutomationWorks, createWorks, follow, type Works } from "./operations";
 import { createProfileGuard } from "./profile-guard";
 import { createSharing } from "./sharing";
-import { OWN_PLACES, PROTOCOL, readGiven, readOperation, routeOf, WireError, writeAnswer } from "./wire";
+import { OWN_PLACES, PROTOCOL, readGiven, readOperation, readQuery, routeOf, WireError, writeAnswer } from "./wire";
 import type { OperationCall } from "./wire";
 
 export interface CoreOptions {
@@ -135,7 +135,7 @@ export async function startCore(options: CoreOptions) {
     const { route, id } = found;
     if (route !== "POST /connection/pair" && !isKnown(request)) return [401, { error: "Core Token 无效" }];
     const isOwner = request.headers.authorization === `Bearer ${token}`;
-    const body = request.method === "POST" ? await json(request) : Object.fromEntries(url.searchParams);
+    const body = request.method === "POST" ? await json(request) : readQuery(url.search);
     if (route === "operation") return [200, { result: (await operate(id, body, isOwner)) ?? null }];
 
     const given = readGiven(route, body);

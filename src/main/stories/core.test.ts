@@ -109,7 +109,10 @@ test("a person works on a Core as here, and comes back", async () => {
   const session = await ask("agent:create-session", "远方", channel!.id, workspace!.id, MODEL);
   expect(session.id).toMatch(/^core:studio%3A1:/);
 
-  provider.play({ steps: [{ call: "Bash", with: { command: "pwd > here.txt" } }] }, { steps: [{ say: "写好了。" }] });
+  provider.play(
+    { steps: [{ call: "Bash", with: { command: "pwd > 'here now.txt'" } }] },
+    { steps: [{ say: "写好了。" }] },
+  );
   await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
   await ask("agent:send-message", {
     sessionId: session.id,
@@ -124,7 +127,7 @@ test("a person works on a Core as here, and comes back", async () => {
   const ownId = session.id.split(":").at(-1)!;
   const cwd = join(layoutOf(rootOfCore).agentWorkspacesDir, workspace!.slug, "sessions", ownId);
   // On Windows a bash has names of its own for folders.
-  const here = readFileSync(join(cwd, "here.txt"), "utf8");
+  const here = readFileSync(join(cwd, "here now.txt"), "utf8");
   expect(basename(here.trim())).toBe(ownId);
 
   // What a viewer opens by its address comes here as a copy, a page with what it shows.
@@ -132,13 +135,13 @@ test("a person works on a Core as here, and comes back", async () => {
   writeFileSync(join(cwd, "图/a.svg"), "<svg/>");
   writeFileSync(join(cwd, "page.html"), '<img src="图/a.svg">');
   const access = { sessionId: session.id };
-  const text = await ask("file:resolve-path", join(cwd, "here.txt"), access);
-  expect([text?.resolvedPath, await loaded(text!.url)]).toEqual([join(cwd, "here.txt"), here]);
+  const text = await ask("file:resolve-path", join(cwd, "here now.txt"), access);
+  expect([text?.resolvedPath, await loaded(text!.url)]).toEqual([join(cwd, "here now.txt"), here]);
   const shown = await ask("file:resolve-html-preview-path", join(cwd, "page.html"), access);
   expect(await loaded(new URL("图/a.svg", shown!.url).href)).toBe("<svg/>");
   await expect(ask("file:resolve-path", "/etc/passwd", access)).rejects.toThrow("读不到");
   desktop.dialogs.answerNext("saveFile", join(home, "saved.txt"));
-  expect(await ask("file:save-copy", join(cwd, "here.txt"), access)).toBe(true);
+  expect(await ask("file:save-copy", join(cwd, "here now.txt"), access)).toBe(true);
   expect(readFileSync(join(home, "saved.txt"), "utf8")).toBe(here);
 
   const conversation = await ask("chat:create-conversation", "聊聊", MODEL, channel!.id);

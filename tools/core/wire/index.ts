@@ -53,6 +53,12 @@ export function routeOf(method: string, path: string): Pick<Call, "route" | "id"
     : undefined;
 }
 
+/** Each value is written as a component of an address, where a plus sign is no space. */
+export const readQuery = (search: string): Record<string, string> =>
+  Object.fromEntries(
+    Array.from(search.matchAll(/[?&]([^=&]+)=([^&]*)/g), ([, key, value]) => [key!, decodeURIComponent(value!)]),
+  );
+
 export function readGiven(route: Route, given: unknown): Record<string, unknown> {
   const form: z.ZodType =
     route in bodies ? bodies[route as keyof typeof bodies] : queries[route as keyof typeof queries];

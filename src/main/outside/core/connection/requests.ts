@@ -42,11 +42,12 @@ export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: A
     timeoutMs = LONGEST_ANSWER_MS,
   ) {
     const { method, path } = routeTo(route, id);
-    const given = Object.entries(query ?? {}).flatMap<[string, string]>(([key, value]) =>
-      value == null ? [] : [[key, String(value)]],
+    // A blank as "%20": not every Core takes a plus sign for one.
+    const given = Object.entries(query ?? {}).flatMap(([key, value]) =>
+      value == null ? [] : `${key}=${encodeURIComponent(String(value))}`,
     );
     const answer = await http.send({
-      url: `${baseUrl}${path}${given.length > 0 ? `?${new URLSearchParams(given)}` : ""}`,
+      url: `${baseUrl}${path}${given.length > 0 ? `?${given.join("&")}` : ""}`,
       method,
       headers: {
         authorization: `Bearer ${token}`,
