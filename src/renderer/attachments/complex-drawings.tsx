@@ -11,7 +11,7 @@ export function isTooComplexInline(address: string): boolean {
   return drawing !== undefined && isTooComplex(drawing);
 }
 
-/** The same for a local file, once it is known: until then it must not be drawn. */
+/** Whether a local drawing would hold up the window, once that is known: until then it must not be drawn. */
 export function useIsTooComplex(url: string | undefined, path: string): boolean | undefined {
   const isDrawing = /\.svg$/i.test(path);
   const load = useCallback(async () => {

@@ -70,7 +70,7 @@ export async function attachFolder(sessionId: string, directoryPath: string): Pr
 
 let takeover: Promise<void> | undefined;
 
-/** Those of an earlier version, once. */
+/** Takes over the files of an earlier version, once. */
 export const takeEarlierFiles = () =>
   (takeover ??= emptyDatabase("held-files", "files", async (files) => {
     for (const [localPath, file] of files) await hold(localPath, file as Blob);

@@ -57,7 +57,7 @@ export function Picture({ address, name, className, onSave, onBroken, onShape }:
   );
 }
 
-/** One that lies in no file: its `data:` address is all of it. */
+/** A picture that lies in no file: its `data:` address is all of it. */
 export function InlinePicture({ address, name }: Pick<PictureProps, "address" | "name">) {
   const save = () => Object.assign(document.createElement("a"), { href: address, download: name }).click();
   return (

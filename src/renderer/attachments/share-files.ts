@@ -11,7 +11,7 @@ export async function shareFiles(
   workspaceSlug: string,
   files: readonly File[],
   folders: readonly File[] = [],
-  /** Their agents work on another machine, which reads nothing here. */
+  /** The workspace's agents work on another machine, which reads nothing here. */
   { isFarAway = false } = {},
 ) {
   if (isFarAway && files.some(isLarge)) throw new Error("超过 100MB 的文件不能传到另一台设备上");

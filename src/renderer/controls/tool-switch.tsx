@@ -12,7 +12,7 @@ interface ToolSwitchProps {
   failure: string;
 }
 
-/** It moves when the host has stored the change. */
+/** The switch moves when the host has stored the change. */
 export function ToolSwitch({ toolId, label, failure, ...state }: ToolSwitchProps) {
   const store = useStore();
   const change = useAction(failure, (enabled: boolean) => switchChatTool(store, toolId, enabled));

@@ -19,7 +19,7 @@ function toggleDictation(): void {
   });
 }
 
-/** Its keys, where the system has not given them to the host: those never reach a page. */
+/** The keys of dictation, where the system has not given them to the host: those never reach a page. */
 export function useDictationKeys(): void {
   const isActive = isDictationReady({ voiceDictation: useAppSetting("voiceDictation") });
   // Fields in dialogs are dictated to as well.

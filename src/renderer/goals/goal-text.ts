@@ -1,7 +1,7 @@
 import { goalReasonCode, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
 import { draftInWords, parseQuotedFileBlocks } from "@riziro/shared/quotes";
 
-/** Its mentions by name and its quotes by number, on one or two lines. */
+/** A goal with its mentions by name and its quotes by number, on one or two lines. */
 export const goalInWords = (goal: string): string =>
   draftInWords(parseQuotedFileBlocks(goal).text).replace(/\s+/g, " ").trim();
 

@@ -7,7 +7,7 @@ interface FrameListener {
   /** Undefined while there is no frame. */
   frame(): Window | null | undefined;
   hear(data: unknown): void;
-  /** It says more than anybody can listen to. Whoever shows the frame takes it away at once. */
+  /** The frame says more than anybody can listen to. Whoever shows it takes it away at once. */
   flooded(): void;
 }
 

@@ -4,7 +4,9 @@ import { legiblePath } from "./display-path";
 export const lastPartOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 /** For people to read. */
 export const nameOf = (path: string) => legiblePath(lastPartOf(path));
-/** The same for several side by side. Those of one name have as many of their folders in front as tell them apart. */
+/**
+ * The names of several files side by side. Those of one name have as many of their folders in front as tell them apart.
+ */
 export function namesApart(paths: readonly string[]): ReadonlyMap<string, string> {
   const names = new Map<string, string>();
   const all = [...new Set(paths)].map((path) => ({ path, steps: path.split(/[\\/]/).filter(Boolean) }));
@@ -32,7 +34,7 @@ export function joinPath(root: string, path: string): string {
   return root.replace(/[\\/]+$/, "") + separator + path;
 }
 
-/** So that it is known for one wherever it is named. */
+/** A folder ends with a separator, so that it is known for one wherever it is named. */
 export const asFolder = (path: string) => joinPath(path, "");
 export const isAsFolder = (path: string) => /[\\/]$/.test(path);
 

@@ -1,7 +1,7 @@
 type Manner = "polite" | "assertive";
 const regions = new Map<Manner, ShadowRoot>();
 
-/** By then it has been read, and nobody who goes through the page finds it a second time. */
+/** By then a message has been read, and nobody who goes through the page finds it a second time. */
 const KEPT_MS = 10_000;
 /** So long the focus may still move after what somebody has done: a dialog closes, another session opens. */
 const UNSETTLED_MS = 1_500;

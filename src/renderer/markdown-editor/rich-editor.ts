@@ -147,7 +147,10 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
   let given = "";
   let hasReturns = false;
   let shown = "";
-  /** It comes back with every key, and a text with pictures in it is too long to be gone through each time. */
+  /**
+   * What the owner was told last comes back with every key, and a text with pictures in it is too long to be gone
+   * through each time.
+   */
   let told = { text: "", markdown: "" };
   /** What the owner has been told and not yet given back: while someone types, its value lags behind. */
   let reported: string[] = [];

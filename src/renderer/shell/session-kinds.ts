@@ -25,7 +25,7 @@ interface SessionKind {
   /** What people call one. */
   noun: string;
 
-  // These show the host's answer in the list.
+  // These changes show the host's answer in the list.
   rename(store: Store, id: string, title: string): Promise<void>;
   regenerateTitle(store: Store, id: string): Promise<void>;
   togglePin(store: Store, id: string): Promise<void>;

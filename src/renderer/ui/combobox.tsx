@@ -10,7 +10,7 @@ interface ComboboxProps extends Omit<TextFieldProps, "ref" | "role"> {
   suggestions: readonly Option[];
   /** Gets the `value` of a suggestion. When absent, the field does. */
   onChoose?(value: string): void;
-  /** They come only to who types, or asks with the arrow. */
+  /** Suggestions come only to who types, or asks with the arrow. */
   isQuiet?: boolean;
   inputRef?: RefObject<HTMLInputElement | null>;
 }

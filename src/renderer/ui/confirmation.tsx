@@ -17,7 +17,7 @@ export interface ConfirmationProps {
   isBusy?: boolean;
   onConfirm(): void;
   onCancel(): void;
-  /** It has gone, and the focus is back where it was, if that is still there. */
+  /** The dialog has gone, and the focus is back where it was, if that is still there. */
   onClosed?(): void;
   cancelLabel?: string;
   /** A third way out, between the two. */

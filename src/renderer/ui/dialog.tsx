@@ -23,7 +23,7 @@ export interface DialogProps {
   asksBeforeLoss?: boolean;
   /** Prevent its default to put the focus elsewhere than on the first control. */
   onOpenAutoFocus?(event: Event): void;
-  /** It has gone, and the focus is back where it was, if that is still there. */
+  /** The dialog has gone, and the focus is back where it was, if that is still there. */
   onClosed?(): void;
   children?: ReactNode;
 }

@@ -27,7 +27,7 @@ export function createHoverIntent(openDelayMs: number, show: (panel: ShownPanel 
   let shown: ShownPanel | null = null;
   /** What the user is about to look at. */
   let wanted: FindAnchor | null = null;
-  /** They have said no, which holds until they come anew. */
+  /** The user has said no, which holds until they come anew. */
   let isDismissed = false;
   let restsAt: Pointer | null = null;
   let touchedAt: Pointer | null = null;

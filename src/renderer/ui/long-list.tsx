@@ -9,7 +9,7 @@ interface LongListProps<Item> {
 
 const ROWS_AT_ONCE = 20;
 
-/** It is drawn as far as somebody has scrolled. */
+/** A list that is drawn as far as somebody has scrolled. */
 export function LongList<Item>({ label, className, items, rowOf }: LongListProps<Item>) {
   const [count, setCount] = useState(ROWS_AT_ONCE);
   const end = useRef<HTMLLIElement>(null);

@@ -36,7 +36,7 @@ function createOpenMenu(kind: typeof dropdown | typeof context) {
   };
 }
 
-/** Both menus are made of the same entries; this tells an entry in which of them it stands. */
+/** Dropdown and context menus are made of the same entries; this tells an entry in which of them it stands. */
 const OpenMenu = createContext(createOpenMenu(dropdown));
 
 interface MenuProps {

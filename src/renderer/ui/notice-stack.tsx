@@ -55,7 +55,8 @@ function keepOffControls(stack: HTMLElement | null) {
     // What it shows may come later, or change with a click.
     if (dialog) observer.observe(dialog, { childList: true, subtree: true });
     const boxes = [...(dialog ?? document.body).querySelectorAll(`${controls}, ${inUse}`)]
-      // Each message has some that only a hand on it brings out. Notices would wander through the text to avoid them.
+      // Each message has controls that only a hand on it brings out. Notices would wander through the text to avoid
+      // them.
       .filter((control) => !stack!.contains(control) && control.checkVisibility({ opacityProperty: true }))
       .filter((control) => dialog || !control.closest("[data-dialog-size]"))
       .map((control) => control.getBoundingClientRect())

@@ -24,7 +24,7 @@ interface PopoverProps {
   isForm?: boolean;
   /** Only the person closes it: what they do in it moves the focus elsewhere. */
   staysOpen?: boolean;
-  /** It has gone. Who answers true has put the focus somewhere, and the button does not get it back. */
+  /** The popover has gone. Who answers true has put the focus somewhere, and the button does not get it back. */
   takesFocus?(): boolean;
   children: ReactNode;
 }

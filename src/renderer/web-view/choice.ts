@@ -27,7 +27,7 @@ export function openChoice(view: HTMLElement, choice: ViewChoice, { send, onClos
     opacity: "0",
     pointerEvents: "none",
     fontSize: `${choice.fontSize}px`,
-    // It looks as the page does, and not as this window.
+    // The choice looks as the page does, and not as this window.
     colorScheme: choice.isDark ? "dark" : "light",
     color: "CanvasText",
     backgroundColor: "Canvas",

@@ -3,7 +3,7 @@ import { base64Of, bytesOfBase64 } from "../lib/base64";
 import type { Send } from "./connection";
 import { toViewKey } from "./view-key";
 
-/** These are left to the browser of the window, which then gives what the system's clipboard holds. */
+/** Keys that paste are left to the browser of the window, which then gives what the system's clipboard holds. */
 export function isPasteKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (altKey) return false;
   return ctrlKey || metaKey ? key.toLowerCase() === "v" : shiftKey && key === "Insert";

@@ -10,7 +10,7 @@ interface PluginPageIconProps {
   className?: string;
 }
 
-/** Each is read once, and once more when the plugin is another version. */
+/** Each page's picture is read once, and once more when the plugin is another version. */
 const addresses = new Map<string, Promise<string | null>>();
 
 /** The page's own picture, or the mark of all plugins. */

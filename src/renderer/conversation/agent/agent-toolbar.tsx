@@ -18,7 +18,7 @@ export function AgentToolbar({ sessionId }: { sessionId: string }) {
   if (!session || session.draft) return null;
 
   const { pinned = false } = session;
-  // These stand beneath another one.
+  // Children and explorations stand beneath another session.
   const isBeneath = session.parentSessionId ?? session.explorationParentSessionId;
   return (
     <div role="toolbar" aria-label="会话操作" className="flex shrink-0 items-center">

@@ -117,7 +117,7 @@ function usePendingMessage(sessionId: string): void {
     store.set(pendingAgentMessagesAtom, (waiting) => waiting.filter((each) => each !== pending));
     const message = { ...newMessage(text), ...more };
     if (status !== "ok") return returnToComposer(store, sessionId, message);
-    // Its files lie in the draft.
+    // The files of the person's own message lie in the draft.
     if (isPersons) return void sendDraft(store, sessionId, text);
     void submitAgentMessage(store, sessionId, message).then(
       (isSent) => isSent || returnToComposer(store, sessionId, message),

@@ -12,7 +12,7 @@ export interface WritingRules {
 
 /** How the field meets the user. */
 export interface FieldState {
-  /** Its name. Without one it is the composer, to which the focus returns. */
+  /** The field's name. Without one it is the composer, to which the focus returns. */
   label?: string;
   placeholder: string;
   isDisabled: boolean;

@@ -126,7 +126,7 @@ export function ModelSelector({
           <span className="one-line min-w-0">{model?.modelName ?? lostName ?? "选择模型"}</span>
           {routing?.followed && <FollowedPlugin plugin={routing.followed} />}
           {model && effort?.label && (
-            // It gives way before the model's name does, which would be cut off for a fraction of a pixel.
+            // The effort gives way before the model's name does, which would be cut off for a fraction of a pixel.
             <span className="min-w-0 shrink-99999">
               <span
                 className={`one-line block ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}

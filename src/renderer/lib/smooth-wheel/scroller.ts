@@ -1,7 +1,7 @@
 /** What a turn of the wheel would scroll. */
 const LEAST_HEIGHT = 40;
 const RANGE_LIFE_MS = 250;
-/** They scroll by themselves. */
+/** Regions that scroll by themselves. */
 const ownRegions = ".xterm, [data-own-wheel]";
 
 const ranges = new WeakMap<Element, { range: number; at: number }>();

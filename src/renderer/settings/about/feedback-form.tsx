@@ -23,7 +23,7 @@ const categories: readonly Option<FeedbackCategory>[] = [
 ];
 
 const empty: Required<Feedback> = { content: "", contact: "", category: "general" };
-/** It outlives the settings: somebody may look something up while writing. */
+/** The draft outlives the settings: somebody may look something up while writing. */
 const draftAtom = atom(empty);
 
 /** A word to those who make Riziro. */

@@ -34,7 +34,7 @@ function TeamAccount() {
   const store = useStore();
   const [account, setAccount] = useAtom(accountAtom);
   const [isSigningIn, setIsSigningIn] = useState(false);
-  /** One of them at a time. */
+  /** One of these actions at a time. */
   const [busy, setBusy] = useState<"refresh" | "sign-out" | null>(null);
   const { teamEmail } = account;
 

@@ -84,7 +84,7 @@ export const channelHomeAtom = atom(
   (_, set, id: ChannelHome["id"]) => set(wantsDesktopAtom, id === "desktop"),
 );
 
-/** Both, where there is a choice. */
+/** This desktop and the Core, where there is a choice. */
 export const channelHomesAtom = atom((get) => {
   const name = get(coreNameAtom);
   return name === undefined

@@ -178,7 +178,7 @@ function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
   );
 }
 
-/** Those of the team account, the same ones together. Their list is renewed when somebody looks at it. */
+/** The channels of the team account, the same ones together. Their list is renewed when somebody looks at it. */
 function OfficialChannels({ channels }: { channels: readonly Channel[] }) {
   const [health, setHealth] = useState<ReturnType<typeof readHealth>>(new Map());
   const hasSome = channels.length > 0;

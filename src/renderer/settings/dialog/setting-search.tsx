@@ -98,7 +98,7 @@ export function revealSetting(
     const row = find("[data-setting]");
     if (!row) return;
     const closed = row.closest("[data-state=closed]");
-    // Its trigger stands before it. What it opens is a change, and so leads here again.
+    // The trigger of a closed part stands before it. What it opens is a change, and so leads here again.
     if (closed) return void (closed.previousElementSibling as HTMLElement).click();
     observer.disconnect();
     row.scrollIntoView({ block: "center" });

@@ -47,7 +47,7 @@ export function SettingsDialog() {
   const close = () => leave(() => setIsOpen(false));
   function choose(tab: SettingsTabId): void {
     if (tab !== active.value) leave(() => setWanted(tab));
-    // It stood in for another one, which may come back.
+    // The open tab stood in for another one, which may come back.
     else setWanted(tab);
   }
   function enter(tab: SettingsTabId): void {

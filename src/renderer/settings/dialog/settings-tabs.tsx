@@ -361,7 +361,7 @@ export function nearestTab(shown: readonly SettingsTab[], wanted: SettingsTabId 
   return shown.find(({ value }) => value === wanted) ?? shown.find((tab) => tab.group === group) ?? shown[0]!;
 }
 
-/** Those that are of use now, and where the mark on the settings' button leads. */
+/** The tabs that are of use now, and where the mark on the settings' button leads. */
 export function useSettingsTabs(): readonly SettingsTab[] {
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
   const hasUpdate = useAtomValue(updateAvailableAtom);

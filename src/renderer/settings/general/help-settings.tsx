@@ -18,7 +18,7 @@ export function HelpSettings() {
     close(false);
     store.set(leaveEditsAtom, show);
   };
-  /** It leads through the parts that stand around a conversation. */
+  /** The tour leads through the parts that stand around a conversation. */
   function startTour(): void {
     store.set(activeMainViewAtom, "conversations");
     store.set(coachTourOpenAtom, true);

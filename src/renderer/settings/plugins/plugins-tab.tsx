@@ -15,7 +15,7 @@ export function PluginsTab() {
   const plugins = useAtomValue(pluginsAtom);
   const isChanging = useIsChanging();
   const [conflict, setConflict] = useState({ isAsked: false, path: "", message: "" });
-  // It can be read until it has gone.
+  // The conflict can be read until its dialog has gone.
   const endConflict = () => setConflict({ ...conflict, isAsked: false });
 
   const choose = usePluginChange("插件安装失败", async (kind: "zip" | "folder") => {

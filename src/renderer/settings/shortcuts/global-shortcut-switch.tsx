@@ -12,7 +12,7 @@ const features = {
   "show-main-window": { name: "主窗口快捷键", setting: "showMainWindowKeyEnabled" },
 } as const satisfies Partial<Record<GlobalShortcutId, object>>;
 
-/** Those that are only keys. Dictation is set up with its service, and has its key then. */
+/** Shortcuts that are only keys. Dictation is set up with its service, and has its key then. */
 export type SwitchedShortcut = keyof typeof features;
 export const isSwitched = (id: string): id is SwitchedShortcut => Object.hasOwn(features, id);
 

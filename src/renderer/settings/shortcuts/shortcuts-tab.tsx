@@ -15,7 +15,7 @@ import { GlobalShortcutSwitch, isSwitched } from "./global-shortcut-switch";
 import { KeyRecorder } from "./key-recorder";
 import { SendKeySetting } from "./send-key-setting";
 
-/** Those that do something on this system. */
+/** Shortcuts that do something on this system. */
 const listed = (Object.entries(shortcuts) as [ShortcutId, Shortcut][]).filter(
   ([id, shortcut]) => !shortcut.readonly || usualKeysOf(id),
 );

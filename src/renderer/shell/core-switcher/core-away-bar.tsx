@@ -42,7 +42,7 @@ export function CoreAwayBar() {
   if (!isShown || !isAway) return null;
   const { lastError, reconnecting } = target.kind === "remote" ? target : { reconnecting: true };
   const name = target.kind === "remote" ? `「${target.name}」` : "这台电脑上的内核";
-  // It is started whenever it is missing.
+  // The Core on this computer is started whenever it is missing.
   const isStarting = target.kind === "local" && target.status === "connecting";
   return (
     <div

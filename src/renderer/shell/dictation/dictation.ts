@@ -60,7 +60,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
   let unheard: Uint8Array[] = [];
   let isGoingOn = false;
   let isKnownEnabled = false;
-  /** It was heard before: who takes the permission away meanwhile is told by the browser. */
+  /** The microphone was heard before: who takes the permission away meanwhile is told by the browser. */
   let isMicrophoneKnown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let silence: ReturnType<typeof setTimeout> | undefined;

@@ -16,7 +16,7 @@ export async function insertSpokenText(text: string): Promise<void> {
   }
 }
 
-/** It takes nothing else for writing when the system has kept the end of a key press to itself. */
+/** A terminal takes nothing else for writing when the system has kept the end of a key press to itself. */
 function pasteIntoTerminal(text: string): boolean {
   const field = document.activeElement;
   if (!field?.closest("[data-terminal-id]")) return false;

@@ -62,7 +62,7 @@ async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
     ? createAgentSession(store)
     : createSession(store, "chat", { isTaken: hasFiles("chat") }));
   if (!sessionId) return offerAgain(store, task);
-  // They lie in the draft until the message takes them along.
+  // The given files lie in the draft until the message takes them along.
   if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);
   if (mode === "agent") sendWhenShown(store, { sessionId, message: text });
   else await sendFirstMessage(store, sessionId, text);

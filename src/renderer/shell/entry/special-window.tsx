@@ -13,7 +13,7 @@ import { LostLineBar } from "./lost-line-bar";
 export function SpecialWindow({ children }: { children: ReactNode }) {
   const store = useStore();
   useEffect(() => followAppSettings(store), [store]);
-  // It has no tabs, so the key means the window.
+  // Such a window has no tabs, so the key means the window.
   useShortcut("close-tab", () => void desktopAPI.windowClose());
   return (
     <>

@@ -30,7 +30,7 @@ export function CoachTour() {
 
   function end() {
     setIsOpen(false);
-    // It ends with "write down the first thing": the next key belongs to the message.
+    // The tour ends with "write down the first thing": the next key belongs to the message.
     requestAnimationFrame(focusHome);
   }
   return isOpen && isOwner && <Tour onEnd={end} />;
@@ -133,7 +133,7 @@ interface TourStageProps {
 
 const OUTLINE = 2;
 
-/** Its outline can be seen all around, also where the target lies at the window's edge. */
+/** The outline of the light can be seen all around, also where the target lies at the window's edge. */
 const lightAround = ({ left, top, right, bottom }: DOMRect) => ({
   left: Math.max(left - TOUR_HALO, OUTLINE),
   top: Math.max(top - TOUR_HALO, OUTLINE),

@@ -28,7 +28,7 @@ export function MigrationImportDialog() {
       setIsOpen(true);
       await inspect(path);
     }
-    // It may have been opened before there was a page.
+    // The file may have been opened before there was a page.
     void takeFile();
     return desktopAPI.onMigrationOpenImportFile(() => void takeFile());
   }, [setIsOpen, inspect, isOccupied]);

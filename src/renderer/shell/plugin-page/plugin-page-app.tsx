@@ -33,7 +33,7 @@ export function PluginPageApp() {
   return isFloating ? <SpecialWindow>{page}</SpecialWindow> : page;
 }
 
-/** It is ours, so that nobody has to live with a window that its plugin will not close. */
+/** The header is ours, so that nobody has to live with a window that its plugin will not close. */
 function Header({ title, moves }: { title: string; moves: boolean }) {
   return (
     <header

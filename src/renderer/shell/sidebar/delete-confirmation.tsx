@@ -9,7 +9,7 @@ import { pendingDeletionAtom } from "./sidebar-atoms";
 
 export function DeleteConfirmation() {
   const [pending, setPending] = useAtom(pendingDeletionAtom);
-  // Its words stay while it fades.
+  // The dialog's words stay while it fades.
   const [shown, setShown] = useState(pending);
   const [isBusy, setIsBusy] = useState(false);
   if (pending && pending !== shown) setShown(pending);

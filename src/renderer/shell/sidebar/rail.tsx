@@ -63,7 +63,7 @@ export function Rail() {
               hint={`${name} 模式`}
               shortcut="toggle-mode"
               aria-pressed={type === mode}
-              // Its menu stands to the right.
+              // The menu of the agent mode stands to the right.
               tooltipSide={type === "agent" ? "top" : "right"}
               icon={<Icon />}
               onClick={() => chooseMode(store, type)}

@@ -16,7 +16,7 @@ isNarrowAtom.onMount = (set) => {
 
 /** What the user has chosen for a wide window comes back with the room. */
 const isPutAwayAtom = remembered("riziro-sidebar-collapsed", false);
-/** It would not be there beside a conversation either. */
+/** The list would not be there beside a conversation either. */
 export const isListHiddenAtom = atom((get) => (get(isNarrowAtom) ? !get(isDrawerOpenAtom) : get(isPutAwayAtom)));
 /** The list belongs to the conversations: a page that covers them stands beside the rail, and opening the list leaves it. */
 export const sidebarCollapsedAtom = atom(

@@ -68,7 +68,7 @@ function useSidebarShortcuts(): void {
   useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));
 
-  // They mean the row with the focus, else the open session, while it is seen.
+  // These keys mean the row with the focus, else the open session, while it is seen.
   useActionKeys(sessionActions, () => {
     const currentId = store.get(frontSessionIdAtom);
     const row = rowAt(document.activeElement) ?? (currentId === null ? undefined : rowOf(currentId));

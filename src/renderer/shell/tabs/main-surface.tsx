@@ -21,7 +21,7 @@ export function MainSurface({ activeTabId }: { activeTabId: string }) {
       id="tab-content"
       role="tabpanel"
       {...(split ? { "aria-label": "左右双栏" } : { "aria-labelledby": `tab-${activeTabId}` })}
-      // It has the focus only until something in it takes it.
+      // The panel has the focus only until something in it takes it.
       className="group/split relative h-full outline-none"
     >
       {split ? (

@@ -117,7 +117,7 @@ function DownloadProgress({ percent, transferred, total, bytesPerSecond }: Progr
   );
 }
 
-/** Those that came with this program first; a newer version's come with its offer. */
+/** The notes that came with this program first; a newer version's come with its offer. */
 function useNotes(version: string | undefined, status: UpdateStatus): string | undefined {
   const [builtin, setBuiltin] = useState<{ version: string; notes: string | undefined }>();
   useEffect(() => {

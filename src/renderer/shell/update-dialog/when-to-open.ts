@@ -4,7 +4,7 @@ export interface DialogState {
   isOpen: boolean;
   /** The version that it is about. */
   version?: string;
-  /** It opened by itself when this one was found. */
+  /** The dialog opened by itself when this version was found. */
   foundVersion?: string;
   /** The person has closed it when this one was ready. */
   closedVersion?: string;

@@ -97,7 +97,7 @@ export async function refreshAccountRights(store: Store): Promise<void> {
     .then(readAccount)
     .then((account) => store.set(accountAtom, account))
     .catch(() => {}); // the balance may be had all the same
-  // One that is under way may have begun before.
+  // A reading that is under way may have begun before the account changed.
   await reading?.done;
   await refreshAccountCredits(store);
 }

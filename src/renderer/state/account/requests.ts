@@ -50,7 +50,7 @@ export async function sendToAccount(
   return { kind: "failed", status, ...(typeof data.error === "string" && { message: data.error }) };
 }
 
-/** The same for whoever only tells the person why it has not worked. */
+/** Sends like `sendToAccount`, for whoever only tells the person why it has not worked. */
 export async function changeAccount(...request: Parameters<typeof sendToAccount>): Promise<Fields> {
   const result = await sendToAccount(...request);
   if (result.kind === "success") return result.data;

@@ -8,7 +8,7 @@ const longestKept = 2_000;
 const keptAtEachEnd = 200;
 const linesAtATime = 200;
 
-/** They have been looked at, or the person has asked for the whole of them. */
+/** Messages that have been looked at already, or that the person has asked for the whole of. */
 const settled = new WeakSet<SDKMessage>();
 
 export function keepWhole(message: SDKMessage): SDKMessage {
@@ -16,7 +16,7 @@ export function keepWhole(message: SDKMessage): SDKMessage {
   return message;
 }
 
-/** The same list when nothing in it had to be cut. */
+/** Answers the same list when nothing in it had to be cut. */
 export function withOldResultsAbridged(messages: readonly SDKMessage[]): readonly SDKMessage[] {
   let result: SDKMessage[] | undefined;
   for (let index = 0; index < messages.length - newestKept; index++) {

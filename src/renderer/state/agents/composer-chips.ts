@@ -16,7 +16,7 @@ type PendingChip = { sessionId: string } & (
 /** Mentions and quotes on their way into a session's composer, which takes them out. */
 export const pendingChipsAtom = atom<readonly PendingChip[]>([]);
 
-/** They land at the caret, and the composer gets the focus. */
+/** The chips land at the caret, and the composer gets the focus. */
 export function addToComposer(store: Store, sessionId: string, ...chips: Chip[]): void {
   store.set(pendingChipsAtom, (pending) => [...pending, ...chips.map((chip) => ({ sessionId, chip }))]);
 }

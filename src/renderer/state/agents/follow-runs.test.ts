@@ -187,7 +187,7 @@ test("changes of sessions that show together are known at once to whoever needs 
   const session = (revision: number, more = {}) => ({ id: "s", title: "", revision, ...more }) as AgentSessionRecord;
   showSessionsTogether(store, session(1));
   showSessionsTogether(store, session(2, { completedButUnconfirmed: true }));
-  // Its end reads a session that is looked at.
+  // The end of a run marks a session as read that is looked at.
   push({ kind: "run_complete", completion: { sessionId: "s", startedAt: 1 } });
   expect(host.read).toEqual(["s"]);
   await vi.advanceTimersByTimeAsync(100);

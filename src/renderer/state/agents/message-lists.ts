@@ -10,7 +10,7 @@ export interface AgentHistory {
   readonly hasMore: boolean;
 }
 
-/** The same for a message as it streams and as it is stored. */
+/** An id that is the same for a message as it streams and as it is stored. */
 export function stableMessageId(message: SDKMessage): string {
   return message.uuid ?? `${message.type}:${"subtype" in message ? message.subtype : ""}:${message._createdAt}`;
 }

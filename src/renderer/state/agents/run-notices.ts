@@ -16,7 +16,7 @@ import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export function tellOfEnd(store: Store, end: RunCompletion): void {
   const { sessionId } = end;
-  // There is another turn after it, or the goal itself tells of its end.
+  // After a goal's turn there is another one, or the goal itself tells of its end.
   if (end.initiator === "goal") return;
   const session = store.get(agentSessionsByIdAtom).get(sessionId);
   // A child reports to its parent, and that tells the person when all is done.
@@ -83,7 +83,7 @@ const hiddenRequestsAtom = atom((get): readonly PersonRequest[] => {
   return [...get(workingSessionsAtom).keys()].flatMap((id) => {
     const { requests, record } = agentStateOf(id);
     const session = get(record);
-    // Its title and its parent are known once the list has been read.
+    // A session's title and its parent are known once the list has been read.
     if (!session || hasTab(get, id) || (seenId !== null && session.parentSessionId === seenId)) return [];
     const { permissions, questions, plans } = get(requests);
     return [...permissions, ...questions, ...plans].slice(0, 1);
@@ -107,7 +107,7 @@ export function tellOfHiddenRequests(store: Store): () => void {
 
 const requestNoticeOf = (sessionId: string | null) => `request:${sessionId}`;
 
-/** It has been answered, wherever that was. */
+/** The request has been answered, wherever that was. */
 export function clearRequestNotice(sessionId: string): void {
   toast.dismiss(requestNoticeOf(sessionId));
   desktopAPI

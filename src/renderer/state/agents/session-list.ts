@@ -44,8 +44,9 @@ const waiting = new Map<string, AgentSessionRecord>();
 let rest: number | undefined;
 
 /**
- * The same for what the host pushes. An agent that shares its work has hundreds of changes follow each other, and each would
- * draw the lists and all tabs anew: the first shows at once, and those that follow it closely show together.
+ * `showAgentSession` for what the host pushes. An agent that shares its work has hundreds of changes follow each other,
+ * and each would draw the lists and all tabs anew: the first shows at once, and those that follow it closely show
+ * together.
  */
 export function showSessionsTogether(store: Store, session: AgentSessionRecord): void {
   waiting.set(session.id, session);
@@ -65,5 +66,5 @@ export function showWaitingSessions(store: Store): void {
   store.set(agentSessionsAtom, (list) => sessions.reduce<readonly AgentSessionRecord[]>(upsertAgentSessionMeta, list));
 }
 
-/** They belong to another Core. */
+/** Sessions that still wait to be shown belong to another Core. */
 export const forgetWaitingSessions = (): void => waiting.clear();

@@ -60,7 +60,10 @@ interface AgentSessionState {
   readonly historyEpoch: PrimitiveAtom<number>;
   /** What was sent from here and what has streamed, until it has been read back. */
   readonly arrived: PrimitiveAtom<readonly SDKMessage[]>;
-  /** Those of them that the history lacks. They follow it. Only a message that has changed is a new object. */
+  /**
+   * Those of the arrived messages that the history lacks. They follow it. Only a message that has changed is a new
+   * object.
+   */
   readonly liveMessages: Atom<readonly SDKMessage[]>;
   /** History and live messages. */
   readonly messages: Atom<readonly SDKMessage[]>;
@@ -72,7 +75,7 @@ export const noMessages: readonly SDKMessage[] = [];
 
 export const agentStates = new Map<string, AgentSessionState>();
 
-/** The same atoms for as long as the page lives. */
+/** A session's atoms stay the same for as long as the page lives. */
 export function agentStateOf(sessionId: string): AgentSessionState {
   let state = agentStates.get(sessionId);
   if (!state) agentStates.set(sessionId, (state = createState(sessionId)));
@@ -82,7 +85,9 @@ export function agentStateOf(sessionId: string): AgentSessionState {
 /** The sessions that have had a run since the page began. */
 export const followedSessionIdsAtom = atom<readonly string[]>([]);
 
-/** Those that run or wait now. It changes when one of them begins or ceases to, and not with what they say. */
+/**
+ * The sessions that run or wait now. The map changes when one of them begins or ceases to, and not with what they say.
+ */
 export const workingSessionsAtom = atom((get) => {
   const statuses = get(followedSessionIdsAtom).map((id) => [id, get(agentStateOf(id).status)] as const);
   return new Map<string, SessionStatus>(statuses.filter(([, status]) => status === "running" || status === "blocked"));

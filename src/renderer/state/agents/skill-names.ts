@@ -8,7 +8,7 @@ import { agentWorkspacesAtom } from "./workspaces";
 /** Messages hold only the names of Skills' folders; people know a Skill by what it is called. */
 export const skillNamesAtom = atom<ReadonlyMap<string, string>>(new Map());
 
-/** Those that an agent of the workspace may use. */
+/** Answers the Skills that an agent of the workspace may use. */
 export async function loadSkills(store: Store, workspaceId: string | null | undefined): Promise<WorkspaceSkill[]> {
   const workspace = store.get(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   if (!workspace) return [];

@@ -52,7 +52,7 @@ export function followPages(store: Store): void {
   }
 }
 
-/** The same list when nothing has changed. */
+/** Answers the same list when nothing has changed. */
 function syncSessionBrowserTabs(
   tabs: readonly TabRecord[],
   sessionId: string,

@@ -13,7 +13,7 @@ import { browserSessionStatesAtom } from "./browser-states";
 /** Files from pages that the person sees. The browser tells of them itself, where nothing is covered. */
 export const shownDownloadsAtom = atom<readonly BrowserDownloadStatus[]>([]);
 
-/** So long it can be read where a file lies. */
+/** So long a notice says where a saved file lies. */
 const SAVED_NOTICE_MS = 12_000;
 
 /** There is one notice for each download, which changes as that goes on. */

@@ -52,7 +52,7 @@ export function isSameCore(a: CoreTargetSnapshot, b: CoreTargetSnapshot): boolea
   return a.currentId === b.currentId && a.generation === b.generation;
 }
 
-/** The same for one Core through all connections to it. */
+/** A key that is the same for one Core through all connections to it. */
 export function coreKey(state: CoreTargetSnapshot): string {
   return state.currentId === "local" ? "local" : `core:${currentTarget(state)?.coreId ?? state.currentId}`;
 }

@@ -31,7 +31,7 @@ export const coreNameAtom = atom((get) => {
   return target?.kind === "remote" ? target.name : undefined;
 });
 
-/** Its name, while it cannot be asked. */
+/** The name of the window's Core, while that cannot be asked. */
 export const missingCoreAtom = atom((get) => (get(connectionAtom) === null ? get(coreNameAtom) : undefined));
 
 /** An older Core lets people change the Skills that it has brought along; this desktop does not. */

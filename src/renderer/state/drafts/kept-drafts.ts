@@ -9,7 +9,9 @@ interface KeptDrafts<Value> {
   read(key: string): Promise<Value | undefined>;
   /** The host gets it at once. What the disk refuses is tried again; until it is kept, the window does not close unasked. */
   write(changes: readonly (readonly [key: string, value: Value | null])[]): void;
-  /** Their sessions are deleted. Other windows hear of that themselves, and somebody may be writing there. */
+  /**
+   * Drops drafts whose sessions are deleted. Other windows hear of that themselves, and somebody may be writing there.
+   */
   forget(keys: readonly string[]): Promise<void>;
   /** Calls back with what other windows have written; returns the end of it. */
   follow(take: (changes: readonly (readonly [key: string, value: Value | null])[]) => void): () => void;
@@ -33,7 +35,7 @@ export function openKeptDrafts<Value>(kind: DraftKind, what: string): KeptDrafts
   let failures = 0;
   let heldAt = -Infinity;
 
-  /** Those of an earlier version, for who asks the host before it has them. */
+  /** The drafts of an earlier version, for who asks the host before it has them. */
   async function earlierDrafts(): Promise<readonly DraftChange[]> {
     if (isTakenOver) return [];
     const drafts = await (takeover ??= readEarlierDrafts(kind));

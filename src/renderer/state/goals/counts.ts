@@ -6,5 +6,5 @@ export const workingGoalCountAtom = atom(
   (get) => [...get(goalsAtom).values()].filter(({ status }) => status === "active" || status === "stopping").length,
 );
 
-/** They go on when the person has answered, or has given them more. */
+/** Goals that go on when the person has answered, or has given them more. */
 export const waitingGoalCountAtom = atom((get) => [...get(goalsAtom).values()].filter(needsPerson).length);

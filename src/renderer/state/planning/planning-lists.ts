@@ -28,7 +28,7 @@ export const planningTagsAtom = atom<readonly PlanningTag[]>([]);
 /** False until all of them have been read. */
 export const isPlanningReadAtom = atom(false);
 
-/** Those that nobody has put in order stand by their names. */
+/** Groups that nobody has put in order stand by their names. */
 const inOrder = (one: PlanningGroup, other: PlanningGroup) => one.sortOrder - other.sortOrder || byName(one, other);
 
 type Resource = Exclude<NonNullable<PlanningChange["resources"]>[number], "reminders">;

@@ -11,7 +11,10 @@ import { tabsAtom } from "../tabs/tab-atoms";
 /** All that are installed; null until they have been read. */
 export const pluginsAtom = atom<readonly PluginListEntry[] | null>(null);
 
-/** Those that have a say in what the window's agents and conversations do. A Core knows nothing of the plugins here. */
+/**
+ * The plugins that have a say in what the window's agents and conversations do. A Core knows nothing of the plugins
+ * here.
+ */
 export const pluginsAtWorkAtom = atom<readonly PluginListEntry[]>((get) =>
   isOwnedByCore(get(coreTargetStateAtom)) ? [] : (get(pluginsAtom) ?? []),
 );

@@ -26,7 +26,7 @@ interface PromptAutosave {
 
 const autosaves = new WeakMap<Store, PromptAutosave>();
 
-/** One for a window. It outlives the sidebar, and so does what was typed there. */
+/** Each window has one autosave. It outlives the sidebar, and so does what was typed there. */
 export function getPromptAutosave(store: Store): PromptAutosave {
   let autosave = autosaves.get(store);
   if (!autosave) autosaves.set(store, (autosave = createPromptAutosave(store)));

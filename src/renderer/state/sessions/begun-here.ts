@@ -7,7 +7,7 @@ import { nameWithOwner } from "@riziro/shared/core-target";
 import { DEFAULT_AGENT_SESSION_TITLE, type AgentSessionRecord } from "@riziro/shared/sessions";
 
 const STORAGE_KEY = "riziro-begun-on-cores";
-/** Those before are hardly still empty. */
+/** Only the latest sessions are remembered: those before are hardly still empty. */
 const MOST = 200;
 
 function begun(): string[] {

@@ -14,7 +14,7 @@ import { isBegunHere, noteBegunHere } from "./begun-here";
 import { openSession } from "./open-session";
 import { chatDraftsAtom, conversationsAtom } from "./session-atoms";
 
-// These create a session and open it. The answer is its id, or nothing when it did not come to that.
+// The functions here create a session and open it. The answer is its id, or nothing when it did not come to that.
 
 /** What is not given is the current workspace and the person's usual model. */
 interface NewSession {

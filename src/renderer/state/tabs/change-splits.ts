@@ -24,7 +24,7 @@ export function dropIntoSplit(store: Store, tabId: string, side: SplitSide): voi
     toast.info("组合只允许同一会话的标签并排");
     return;
   }
-  // It leaves the pair in which it stood until now.
+  // The tab leaves the pair in which it stood until now.
   const others = groups.filter((other) => other === group || !sidesOf(other).includes(tabId));
   store.set(splitGroupsAtom, replaceSplitGroup(others, group, next));
   activateTab(

@@ -17,7 +17,7 @@ import {
 type OpenTabRequest =
   OpenSessionTabRequest | OpenWorkTabRequest | OpenPluginTabRequest | { readonly type: WindowTabType };
 
-/** One for each type, so that the compiler tells them from work tabs. */
+/** One request for each type of session, so that the compiler tells them from work tabs. */
 type OpenSessionTabRequest = {
   [Type in SessionType]: { readonly type: Type; readonly sessionId: string; readonly title: string };
 }[SessionType];

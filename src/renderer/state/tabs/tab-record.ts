@@ -21,7 +21,7 @@ export interface TabRecord {
 export type TabType = SessionType | WorkTabType | WindowTabType;
 /** The kinds of tabs that show a session, of which a window has one each. */
 export type SessionType = "chat" | "agent";
-/** Those that belong to no session, and are there once. */
+/** The kinds of tabs that belong to no session, and are there once. */
 export type WindowTabType = "scratch" | "tutorial" | "frp-guide";
 /** Tabs that belong to an agent's session and can stand beside it. */
 type WorkTabType = "preview" | "terminal" | "browser" | "plugin";

@@ -53,7 +53,7 @@ export function findTerminals(store: Store): () => void {
 
 type Terminal = Pick<TerminalState, "terminalId" | "sessionId">;
 
-/** The same list when nothing is missing. A tab whose shell has ended starts a new one when it is shown. */
+/** Answers the same list when no terminal is missing. A tab whose shell has ended starts a new one when it is shown. */
 function withTerminals(tabs: readonly TabRecord[], running: readonly Terminal[]): readonly TabRecord[] {
   return running.reduce((before, { terminalId, sessionId }) => {
     // Before the tabs of the sessions are back there is no place for it.

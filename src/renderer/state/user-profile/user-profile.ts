@@ -8,7 +8,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { followOwner } from "../core-target/follow-owner";
 
 const unnamed: UserProfile = { userName: "", avatar: "" };
-/** Both are empty until the person has chosen them. */
+/** Name and picture are empty until the person has chosen them. */
 export const userProfileAtom = atom(unnamed);
 
 /** A Core guards it, and wants a password. */

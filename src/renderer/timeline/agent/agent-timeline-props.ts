@@ -22,7 +22,7 @@ export interface AgentTimelineProps {
    */
   messagesAtom: Atom<readonly SDKMessage[]>;
   isLoaded: boolean;
-  /** There are older ones; `onLoadMore` puts them in front. */
+  /** There are older messages; `onLoadMore` puts them in front. */
   hasMore: boolean;
   onLoadMore(): Promise<void>;
   actions: AgentActions;

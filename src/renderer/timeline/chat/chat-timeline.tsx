@@ -6,7 +6,7 @@ import { MessageRows, type MessageRowsProps } from "./message-rows";
 
 export interface ChatTimelineProps extends Omit<MessageRowsProps, "side"> {
   isLoaded: boolean;
-  /** There are older ones; `onLoadMore` puts them in front. */
+  /** There are older messages; `onLoadMore` puts them in front. */
   hasMore: boolean;
   onLoadMore(): Promise<void>;
   /** Shown when there is no message. */

@@ -93,7 +93,7 @@ function Svg({ svg }: { svg: string }) {
   useLayoutEffect(() => {
     const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
     root.innerHTML = `<style>svg{display:block;margin:auto;height:auto}</style>${svg}`;
-    // It shrinks to fit as long as its words can be read; beyond that it scrolls.
+    // The diagram shrinks to fit as long as its words can be read; beyond that it scrolls.
     const width = root.querySelector("svg")!.viewBox.baseVal.width;
     host.current!.style.minWidth = `${Math.round(width * 0.7)}px`;
   }, [svg]);

@@ -11,7 +11,7 @@ export function refusalOf(source: string): string | undefined {
   return refusals.find(([applies]) => applies(source))?.[1];
 }
 
-/** Its mark is this page's own, and says nothing yet. */
+/** The diagram that this page draws: its mark is the page's own, and says nothing yet. */
 let underWay: string | undefined;
 
 const markOf = (source: string) => `riziro-drawing:${source}`;
@@ -27,7 +27,7 @@ export async function whileDrawing<Result>(source: string, draw: () => Promise<R
   }
 }
 
-/** It is drawn only when the reader asks for it. */
+/** Such a diagram is drawn only when the reader asks for it. */
 export function mayTakeLong(source: string): boolean {
   return source.length > 4_000 || (source !== underWay && localStorage.getItem(markOf(source)) !== null);
 }

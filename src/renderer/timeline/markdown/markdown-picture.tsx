@@ -42,7 +42,7 @@ export function MarkdownPicture({ address: written, name }: { address: string; n
   const isLocal = path !== undefined && getPreviewCapability(path).human === "image";
   if (!isRemote && !isLocal && !isInlinePicture(address)) return <MarkdownLink href={address}>{name}</MarkdownLink>;
   return (
-    // It may stand in a link, which a click on it must not follow.
+    // The picture may stand in a link, which a click on it must not follow.
     <span className="inline-block max-w-full align-top" onClick={keepFromLink}>
       {isRemote ? (
         <RemotePicture key={address} address={address} name={name} />

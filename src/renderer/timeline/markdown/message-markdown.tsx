@@ -156,7 +156,7 @@ function withinAllowance(blocks: readonly TextBlock[], allowance: number) {
 
 const unparsedBlocks = new WeakMap<TextBlock, TextBlock>();
 
-/** The same object each time, so that a waiting block is drawn once. */
+/** Answers the same object each time, so that a waiting block is drawn once. */
 function unparsed(block: TextBlock & { source: string }): TextBlock {
   if (!unparsedBlocks.has(block)) unparsedBlocks.set(block, { kind: "plain", text: block.source, line: block.line });
   return unparsedBlocks.get(block)!;

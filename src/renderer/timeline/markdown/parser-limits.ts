@@ -1,6 +1,6 @@
 const mostCharacters = 20_000;
 const mostMarks = 1_500;
-/** Those that the parser tries against each other. */
+/** Marks that the parser tries against each other. */
 const mostPairedMarks = 400;
 const deepNesting = /^(?:[ \t]{0,3}(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])){32}|^[ \t]{100,}[-*+>\d]/m;
 

@@ -31,7 +31,7 @@ export function quotePassage(store: Store, start: Node, text: string): void {
   if (found) addQuote(store, found.sessionId, found.source, text);
 }
 
-/** The same for a file that is shown where no node of ours can be asked. */
+/** Quotes from a file that is shown where no node of ours can be asked. */
 export const quoteFile = (store: Store, sessionId: string, path: string, text: string) =>
   addQuote(store, sessionId, { sourceType: "file", path }, text);
 

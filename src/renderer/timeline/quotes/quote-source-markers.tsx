@@ -13,7 +13,7 @@ interface Marker {
 }
 
 const settleMs = 150;
-/** One for the page, to which every open session adds its own. */
+/** One highlight for the page, to which every open session adds its own ranges. */
 const highlight = new Highlight();
 CSS.highlights.set("quote-source", highlight);
 
@@ -40,7 +40,7 @@ function Markers({ quotes }: { quotes: readonly Quote[] }) {
       wait = undefined;
       clear();
       const found = quotes.flatMap((quote) => {
-        // One that is not loaded has no marker: the same words elsewhere are not its source.
+        // A message that is not loaded has no marker: the same words elsewhere are not the quote's source.
         const row = content.querySelector(`[data-message-id="${CSS.escape(quote.messageId ?? "")}"]`);
         const range = row && findQuoteRange(row, quote.text);
         return range ? { range, number: quote.ref! } : [];

@@ -7,7 +7,7 @@ import { isShell } from "./tool-display";
 
 /** How the host and each runtime end a call that a stop has overtaken. */
 const stopped = /^(操作已中止$|Operation aborted$|The user doesn't want to proceed with this tool use\.)/;
-/** One runtime puts it before what the command had written until then, the other behind. */
+/** One runtime puts these words before what the command had written until then, the other behind. */
 const commandStopped = /^Command aborted(?=\n|$)|(?<=\n)Command aborted$/;
 const wasStopped = ({ isError, result = "" }: ToolCall) =>
   isError && (stopped.test(result) || commandStopped.test(result));
@@ -34,7 +34,7 @@ export function decisionOn(call: ToolCall): string | undefined {
   return isError && result === REFUSED_BY_PERSON ? "已拒绝" : undefined;
 }
 
-/** It went wrong by itself. A "no" of the person, or their stop, is no failure. */
+/** The call went wrong by itself. A "no" of the person, or their stop, is no failure. */
 export const hasFailed = (call: ToolCall): boolean => call.isError && !decisionOn(call);
 
 /** Lines that a runtime adds to a command's output for the model. */

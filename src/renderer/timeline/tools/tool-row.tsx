@@ -23,9 +23,9 @@ interface ToolRowProps {
   call: ToolCall;
   /** What the user has called a tool of their own. */
   ownName?: string;
-  /** Its reply is still being written, so a result may come. */
+  /** The reply to which the call belongs is still being written, so a result may come. */
   isLive: boolean;
-  /** It does not begin before the person has answered, about it or about a call before it. */
+  /** The call does not begin before the person has answered, about it or about a call before it. */
   waits?: "asking" | "behind";
   /** Stands beside the line. */
   action?: ReactNode;

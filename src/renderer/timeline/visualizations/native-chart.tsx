@@ -29,7 +29,7 @@ export default function NativeVisualizationChart({
   const chart = useRef<ReturnType<typeof createChart>>(null);
   const drawn = useRef("");
   const { theme, fontFamily } = usePageLook();
-  // Each keeps its picture in the memory, and a session can have a hundred.
+  // Each chart keeps its picture in the memory, and a session can have a hundred.
   const isNear = useIsNear(area);
   const density = useSyncExternalStore(followDensity, () => devicePixelRatio);
   const chartTheme = useMemo(() => chartThemeOf(theme, fontFamily), [theme, fontFamily]);

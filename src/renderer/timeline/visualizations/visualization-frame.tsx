@@ -64,7 +64,7 @@ function Frame({
     [html, pageLook],
   );
   const isReady = useRef(false);
-  /** Its empty page is white. */
+  /** A frame that has drawn nothing yet is white. */
   const [isDrawn, setIsDrawn] = useState(false);
   /** As JSON: what the frame has now. */
   const known = useRef("");
@@ -100,7 +100,7 @@ function Frame({
     hasBegun.current = true;
     try {
       await markRunning(runningKey);
-      // It brings the typesetter of formulas, which few sessions need.
+      // This module brings the typesetter of formulas, which few sessions need.
       const { buildVisualizationDocument } = await import("./frame-document");
       frame.current?.contentWindow?.postMessage(buildVisualizationDocument(content, identity, look), "*");
     } catch (error) {
@@ -171,7 +171,7 @@ function Frame({
       title={record.title}
       name={`riziro-visualization:${record.id}`}
       sandbox="allow-scripts"
-      // It gets the keyboard when a person clicks in it or tabs to it, never by itself.
+      // The frame gets the keyboard when a person clicks in it or tabs to it, never by itself.
       allow="focus-without-user-activation 'none'"
       referrerPolicy="no-referrer"
       scrolling="no"

@@ -56,7 +56,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const isOwnWebPage = /\.html?$/i.test(localFile?.name ?? "");
   const hasView = ticket !== undefined && state.url !== "" && !failure;
   const isLoading = state.loading || (opened !== undefined && !failure);
-  /** It stays until there is a page to show in its place. */
+  /** The start page stays until there is a page to show in its place. */
   const isStartPage = state.url === "" && !failure && (opened !== undefined || !isLoading);
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
 

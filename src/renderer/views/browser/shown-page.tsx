@@ -10,7 +10,7 @@ interface ShownPageProps extends PageDeeds {
   ticket: string;
   address: string;
   isShown: boolean;
-  /** It asks something, and nothing else can be done with it. */
+  /** The page asks something, and nothing else can be done with it. */
   isWaiting: boolean;
   onZoom(step: 1 | -1): void;
 }

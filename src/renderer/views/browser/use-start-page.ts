@@ -7,7 +7,7 @@ import { useHostData } from "../../lib/use-host-data";
 
 /** Bookmarks and recent pages, which all pages share. Read again whenever the page has another address or title. */
 export function useStartPage({ url, title }: Pick<BrowserTabState, "url" | "title">) {
-  // Each is a reason to read anew: the visit is in the history then.
+  // A new address or title is a reason to read anew: the visit is in the history then.
   // eslint-disable-next-line react-hooks/exhaustive-deps
   const load = useCallback(() => desktopAPI.getBrowserStartPage(), [url, title]);
   const { value, show } = useHostData("起始页", load);

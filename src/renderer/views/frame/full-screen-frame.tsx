@@ -16,7 +16,7 @@ const widths: Record<PageWidth, string> = {
 interface FullScreenFrameProps {
   /** The page's name for the keyboard, which leads into it and inside it. */
   region: string;
-  /** The same for people who listen. */
+  /** The page's name for people who listen. */
   label: string;
   children: ReactNode;
 }
@@ -64,7 +64,7 @@ export function FullScreenHeader({
       className={`${widths[width]} flex shrink-0 flex-wrap items-center gap-x-3 gap-y-2 pt-4 pb-3`}
     >
       {back && (
-        // Its arrow, and not its ground, stands in line with what is below.
+        // The button's arrow, and not its ground, stands in line with what is below.
         <span className="-ml-3 flex">
           <Button kind="quiet" icon={<ArrowLeft />} aria-label={back.label} title={back.label} onClick={back.onClick}>
             返回

@@ -74,7 +74,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
 
   function change(changes: Partial<ServerValues>): void {
     setValues((before) => ({ ...before, ...changes }));
-    // It was about another server.
+    // The last test was about a server with other values.
     if (!("enabled" in changes)) tested.forget();
   }
 

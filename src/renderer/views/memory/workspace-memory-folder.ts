@@ -31,7 +31,7 @@ export function absolutePathOf({ autoMemory }: WorkspaceMemorySummary, path: str
   return directory && [directory.replace(/[\\/]+$/, ""), ...steps].join(separator);
 }
 
-/** It lies apart from the notes that the host searches. */
+/** The profile lies apart from the notes that the host searches. */
 export async function findInProfile(slug: string, query: string): Promise<{ path: string; excerpt: string }[]> {
   const { content = "" } = await desktopAPI.readWorkspaceProfile(slug);
   return query.trim() && hasAllWords(content, query) ? [{ path: PROFILE, excerpt: content }] : [];

@@ -5,7 +5,7 @@ import { connectionAtom } from "../../state/core-target/core-target-atoms";
 
 interface SelfSavingForm<Value> {
   value: Value;
-  /** It is another one than what is stored, and can be stored. */
+  /** The value is another one than what is stored, and can be stored. */
   isReady: boolean;
   delayMs: number;
   /** Says itself why it has failed. */

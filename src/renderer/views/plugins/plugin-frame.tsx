@@ -62,7 +62,7 @@ export function PluginFrame({ pluginId, pageId, title, surface, sessionId }: Plu
 interface FrameProps {
   view: PluginView;
   title: string;
-  /** It has other rights now, or is another version of itself. */
+  /** The plugin has other rights now, or is another version of itself. */
   onEnded(): void;
   onStopped(reason: string): void;
 }
@@ -85,9 +85,10 @@ function Frame({ view, title, onEnded, onStopped }: FrameProps) {
       ref={frame}
       src={view.address}
       aria-label={title}
-      // Its origin is its own, and reaches nothing of ours.
+      // The plugin's origin is its own, and reaches nothing of ours.
       sandbox="allow-scripts allow-same-origin allow-forms allow-downloads"
-      // It gets the keyboard when a person clicks in it or tabs to it, never by itself, and copies only then too.
+      // The frame gets the keyboard when a person clicks in it or tabs to it, never by itself, and copies only then
+      // too.
       allow="focus-without-user-activation 'none'; clipboard-write"
       referrerPolicy="no-referrer"
       className="block size-full border-0"

@@ -8,7 +8,7 @@ type Deed = (preset: AgentPreset) => void;
 
 interface PresetMenuProps {
   preset: AgentPreset;
-  /** It stands in the list of what all workspaces share, and not in that of one workspace. */
+  /** The preset stands in the list of what all workspaces share, and not in that of one workspace. */
   isGlobalList: boolean;
   isDefault: boolean;
   deeds: Record<

@@ -40,7 +40,7 @@ export interface PreviewFinder {
   /** Goes to the next place or back to the one before, and answers its index. */
   step(direction: "next" | "previous"): Promise<number | undefined>;
   clear(): void;
-  /** It also knows whole words and regular expressions. */
+  /** The finder also knows whole words and regular expressions. */
   takesPatterns?: true;
   /** Calls back when the content has changed, and so what was found. Returns the end of it. */
   watch?(changed: () => void): () => void;

@@ -30,7 +30,7 @@ export function slugFromTitle(title: string, wordForLost: string): string {
 
 const hasLostLetters = (title: string) => /[^\p{ASCII}]/u.test(title);
 
-/** The same for the same name, so that a file is not imported twice. */
+/** A mark that is the same for the same title, so that a file is not imported twice. */
 function markOf(title: string): string {
   let hash = 0x811c9dc5;
   for (const byte of new TextEncoder().encode(title)) hash = Math.imul(hash ^ byte, 0x01000193) >>> 0;

@@ -14,7 +14,7 @@ import { terminalThemes } from "./themes";
 
 export interface Emulator {
   readonly terminal: Terminal;
-  /** Its size in cells within the container; undefined while that is not shown. */
+  /** The terminal's size in cells within the container; undefined while that is not shown. */
   fit(): { cols: number; rows: number } | undefined;
   setTone(tone: Tone): void;
   /** A screen reader finds nothing in what is only drawn. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ComponentProps, type ReactNode } from "react";
 
 interface ChoiceRowProps extends Omit<ComponentProps<"button">, "children"> {
-  /** Its key. */
+  /** The key that chooses it. */
   number: number;
   icon?: ReactNode;
   label: string;

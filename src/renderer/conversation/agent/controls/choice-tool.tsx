@@ -9,7 +9,7 @@ interface ChoiceToolProps<Value extends string> {
   trigger: ReactElement;
   options: readonly Option<Value>[];
   value: Value | null;
-  /** It shows what is chosen, and does not open. */
+  /** The control shows what is chosen, and does not open. */
   isFixed?: boolean;
   /** Only for another value than the chosen one. */
   onChange(value: Value): void;

@@ -51,7 +51,7 @@ function createPanelState(sessionId: string) {
     ),
     expanded: atom<ReadonlySet<string>>(new Set<string>()),
     selected: atom<readonly string[]>([]),
-    /** Those among the listed rows. */
+    /** The folders among the listed rows. */
     folders: new Set<string>(),
     /** The row that comes into view as soon as it is drawn. */
     revealed: atom<string | null>(null),

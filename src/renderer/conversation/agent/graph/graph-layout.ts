@@ -126,7 +126,7 @@ function routeTaskGraphEdge(link: Link, positions: ReadonlyMap<string, PlacedTas
   if (!from || !to) return undefined;
   const { width, height } = CARD;
   if (from.x === to.x && Math.abs(to.y - from.y) > height + BRANCH_GAP) {
-    // Others stand between them: around those, or it would seem to lead from one to the next.
+    // Other tasks stand between them: the link goes around those, or it would seem to lead from one to the next.
     const [y1, y2] = [from.y + height / 2, to.y + height / 2];
     const side = from.x - MARGIN;
     return { ...link, path: `M${from.x} ${y1}C${side} ${y1} ${side} ${y2} ${to.x} ${y2}` };

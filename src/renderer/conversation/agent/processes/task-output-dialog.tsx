@@ -48,7 +48,10 @@ export function TaskOutputDialog({ sessionId, taskId, title, onClose }: ShownTas
   );
 }
 
-/** It follows its end. While somebody reads further up, or has marked something, it stands still. */
+/**
+ * The end of the output stays in sight as it grows. While somebody reads further up, or has marked something, it stands
+ * still.
+ */
 function FollowedOutput({ text }: { text: string }) {
   const box = useRef<HTMLPreElement>(null);
   const [held, setHeld] = useState<string>();

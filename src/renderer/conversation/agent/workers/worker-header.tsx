@@ -49,7 +49,7 @@ const ends: Record<Exclude<DelegationStatus, "running">, { Icon: LucideIcon; lab
   interrupted: { Icon: CircleMinus, label: "子会话已中断", tone: "text-danger" },
 };
 
-/** They have gone on with the child themselves, so the end of its task is no news of what stands below. */
+/** The person has gone on with the child, so the end of its task is no news of what stands below. */
 const isOfPerson = (messages: readonly SDKMessage[]) => {
   const cause = lastCause(messages);
   return cause !== undefined && isOwnPrompt(cause);
@@ -59,7 +59,7 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
   const state = agentStateOf(id);
   const { running, startedAt } = useAtomValue(state.stream);
   const isAsking = useAtomValue(state.status) === "blocked";
-  /** Its task is open: it waits for its turn, or its host is away. */
+  /** The child's task is open: it waits for its turn, or its host is away. */
   const isWaiting = !running && delegationStatus === "running";
   const isPast = useAtomValue(useMemo(() => atom((get) => isOfPerson(get(state.messages))), [state]));
   const seconds = useElapsedSeconds(running && startedAt !== undefined, startedAt);

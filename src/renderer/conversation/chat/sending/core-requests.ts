@@ -27,9 +27,9 @@ const STORAGE_KEY = "riziro-core-chat-requests";
 const ASK_EACH_MS = 4000;
 const REFUSED = "CHAT_SUBMIT_REJECTED:";
 
-/** Those of which nobody knows yet what became of them. */
+/** Requests of which nobody knows yet what became of them. */
 const pendingAtom = atom<readonly PendingRequest[]>(readStored());
-/** Their answers are still on the way. */
+/** Requests whose answers are still on the way. */
 const unanswered = new Set<string>();
 
 function readStored(): PendingRequest[] {

@@ -14,7 +14,7 @@ interface ChatReply extends LiveReply {
 export interface CoreReceipt {
   runId: string;
   label: string;
-  /** It waits for an answer, or the Core works on it. */
+  /** The question waits for an answer, or the Core works on it. */
   state?: "sent" | "accepted" | undefined;
 }
 
@@ -22,7 +22,7 @@ export interface CoreReceipt {
 export interface ChatState {
   /** Null until it has been read. */
   readonly branch: PrimitiveAtom<LoadedBranch | null>;
-  /** The same without what followed a question that is being answered anew. */
+  /** The branch's messages without what followed a question that is being answered anew. */
   readonly messages: Atom<LoadedBranch["messages"] | undefined>;
   /** A stretch far before them, shown in their place since the user has jumped there. */
   readonly excerpt: PrimitiveAtom<LoadedBranch | null>;
@@ -43,7 +43,7 @@ export interface ChatState {
   readonly editingId: PrimitiveAtom<string | null>;
   /** The last reply that this window came to follow by what was told of it. */
   joinedRunId?: string;
-  /** Its Core cannot be reached. */
+  /** The conversation's Core cannot be reached. */
   isCutOff?: boolean;
   /** Counts the readings of the newest messages: only the last may show what it got. */
   reading: number;

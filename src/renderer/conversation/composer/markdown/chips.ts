@@ -24,7 +24,7 @@ export function readWithChips(text: string, schema: Schema, read: (text: string,
   }
   const signed = pieces.map((piece) => (typeof piece === "string" ? piece : CHIP_SIGN)).join("");
   const nodes = read(signed, schema).flatMap((node) => fill(node));
-  // One stood where there is no text, such as in the address of a link.
+  // A chip stood where there is no text, such as in the address of a link.
   return chips.length > 0 ? read(text, schema) : nodes;
 }
 

@@ -87,7 +87,7 @@ export function createChannelEditor({ store, home, initial, changed, settled }: 
 
   function change(values: Partial<ChannelFormValues>, typing: TextFieldName | null): void {
     const next = { ...read().values, ...values };
-    // These make the answer to an earlier question worthless.
+    // Some changes make the answer to an earlier question worthless.
     if (!isStillTested(read().values, next)) abandonTest();
     if (accessFields.some((field) => field in values)) abandonFetch();
     update({ values: next, typing });

@@ -87,7 +87,7 @@ export function createNewChannelEditor(store: Store, provider: string, address?:
     hold() {},
     async flush() {
       if (!editor.read().signIn.isRunning) return (await create()) !== null;
-      // It may never come to an end, and the question that waits for this could not be closed meanwhile.
+      // The login may never come to an end, and the question that waits for this could not be closed meanwhile.
       toast.warning("请先在浏览器中完成登录，或取消登录", { id: "channel-validation" });
       return false;
     },

@@ -19,7 +19,7 @@ export function createProviderRequests<Kind extends string>(
     },
     cancel(kind) {
       for (const [requestId, openKind] of open) {
-        // One that has just ended cannot be cancelled any more, which is as good.
+        // A request that has just ended cannot be cancelled any more, which is as good.
         if (openKind === kind) cancelAtHost(requestId).catch(() => {});
       }
     },

@@ -13,7 +13,7 @@ interface BindingPlaceProps {
 /** In which workspace and session a chat goes on. */
 export function BindingPlace({ binding, name, places, disabled, onUpdate }: BindingPlaceProps) {
   const { chatId, botId, workspaceId, sessionId, coreId } = binding;
-  // There the chat's own commands choose.
+  // On a Core the chat's own commands choose.
   if (coreId) return null;
   const workspaces = places.workspaces.filter(({ id, archived }) => !archived || id === workspaceId);
   const sessions = places.sessions.filter((one) => one.workspaceId === workspaceId);

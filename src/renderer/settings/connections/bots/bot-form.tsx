@@ -14,7 +14,7 @@ import { TextField } from "../../../ui/text-field";
 import { BotAccess, useBotPeople } from "./bot-access";
 import { BotModel } from "./bot-model";
 
-/** One on which people have apps, and each stands for a bot. */
+/** A platform on which people have apps, and each app stands for a bot. */
 export interface AppPlatform {
   id: MessagingPlatform;
   introduction: string;

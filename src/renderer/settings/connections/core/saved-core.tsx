@@ -93,7 +93,7 @@ interface EndpointProps extends Pick<SavedCoreProps, "core" | "onEdit"> {
 
 function Endpoint({ core, endpoint, onEdit }: EndpointProps) {
   const { id, baseUrl } = endpoint;
-  // One that an environment has opened carries the id of that environment.
+  // An address that an environment has opened carries the id of that environment.
   const label = endpoint.label.startsWith("ssh:") ? "SSH 通道" : endpoint.label;
   const [result, setResult] = useState<string | null>(null);
   const test = useAction("线路不通", async () => {

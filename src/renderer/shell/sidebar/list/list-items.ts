@@ -111,7 +111,7 @@ export function partitionSessionGroup(
     return session.pinned ? "pinned" : status === "blocked" || status === "running" ? status : "rest";
   });
   const working = [...blocked, ...running];
-  // Those at work count too: the list would else grow and shrink by several lines whenever one begins or ends.
+  // Sessions at work count too: the list would else grow and shrink by several lines whenever one begins or ends.
   const isShort = working.length + rest.length <= limit + TAIL_ALWAYS_VISIBLE;
   const isShown = (session: ListedSession, place: number) =>
     place < limit || session.id === inFront || ["completed", "failed"].includes(statusOf(session));

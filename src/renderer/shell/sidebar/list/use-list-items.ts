@@ -34,7 +34,7 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
   const writtenOnCores = useAtomValue(writtenOnCoresAtom);
   const currentId = useAtomValue(currentSessionIdAtom);
   const inFront = parentInFront ?? currentId;
-  // Its row would vanish under the person's eyes as soon as its work is done.
+  // The row of a child would vanish under the person's eyes as soon as its work is done.
   useEffect(() => {
     if (parentInFront) chooseFamilies((chosen) => ({ [parentInFront]: true, ...chosen }));
   }, [parentInFront, chooseFamilies]);

@@ -47,7 +47,7 @@ interface SessionRowProps {
   isInOtherWindow: boolean;
   /** It stands under the name of its workspace. */
   isInWorkspace?: boolean | undefined;
-  /** It has handed work to others, which stand beneath it. */
+  /** The session has handed work to others, which stand beneath it. */
   family?: Family | undefined;
   /** It stands beneath its parent. */
   isChild?: boolean | undefined;

@@ -71,7 +71,7 @@ export function moveWorkspace(store: Store, movedId: string, { id, position }: D
   void reporting("项目顺序没能保存", moving);
 }
 
-/** It leaves the list with its sessions, or comes back. Nothing is deleted or stopped. */
+/** The workspace leaves the list with its sessions, or comes back. Nothing is deleted or stopped. */
 export function toggleWorkspaceArchive({ id, name, archived = false }: AgentWorkspace): void {
   const changing = desktopAPI.updateAgentWorkspace(id, { archived: !archived }).then(() => {
     if (!archived) toast.success(`已收纳「${name}」`, { description: "可以在“已归档的会话”里取出" });
@@ -79,7 +79,7 @@ export function toggleWorkspaceArchive({ id, name, archived = false }: AgentWork
   void reporting(archived ? "取出项目失败" : "收纳项目失败", changing);
 }
 
-/** It can be neither put away nor deleted. */
+/** The default workspace can be neither put away nor deleted. */
 export const isDefaultWorkspace = ({ slug }: AgentWorkspace) => slug === "default";
 
 export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): void {

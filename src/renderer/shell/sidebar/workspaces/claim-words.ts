@@ -24,7 +24,7 @@ const labels: Readonly<Record<string, string>> = {
   headers: "请求头",
 };
 
-/** They say nothing of what an agent is told or may do. */
+/** Fields that say nothing of what an agent is told or may do. */
 const bookkeeping = ["version", "createdAt", "updatedAt"];
 
 const builtinPresets = Object.fromEntries(BUILTIN_AGENT_PRESETS.map(({ id, name }) => [id, name]));

@@ -23,7 +23,7 @@ const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }
 const unmasked = (text: string) =>
   text.replace(/\p{C}/gu, (character) => `\\u{${character.codePointAt(0)!.toString(16)}}`);
 
-/** Each is shown whole and as it is, for exactly that is what gets allowed. */
+/** Each request is shown whole and as it is, for exactly that is what gets allowed. */
 export function ProjectRequestsDialog() {
   const [reviewedId, setReviewedId] = useAtom(reviewedProjectIdAtom);
   // Its content stays while it fades.

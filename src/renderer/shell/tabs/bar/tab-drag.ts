@@ -19,7 +19,7 @@ interface TabDrag {
   moveTo(place: number): void;
   /** The user has changed their mind. */
   cancel(): void;
-  /** It was let go outside the window, at this place of the screen. */
+  /** The tab was let go outside the window, at this place of the screen. */
   dropOutside(x: number, y: number): void;
   below: DropPlace;
 }

@@ -5,7 +5,8 @@ export function useIsOverflowing(element: RefObject<HTMLElement | null>, content
   const [isOverflowing, setIsOverflowing] = useState(false);
   useLayoutEffect(() => {
     const measured = element.current!;
-    // It also tells of what it begins to observe, once the frame is laid out. Asked here, the page would lay it out at once.
+    // The observer also tells of what it begins to observe, once the frame is laid out. Asked here, the page would lay
+    // it out at once.
     const sizes = new ResizeObserver(() => setIsOverflowing(measured.scrollWidth > measured.clientWidth));
     sizes.observe(measured);
     return () => sizes.disconnect();

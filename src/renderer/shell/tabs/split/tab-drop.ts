@@ -17,7 +17,7 @@ import { moveToRight } from "../right/move-to-right";
 export type TabDrop = SplitSide | "right-surface";
 export const tabDropAtom = atom<TabDrop | null>(null);
 
-/** So far below the bar it is meant: who only puts tabs in order is never quite exact. */
+/** So far below the bar a drop is meant: who only puts tabs in order is never quite exact. */
 const armingDistance = 24;
 
 /** Below its bar a tab can go to one side of the main surface, or to the right surface. */

@@ -18,7 +18,7 @@ const findIn = (place: ParentNode, ...selectors: string[]) => {
 
 /** Where the user writes, else where the open tab shows its content. */
 const homeOfTab = ["[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "#tab-content"];
-/** The same, or where what lies over the tabs begins. */
+/** The home of the open tab, or where what lies over the tabs begins. */
 export const findHome = () => find(...homeOfTab, "main :is(input, textarea)", "main section");
 /** Of the strip above the place that has the focus. */
 export const findActiveTab = (from: Element | null) =>

@@ -58,7 +58,7 @@ export function useToggleShortcut(
   });
 }
 
-/** The same outside of a view, until the returned function is called. */
+/** `useShortcut` for outside of a view, until the returned function is called. */
 export const onShortcut = (id: ShortcutId, run: () => void): (() => void) => dispatcher.on(id, run);
 
 /** No shortcut does anything until the returned function is called: somebody records a new one. */

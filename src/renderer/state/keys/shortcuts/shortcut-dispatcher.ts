@@ -8,7 +8,7 @@ type OwnAccelerators = Readonly<Partial<Record<ShortcutId, string | null>>>;
 interface Surroundings {
   /** Replaces keys of the table, where they depend on what else is set up. */
   usual?: Readonly<Partial<Record<ShortcutId, string>>>;
-  /** Those that are not set up yet: their keys are in nobody's way. */
+  /** Shortcuts that are not set up yet: their keys are in nobody's way. */
   resting?: readonly ShortcutId[];
 }
 
@@ -27,7 +27,7 @@ export interface ShortcutDispatcher {
   /** No shortcut does anything until the returned function is called. */
   suspend(): () => void;
   useOwnAccelerators(own: OwnAccelerators, surroundings?: Surroundings): void;
-  /** Those of the table, or what has replaced them. */
+  /** The keys of the table, or what has replaced them. */
   usualKeysOf(id: ShortcutId): string;
   /** The keys of a shortcut as people write them, "Ctrl+N" for example. Undefined when it has none. */
   keysOf(id: ShortcutId): string | undefined;

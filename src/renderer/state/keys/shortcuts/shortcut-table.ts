@@ -12,7 +12,7 @@ export interface Shortcut {
   readonly readonly?: true;
   /** Belongs to the text while the user writes. */
   readonly skipInEditable?: true;
-  /** Its usual keys go to that one as soon as somebody uses it. */
+  /** The shortcut to which the usual keys of this one go as soon as somebody uses it. */
   readonly yieldsTo?: string;
   /** Works in the whole system: the host registers it, not the page. */
   readonly global?: true;

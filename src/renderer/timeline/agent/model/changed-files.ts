@@ -29,7 +29,7 @@ export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: re
   return paths.filter((path) => !isRepeated(path));
 }
 
-/** So many more have changed than the calls list. */
+/** So many more files have changed than the calls list. */
 export const countUnlisted = (turnMessages: readonly SDKMessage[]): number =>
   [...toolOutcomesIn(turnMessages).values()].reduce(
     (sum, { block }) => sum + (Number(block?.["riziroMoreFileChanges"]) || 0),

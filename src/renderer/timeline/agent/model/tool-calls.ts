@@ -55,7 +55,10 @@ const stepTools = new Map([
 
 const calls = new WeakMap<ToolUse, { resultBlock: unknown; call: ToolCall }>();
 
-/** The same object until the call or its result changes, so that its row is not drawn with every word of the turn. */
+/**
+ * A call stays the same object until it or its result changes, so that its row is not drawn with every word of the
+ * turn.
+ */
 export function toolCallOf(use: ToolUse, outcome: ToolOutcome | undefined): ToolCall {
   const known = calls.get(use);
   if (known && known.resultBlock === outcome?.block) return known.call;
@@ -71,8 +74,8 @@ export const isPictureRef = ({ path }: BlobRef) =>
   /^message\.content\[\d+\]\.content\[\d+\](\.source)?\.data$|\.file\.base64$/.test(path);
 
 /**
- * It is fetched when its call is opened: of a large picture the beginning alone would be drawn as a strip, and only the
- * whole word on a chart names its revision.
+ * A cut result is fetched when its call is opened: of a large picture the beginning alone would be drawn as a strip,
+ * and only the whole word on a chart names its revision.
  */
 export const isCutResult = (message: SDKMessage, toolName?: string) =>
   message._isAbridged ||

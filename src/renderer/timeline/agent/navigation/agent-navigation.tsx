@@ -90,7 +90,7 @@ function listedOf(item: TimelineItem): ListedMessage[] {
   return [listedItems.get(item)!];
 }
 
-/** Those that name a row which is there. */
+/** Requests that name a row which is there. */
 const preparedRequests = new WeakSet<RevealRequest>();
 
 /** A request may name any message. It is answered once the message's row is there, with the message unfolded. */

@@ -33,7 +33,7 @@ export function createExcerpts(store: Store, sessionId: string) {
   /** Of several jumps only the last may show what it got. */
   let jumps = 0;
 
-  /** It is wanted for what lies before the loaded turns, and that does not change. */
+  /** The outline is wanted for what lies before the loaded turns, and that does not change. */
   function readOutline() {
     outlineReading ??= desktopAPI.getAgentNavigationIndex(sessionId).then(
       (entries) => {

@@ -17,7 +17,7 @@ interface TurnPicturesProps {
   hasEnded: boolean;
 }
 
-/** Those of its sub-agents too. */
+/** The steps of a turn with those of its sub-agents. */
 const withInnerSteps = (steps: readonly TurnStep[]): TurnStep[] =>
   steps.flatMap((step) => (step.type === "tool" ? [step, ...withInnerSteps(step.steps)] : [step]));
 

@@ -11,7 +11,7 @@ interface TimelineRowProps {
   item: TimelineItem;
   /** The run that goes on has written it. */
   isLive: boolean;
-  /** It has answered, and its work goes on in the background. */
+  /** The agent has answered, and its work goes on in the background. */
   isAwaiting: boolean;
   /** Given to the turn that a run is adding to: when the run began. */
   runningSince: number | undefined;

@@ -75,7 +75,7 @@ function FailedCount({ steps }: { steps: readonly TurnStep[] }) {
   return <span className="ml-1 shrink-0 text-caption">其中 {count} 次未成功</span>;
 }
 
-/** One for each tool, and for each Skill with its name: it is why the agent went about it this way. */
+/** One badge for each tool, and for each Skill with its name: it is why the agent went about it this way. */
 function ToolBadges({ steps }: { steps: readonly TurnStep[] }) {
   const displays = steps.flatMap((step) => (step.type === "tool" ? toolDisplay(step.call) : []));
   const badges = [

@@ -99,7 +99,7 @@ function ToolStep({
   );
 }
 
-/** One that has gone astray need not cost the whole turn. */
+/** A sub-agent that has gone astray need not cost the whole turn. */
 function StopSubAgent({ taskId }: { taskId: string }) {
   const sessionId = use(PictureSessionContext);
   const stop = useAction("子代理没有停止", async () => {

@@ -35,7 +35,7 @@ export const olderStepsIdOf = (turn: TurnItem) => `${turn.key}:older`;
 interface TurnViewProps {
   turn: TurnItem;
   isLive: boolean;
-  /** It has answered, and its work goes on in the background. */
+  /** The agent has answered, and its work goes on in the background. */
   isAwaiting: boolean;
   /** Given to the turn that a run is adding to: when the run began. */
   runningSince: number | undefined;

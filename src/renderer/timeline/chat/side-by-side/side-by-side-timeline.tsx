@@ -14,7 +14,7 @@ import { ConversationScrollRestorer } from "../../scroller/saved-positions";
 import { useEarlierMessages } from "../../use-earlier-messages";
 import { splitAtDividers } from "./context-segments";
 
-/** So many are loaded unasked. Thousands would hold up the window, for messages that nobody has looked for. */
+/** So many messages are loaded unasked. Thousands would hold up the window, though nobody has looked for them. */
 const LOADED_UNASKED = 120;
 
 const sides = {

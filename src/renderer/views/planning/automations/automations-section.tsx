@@ -107,7 +107,7 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
   const { value, reload } = useHostData("定时任务推荐", loadRecommendations);
   const automations = useAtomValue(automationsAtom);
   useEffect(() => desktopAPI.onRecommendationsChanged(reload), [reload]);
-  // They speak of the tasks as these are now.
+  // Recommendations speak of the tasks as these are now.
   useEffect(reload, [automations, reload]);
   const answer = useAction(
     "处理建议失败",

@@ -12,7 +12,7 @@ import { monthDayTime } from "../plan-date";
 
 export type AutomationState = "active" | "paused" | "completed";
 
-/** One that has run as often as it should has ended by itself. */
+/** An automation that has run as often as it should has ended by itself. */
 export const stateOf = ({ active, completedAt }: Pick<Automation, "active" | "completedAt">): AutomationState =>
   active ? "active" : completedAt === undefined ? "paused" : "completed";
 

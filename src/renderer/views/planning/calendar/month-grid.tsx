@@ -100,7 +100,7 @@ const DayCell = memo(function DayCell(props: DayCellProps) {
   const { day, isToday, contents = none, runs = [], room, anchorOf, onSelectEvent, onSelectTodo, onOpenDay } = props;
   const { events, todos } = contents;
   const count = events.length + todos.length + runs.length;
-  /** Those below are drawn when somebody turns to the day, who can then scroll to them. */
+  /** The chips below are drawn when somebody turns to the day, who can then scroll to them. */
   const [isLookedAt, setIsLookedAt] = useState(false);
   const most = isLookedAt ? Infinity : room;
   const look = () => setIsLookedAt(true);

@@ -33,7 +33,7 @@ interface GoalGroup {
 
 const isWaiting = ({ goal, archived }: GoalOverviewEntry): boolean => !archived && needsPerson(goal);
 
-/** Those of deleted sessions stand last, and what waits for the person before what does not. */
+/** Goals of deleted sessions stand last, and what waits for the person before what does not. */
 export function groupByWorkspace(
   entries: readonly GoalOverviewEntry[],
   workspaces: readonly { id: string; name: string }[],

@@ -116,7 +116,7 @@ export function inheritedFrom(
   const base = presets.find((preset) => keyOf(preset) === baseKey);
   if (!base) return {};
   const below = baseOf(base);
-  // Each is looked for among the others, so that a circle ends.
+  // Each base is looked for among the other presets, so that a circle ends.
   const others = presets.filter((preset) => preset !== base);
   const inherited = below ? inheritedFrom(presetIdentity(below), others, workspaceSlug) : {};
   return mergePresetWithBase(inherited as AgentPreset, base);

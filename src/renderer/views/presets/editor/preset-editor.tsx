@@ -84,7 +84,7 @@ export function PresetEditor(props: PresetEditorProps) {
         size="large"
         onOpenAutoFocus={(event) => {
           if (preset) return;
-          // Its name comes first, not the tabs.
+          // A new preset's name comes first, not the tabs.
           event.preventDefault();
           (event.target as HTMLElement).querySelector("input")?.focus();
         }}

@@ -21,7 +21,7 @@ interface UnshownFileProps extends NamedFile {
   onRetry?(): void;
 }
 
-/** It is there, but cannot be shown here; another application may. */
+/** The file is there, but cannot be shown here; another application may. */
 export function UnshownFile({ filePath, access, title, reason, onRetry }: UnshownFileProps) {
   return (
     <Centred>

@@ -18,7 +18,7 @@ interface DefaultAppOpenButtonProps {
 export function DefaultAppOpenButton({ filePath, access, variant = "labeled" }: DefaultAppOpenButtonProps) {
   const load = useCallback(() => desktopAPI.getDefaultAppForFile(filePath, access), [filePath, access]);
   const { value: application, isLoading } = useHostData("默认应用", load);
-  // Its place is kept, or what stands beside it would slip away from under the pointer.
+  // The button's place is kept, or what stands beside it would slip away from under the pointer.
   if (!application) return isLoading && variant === "icon" ? <span className="size-6 shrink-0" /> : null;
 
   const { name, iconDataUrl } = application;

@@ -67,7 +67,7 @@ function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): v
   const isInTab = useAtomValue(detachedPreviewsAtom) === null;
   const load = useCallback(() => desktopAPI.resolveHtmlPreviewPath(filePath, access), [filePath, access]);
   const { value, failure, isLoading, reload } = useHostData("网页", load);
-  // Its styles and scripts are files of their own, and change without it.
+  // A page's styles and scripts are files of their own, and change without it.
   const version = useFilesVersion();
   const refreshes = useAtomValue(sessionFileRefreshCountersAtom).get(access.sessionId ?? "") ?? 0;
   useEffect(() => {

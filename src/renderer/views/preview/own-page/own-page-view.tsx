@@ -45,10 +45,10 @@ export function OwnPageView(props: PreviewViewProps) {
     <iframe
       src={`${value.url}?${question}&${encodeURIComponent(revision)}`}
       aria-label={name}
-      // Its origin is that of the file alone.
+      // The page's origin is that of the file alone.
       sandbox="allow-scripts allow-same-origin"
       referrerPolicy="no-referrer"
-      // Both are light, as paper is.
+      // Models and fonts stand on a light ground, as on paper.
       className="light-sample block size-full border-0 bg-field"
     />
   );

@@ -188,7 +188,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
 
 const WRONG_PASSWORD = 2;
 
-/** Its texts for screen readers are English, and those that matter stand in our own controls. */
+/** The library's texts for screen readers are English, and those that matter stand in our own controls. */
 const silentLanguage = {
   getLanguage: () => "zh-cn",
   getDirection: () => "ltr",

@@ -124,7 +124,7 @@ const scrolledText = (view: EditorView): ScrolledText => ({
     const position = line.from + Math.floor((place % 1) * line.length);
     const effects = EditorView.scrollIntoView(position, { y: "start", yMargin: 0 });
     view.dispatch({ selection: { anchor: position }, effects });
-    // It knows by itself how high the lines are that it has not drawn yet.
+    // The editor knows by itself how high the lines are that it has not drawn yet.
     return () => {};
   },
 });

@@ -36,7 +36,7 @@ export function SkillDetail({ skill, onClose, ...props }: SkillDetailProps) {
   const leave = useSetAtom(leaveEditsAtom);
   const [width, setWidth] = useAtom(widthAtom);
   const [shown, setShown] = useState(skill);
-  // It stays in sight while the sheet leaves.
+  // The Skill stays in sight while the sheet leaves.
   if (skill && skill !== shown) setShown(skill);
   return (
     <Sheet

@@ -39,7 +39,7 @@ export function ChangesView() {
         isOpen={isChoosing}
         onClose={() => setIsChoosing(false)}
         onChanged={() => {
-          // Its repository may be the one that was taken off.
+          // The chosen worktree may be of the repository that was taken off.
           setWorktree(null);
           setListing((count) => count + 1);
         }}

@@ -22,7 +22,7 @@ interface RepositoriesDialogProps {
   onChanged(): void;
 }
 
-/** Those in attached folders are there by themselves. */
+/** Repositories in attached folders are there by themselves. */
 const isListed = ({ worktreesPath }: WorktreeRepo) => worktreesPath !== "";
 
 /** The repositories whose worktrees all sessions of a workspace can look at. */

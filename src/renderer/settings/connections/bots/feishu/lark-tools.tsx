@@ -75,7 +75,7 @@ export function LarkTools() {
 function LarkServer() {
   const { value: status, failure, isLoading, reload } = useHostData("Lark MCP", desktopAPI.getLarkMcpStatus);
   const workspaceId = useAtomValue(currentWorkspaceIdAtom);
-  // Its programs and logins are on this computer, whichever Core the window shows.
+  // The server's programs and logins are on this computer, whichever Core the window shows.
   const workspaces = useBotPlaces().workspaces.filter(({ archived }) => !archived);
   const coreName = useAtomValue(coreNameAtom);
   const [chosenId, setChosenId] = useState<string>();

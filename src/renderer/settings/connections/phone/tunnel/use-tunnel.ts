@@ -33,7 +33,7 @@ export function useTunnel() {
   const [isServerBehind, setIsServerBehind] = useState(false);
   const settings: TunnelSettings = { ...untouched, ...status?.config, ...draft };
 
-  // It can end by itself.
+  // The tunnel can end by itself.
   useEffect(() => {
     const timer = setInterval(reload, POLL_MS);
     return () => clearInterval(timer);

@@ -10,11 +10,11 @@ const BOOK = "xl/workbook.xml";
 const mostUnpacked = 128 * 1024 * 1024;
 const mostLooks = 60_000;
 
-/** Those that a file does not spell out, and that are other ones in China. */
+/** Formats that a file does not spell out, and that are other ones in China. */
 const drawnOtherwise = (id: number) => id === 14 || id === 22 || (id >= 27 && id <= 40) || id >= 50;
 
 const words = String.raw`(?:"[^"]*"|[\\!].|[^\0-\x7f])+`;
-/** Here each number needs words of its own. */
+/** In these formats each number needs words of its own. */
 const ownWords = new RegExp(
   String.raw`\[DBNum|a{3}|上午\/下午|\[\$-804\][^;]*(?:ddd|mmm)|h\]?${words}m|m\]?${words}s`,
   "i",
