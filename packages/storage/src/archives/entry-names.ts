@@ -50,7 +50,10 @@ export function portableName(name: string): string {
   return segments.join("/");
 }
 
-/** The same for names that some disks cannot tell apart: `Fix` and `fix`, or `é` as one character and as two. */
+/**
+ * A key that is the same for names that some disks cannot tell apart: `Fix` and `fix`, or `é` as one character and as
+ * two.
+ */
 export const diskKeyOf = (name: string): string => name.normalize("NFC").toLowerCase();
 
 /**

@@ -28,7 +28,7 @@ export interface PackedBatch {
 
 const MOST_BYTES = 32 * 1024;
 
-/** Their content is compressed already. */
+/** Files of these kinds are compressed already. */
 const stored = new Set(
   (
     ".png .jpg .jpeg .gif .webp .avif .heic .mp3 .mp4 .m4a .mov .mkv .webm .ogg .opus .pdf .zip .gz .tgz .bz2 .xz .7z " +

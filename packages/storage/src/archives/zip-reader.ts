@@ -198,7 +198,7 @@ function unpackSmallEntry({ fd }: FileHandle, start: number, entry: Entry, targe
   const packed = Buffer.alloc(compressedSize);
   readSync(fd, packed, 0, compressedSize, start);
   const isStored = entry.compressionMethod === 0;
-  // It throws as soon as there is more than the directory has said.
+  // Inflating throws as soon as there is more than the directory has said.
   const content = isStored ? packed : inflateRawSync(packed, { maxOutputLength: uncompressedSize || 1 });
   if (content.length !== uncompressedSize) throw new Error("长度不符");
   mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
@@ -224,7 +224,7 @@ async function unpackEntry(
       done(null, piece);
     },
   });
-  // It ends with an error as soon as there is more than the directory has said.
+  // The stream ends with an error as soon as there is more than the directory has said.
   const content = await archive.openReadStreamPromise(entry);
   await pipeline(content, counter, createWriteStream(target, { flags: "wx", mode: 0o600 }), { signal });
   const modifiedAt = entry.getLastModDate({ timezone: "local" });

@@ -33,7 +33,7 @@ export async function blobHashesIn(path: string, room = Buffer.allocUnsafe(PIECE
         const hash = bytes.toString("latin1", at, at + HASH_LENGTH);
         if (isBlobHash(hash)) hashes.add(hash);
       }
-      // One can begin here and end in the next piece.
+      // A hash can begin here and end in the next piece.
       held = Math.min(HASH_LENGTH, bytes.length);
       room.copyWithin(0, bytes.length - held, bytes.length);
     }

@@ -26,7 +26,7 @@ export function writeBlob(blobRoot: string, text: string): StoredBlob {
   const path = blobPathForHash(hash, blobRoot);
   ensureFolder(blobRoot);
   assertNoSymlinkInBlobPath(path, blobRoot);
-  // Its time tells whoever is removing unused texts just now that this one is in use.
+  // The file's time tells whoever is removing unused texts just now that this one is in use.
   if (holds(path, content)) utimesSync(path, new Date(), new Date());
   else atomicWriteFileSync(path, content);
   return { hash, bytes: content.length };

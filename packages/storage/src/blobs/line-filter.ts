@@ -4,13 +4,13 @@ import type { LineFilter } from "../files/paced-lines";
 
 /** Finds the lines in which a text can stand, by their bytes: it is many times as fast as parsing each. */
 export function linesThatMayHold(query: string): LineFilter {
-  // Its words can stand apart.
+  // The words of a query can stand apart.
   const [word = query] = wordsOf(query);
   // A reference can hide any text.
   return { holding: new RegExp(`${Array.from(word, formsOf).join("")}|${BLOB_REFS_KEY}`, "i"), marks: marksOf(word) };
 }
 
-/** It begins with a rare letter, and so is found fast. */
+/** This end of the key begins with a rare letter, and so is found fast. */
 const BLOB_MARK = BLOB_REFS_KEY.slice(BLOB_REFS_KEY.indexOf("B"));
 
 /** Only texts without capitals, such as Chinese, have the same bytes wherever they stand. */

@@ -18,7 +18,7 @@ interface ForeignConversation {
 interface AdoptedConversations {
   /** Of those that are new here, have their messages back, or have what was said elsewhere. */
   ids: string[];
-  /** Those of which something stayed in the package, by their titles. */
+  /** Conversations of which something stayed in the package, by their titles. */
   partedTitles: string[];
 }
 

@@ -41,7 +41,7 @@ export interface MessageLog {
   writeParents(): void;
   /** The `localPath` of every attachment that a message names. */
   attachmentPaths(): Set<string>;
-  /** The same for some of the messages, without holding up other work. */
+  /** These paths for some of the messages, without holding up other work. */
   loadAttachmentPaths(ofMessages: (id: string) => boolean): Promise<Set<string>>;
 }
 

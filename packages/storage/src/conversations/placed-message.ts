@@ -42,7 +42,7 @@ export function placeOf({ start, bytes }: FileLine): PlacedMessage | undefined {
   };
 }
 
-/** The same for a line of another form, out of the message that it holds. */
+/** The place of a line of another form, out of the message that it holds. */
 export function placeByMessage({ start, bytes }: FileLine, message: ConversationMessage): PlacedMessage {
   const { id, parentId, role, createdAt } = message;
   return { id, parentId, role, createdAt, start, end: start + bytes.length };

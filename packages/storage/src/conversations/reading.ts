@@ -19,7 +19,7 @@ export interface ConversationReading {
   getRecentMessages(id: string, limit: number, beforeId?: string): BranchPage;
   /** The active branch. */
   getConversationBranch(id: string): ConversationMessage[];
-  /** The same for a model, with whole texts. Refuses a branch that is not exactly what the user chose. */
+  /** The active branch for a model, with whole texts. Refuses a branch that is not exactly what the user chose. */
   getConversationBranchFull(id: string): Promise<ConversationMessage[]>;
   getBranchTree(id: string): BranchTreeSnapshot;
   /** What stands at the same places as the messages of the active branch: other replies, and questions as they were. */

@@ -74,7 +74,7 @@ function recordOf(id: string, files: ConversationFiles): ConversationMeta {
     const title = titleFromText(texts[0]?.content ?? "") ?? record.title;
     return { ...record, title, activeBranch: { tail: tail.id, length: branchTo(log.tree().messages, tail.id).length } };
   } catch (error) {
-    // Its messages cannot be read, which is no reason to take it out of sight.
+    // The conversation's messages cannot be read, which is no reason to take it out of sight.
     console.error(`[对话管理] 无法读取对话 ${id} 的消息:`, error);
     return record;
   }

@@ -15,7 +15,7 @@ export interface Damage {
 const found = new Map<string, Damage>();
 const listeners = new Set<(damage: Damage) => void>();
 
-/** The same once is enough, however often a store comes upon it. */
+/** The same damage is told once, however often a store comes upon it. */
 export function tellDamage(damage: Damage): void {
   const key = JSON.stringify(damage);
   if (found.has(key)) return;

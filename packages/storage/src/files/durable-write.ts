@@ -24,7 +24,10 @@ export async function atomicWriteFile(
   await atomicWriteBeside(path, data, mode, finish);
 }
 
-/** The same for what lies beside other files. It fails when their folder has gone meanwhile, and makes no empty one. */
+/**
+ * `atomicWriteFile` for what lies beside other files. It fails when their folder has gone meanwhile, and makes no empty
+ * one.
+ */
 export async function atomicWriteBeside(
   path: string,
   data: NewContent,
@@ -51,8 +54,8 @@ export async function atomicWriteBeside(
 }
 
 /**
- * The same at once, for small data within a change that must not be interrupted. Unflushed is enough for what can be made
- * again: after a power cut the file may be empty.
+ * `atomicWriteFile` at once, for small data within a change that must not be interrupted. Unflushed is enough for what
+ * can be made again: after a power cut the file may be empty.
  */
 export function atomicWriteFileSync(
   path: string,
@@ -90,7 +93,7 @@ export function createFlushedFile(path: string, data: WholeData, mode = 0o600): 
   createWholeFile(path, data, { mode, isFlushed: true });
 }
 
-/** The same. Unflushed, it outlives this program, but not a power cut. */
+/** `createFlushedFile` with a choice: unflushed, the file outlives this program, but not a power cut. */
 export function createWholeFile(
   path: string,
   data: WholeData,

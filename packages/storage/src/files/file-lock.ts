@@ -73,7 +73,7 @@ async function removeStale(lockPath: string, staleMs: number): Promise<boolean> 
   const isStale = async (path: string) => {
     const found = await stat(path).catch(() => undefined);
     if (!found) return false;
-    // One from the future was made before the clock was set back.
+    // A lock from the future was made before the clock was set back.
     const ageMs = Math.abs(Date.now() - found.mtimeMs);
     return ageMs > staleMs || (await wasHolderKilled(path, ageMs));
   };
@@ -93,7 +93,7 @@ async function removeStale(lockPath: string, staleMs: number): Promise<boolean> 
 async function wasHolderKilled(lockPath: string, ageMs: number): Promise<boolean> {
   try {
     const mark = await readFile(lockPath, "utf8");
-    // It was killed before it had written who it is; after a power cut there may be zeros.
+    // The holder was killed before it had written who it is; after a power cut there may be zeros.
     if (/^\0*$/.test(mark)) return ageMs > LONGEST_UNMARKED_MS;
     const { pid, host } = JSON.parse(mark) as Record<string, unknown>;
     return host === hostname() && typeof pid === "number" && pid > 0 && !isProcessAlive(pid);

@@ -107,7 +107,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     createWholeFile(candidate, text, { isFlushed });
     try {
       if (dropsSecret) rmSync(backup, { force: true });
-      // One of both is always safe from a power cut.
+      // One of the two versions is always safe from a power cut.
       else if (flush.isDone()) keepPrevious();
       renamePatiently(candidate, path);
     } catch (error) {
@@ -202,7 +202,9 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
 type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blank" | "damaged"; cause?: unknown };
 
-/** These are always our own. In a folder that others fill, a link in their place would show us what is not theirs. */
+/**
+ * Companions are always our own. In a folder that others fill, a link in their place would show us what is not theirs.
+ */
 function readCompanion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
   const found = lstatSync(path, { throwIfNoEntry: false });
   if (!found) return { kind: "missing" };

@@ -8,7 +8,7 @@ import { atomicWriteFile } from "./durable-write";
 import { createLineIndex, type LineIndex, type LineIndexState } from "./line-index";
 
 interface KeptLineIndex {
-  /** It may lag behind the log. */
+  /** The index may lag behind the log. */
   load(identity: string): Promise<LineIndex | undefined>;
   /** Does nothing while catching up would cost next to nothing. */
   keep(identity: string, index: LineIndex): Promise<void>;

@@ -177,7 +177,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     const appended: string[] = [];
     appendedMeanwhile.add(appended);
     const carryOver = (temporary: string) => appendFileSync(temporary, appended.join(""));
-    // Its folder may be moved away while this waits, and must not be made anew.
+    // The log's folder may be moved away while this waits, and must not be made anew.
     const write = existsSync(path) ? atomicWriteBeside : atomicWriteFile;
     try {
       await queue.run("replace", () => write(path, endedLines(lines), 0o600, carryOver));

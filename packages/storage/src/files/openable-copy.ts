@@ -23,7 +23,7 @@ export async function openableCopy(root: string, name: string, content: Uint8Arr
   [root, folder].forEach(ensurePrivateFolder);
   const filePath = join(folder, name);
   if (existsSync(filePath)) {
-    // It is in use again.
+    // The copy is in use again.
     await utimes(folder, new Date(), new Date());
     return { filePath, sha256, isChanged: !(await holds(filePath, sha256)) };
   }

@@ -13,7 +13,7 @@ export async function readBytes(file: FileHandle, from: number, to: number): Pro
   return bytes.subarray(0, length);
 }
 
-/** The same at once, and not in the background. They lie in `room` when it is large enough. */
+/** Reads bytes at once, and not in the background. They lie in `room` when it is large enough. */
 export function readBytesAtOnce(file: number, from: number, to: number, room?: Buffer): Buffer {
   const wanted = to - from;
   const bytes = room && room.length >= wanted ? room : Buffer.allocUnsafe(wanted);

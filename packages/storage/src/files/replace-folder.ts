@@ -13,7 +13,7 @@ interface Replacement {
   lastLook?(): Promise<void>;
   /** Runs in the same moment as the exchange, for what must change with it. */
   commit?(): void;
-  /** It can be made again: after a power cut its files may be empty. */
+  /** The folder can be made again: after a power cut its files may be empty. */
   isCache?: boolean;
 }
 
@@ -52,7 +52,7 @@ export async function replaceFolder(
   await removeLeftOver(next);
 }
 
-/** It is out of the way already, and is removed at the next start if it cannot be now. */
+/** What is left over is out of the way already, and is removed at the next start if it cannot be now. */
 async function removeLeftOver(path: string): Promise<void> {
   await rm(path, { recursive: true, force: true }).catch((error: unknown) => {
     console.warn(`[文件] 暂时无法清理被替换的文件夹，已保留: ${path}`, error);

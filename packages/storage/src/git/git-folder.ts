@@ -7,7 +7,7 @@ const LONGEST_POINTER = 8 * 1024;
 /** Where a repository keeps its data, by its ".git". In a linked worktree and a submodule that is a file, which says so. */
 export const gitFolderOf = (repository: string): string => namedIn(repository, /^gitdir: (.+)$/m) ?? repository;
 
-/** The same, for what all worktrees of a repository share, such as its configuration. */
+/** The folder for what all worktrees of a repository share, such as its configuration. */
 export function sharedGitFolderOf(repository: string): string {
   const folder = gitFolderOf(repository);
   return namedIn(join(folder, "commondir"), /^(.+)$/m, folder) ?? folder;

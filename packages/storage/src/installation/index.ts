@@ -19,7 +19,7 @@ export interface VersionChoice {
   next?: string;
   /** The next one was closed before anybody could see it; that happens once. */
   isLastTry?: boolean;
-  /** It was tried and has not shown its window. */
+  /** The version that was tried and has not shown its window. */
   failed?: string;
   /** Nobody offers it again by themselves: the person went back from it, or knows that it failed. */
   left?: string;
@@ -29,7 +29,7 @@ export interface Installation {
   readonly folder: string;
   /** What a person starts, whichever version runs. */
   readonly starter: string;
-  /** The same for the system: a program with its arguments, which takes those of a link or a file behind them. */
+  /** The starter for the system: a program with its arguments, which takes those of a link or a file behind them. */
   readonly startCommand: readonly string[];
   folderOf(version: string): string;
   choice(): VersionChoice;
@@ -96,7 +96,7 @@ export const onTrial = (choice: VersionChoice, version: string): VersionChoice =
   failed: version,
 });
 
-/** It has shown its window. */
+/** The version has shown its window. */
 export const proven = ({ current }: VersionChoice, version: string): VersionChoice => ({
   current: version,
   previous: current,

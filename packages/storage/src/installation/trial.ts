@@ -1,6 +1,6 @@
 /** What a new version tells the starter, which waits for it. No file is needed for it: the disk may be full. */
 export type TrialNews =
-  /** It stays, whatever comes. */
+  /** The new version stays, whatever comes. */
   | "window-seen"
   /** Riziro runs already, so nothing is known of this version yet. */
   | "handed-over";

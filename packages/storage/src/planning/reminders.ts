@@ -48,7 +48,7 @@ export function addReminders(
   }
 }
 
-/** These are all. One whose time stays keeps what has become of it. */
+/** The given reminders are all that stay. One whose time stays keeps what has become of it. */
 export function replaceReminders(
   database: PlanningDatabase,
   targetType: TargetType,
@@ -71,7 +71,10 @@ export function replaceReminders(
   addReminders(database, targetType, targetId, reminders.filter(isNew), { toldIn });
 }
 
-/** They go with the time that they remind of. What was put off is due with it again, and so is what was dealt with too early. */
+/**
+ * Reminders go with the time that they remind of. What was put off is due with it again, and so is what was dealt with
+ * too early.
+ */
 export function moveReminders(
   database: PlanningDatabase,
   targetType: TargetType,

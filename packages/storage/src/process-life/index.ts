@@ -38,7 +38,7 @@ export function startTimeOf(pid: number): number | undefined {
 /** Linux shows programs a hundred ticks in a second, whatever it counts inside. */
 const TICK_MS = 10;
 
-/** Those after the name, which may hold anything. */
+/** The fields after the name, which may hold anything. */
 function statusFields(pid: number): string[] {
   const status = readFileSync(`/proc/${pid}/stat`, "latin1");
   return status.slice(status.lastIndexOf(")") + 2).split(" ");

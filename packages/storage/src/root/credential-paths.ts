@@ -137,7 +137,7 @@ async function serverSettingsIn(folders: readonly string[]): Promise<string[]> {
 /** Those that lie in the folders of projects. */
 export async function findProjectServerSettings(configRoot: string): Promise<string[]> {
   const list = await readFile(layoutOf(configRoot).agentWorkspacesIndexPath, "utf8").catch(() => "{}");
-  // One that is damaged is somebody else's to tell.
+  // A damaged list is somebody else's to tell.
   const roots = [...list.matchAll(/"rootPath"\s*:\s*("(?:[^"\\]|\\.)*")/g)].map(
     ([, path]) => JSON.parse(path!) as string,
   );

@@ -26,7 +26,7 @@ export interface MessageStore {
   /** Resolves when what was appended until now survives a power cut too. */
   flush(sessionId: string): Promise<void>;
   read(sessionId: string): Promise<SDKMessage[]>;
-  /** The same with the long texts put back. */
+  /** The messages with the long texts put back. */
   readWhole(sessionId: string): Promise<SDKMessage[]>;
   /** A text that cannot be read stays cut, and the message says so. */
   withWholeTexts(message: SDKMessage, sessionId?: string): Promise<SDKMessage>;
@@ -74,7 +74,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
   const { payloadCodec = createAgentPayloadCodec(createBlobStore(() => paths.blobsDir)) } = options;
   /** Kept, because each remembers where its lines begin. */
   const logs = new Map<string, { path: string; log: LineLog }>();
-  /** Each holds as long as its log only grows. */
+  /** Each outline holds as long as its log only grows. */
   const outlines = new Map<string, { known: Outline }>();
 
   const indexPathOf = (sessionId: string) => join(layoutOf(paths.configDir).logIndexesDir, sessionId);

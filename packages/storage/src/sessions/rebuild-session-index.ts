@@ -37,7 +37,7 @@ export async function rebuildSessionIndex(
   const logs = (await namesIn(paths.sessionsDir)).flatMap((name) => sessionOfLog(name) ?? []);
   const before = readList();
   const missing = before ? unlisted(before, logs).filter(hasMessages(paths)) : logs;
-  // So it is nearly always, and a long list takes time.
+  // Nearly always nothing is missing, and a long list takes time.
   if (before && missing.length === 0) return before;
 
   const found: StoredAgentSession[] = [];

@@ -48,7 +48,7 @@ export function createSessionIndexStore(indexPath: string): SessionIndexStore {
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** By id: what the disk does not have yet. */
   const behind = new Map<string, StoredAgentSession>();
-  /** Those of them that are new. Any other one that the disk has lost was removed there. */
+  /** The sessions among them that are new. Any other one that the disk has lost was removed there. */
   const unwritten = new Set<string>();
   let handovers = handoversOf(indexPath);
   const catchUpSoon = createSoon("[session-store] 写入会话状态", catchUp);

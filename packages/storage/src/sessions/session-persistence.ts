@@ -47,7 +47,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   let watermark = 0;
   let isClosed = false;
   let retryNow = new AbortController();
-  /** Those that wait until the program has caught up with its work. */
+  /** Writes that wait until the program has caught up with its work. */
   const patient = new Set<() => void>();
 
   /** Written at once unless older ones wait, so that whoever reads the log next finds them. */

@@ -27,7 +27,7 @@ export interface WritingCall {
   command?: CommandWords | undefined;
   /** How much its command had written by which time, where the system tells. */
   written?: { at: number; bytes: number }[];
-  /** It goes on while its turn does other things, such as a server. */
+  /** The command goes on while its turn does other things, such as a server. */
   isInBackground?: boolean;
   /** Something outside the roots that it names was gone after it: what it has made may be the only copy of that. */
   hasTaken?: boolean;
@@ -41,7 +41,7 @@ export interface Sighting {
   changes: readonly SeenChange[];
   /** The turn's calls that have run since the look before. */
   during: readonly WritingCall[];
-  /** Those of other sessions, and the person's. */
+  /** The calls of other sessions, and the person's. */
   elsewhere: readonly WritingCall[];
 }
 
@@ -49,7 +49,7 @@ export interface TurnEvidence {
   roots: readonly ShadowCaptureRoot[];
   calls: readonly WritingCall[];
   sightings: readonly Sighting[];
-  /** Those that have changed on their own during the turn, while no call ran. Absolute paths. */
+  /** Files that have changed on their own during the turn, while no call ran. Absolute paths. */
   inHand: readonly string[];
   /** The session's own folder, which lies among those of the others, and the one file in it that the host writes. */
   workDir: string;
@@ -223,7 +223,7 @@ function hasNotWritten({ written = [] }: WritingCall, change: Judged): boolean {
 
 const keyOf = ({ rootId, path }: SeenChange) => `${rootId}/${path}`;
 
-/** Those in which the person writes during the turn: they also change when no call runs, and not with many others. */
+/** Files in which the person writes during the turn: they also change when no call runs, and not with many others. */
 function filesInHand({ sightings }: TurnEvidence): ReadonlySet<string> {
   const isQuiet = ({ during, elsewhere }: Sighting) => during.length + elsewhere.length === 0;
   const changes = sightings.filter(isQuiet).flatMap((sighting) => sighting.changes);
@@ -266,7 +266,7 @@ function isLongAfter(startedAt: number, change: SeenChange, ms: number): boolean
 function mayHaveMade(call: WritingCall, change: SeenChange, path: string): boolean {
   const { file, startedAt, endedAt = Infinity } = call;
   const { changedAt = 0, seenAt = Infinity } = change;
-  // One that ends before it begins has lived through a change of the clock.
+  // A call that ends before it begins has lived through a change of the clock.
   if (startedAt >= seenAt && endedAt >= startedAt) return false;
   if (file) return isOfFile(call, path);
   return changedAt <= endedAt + 1 || changedAt > seenAt + 1;

@@ -31,7 +31,7 @@ export function watchCheckouts(rootPath: string) {
     const around: string[] = [];
     for (let folder = dirname(rootPath); folder !== dirname(folder); folder = dirname(folder)) around.push(folder);
     const all = [...repositories.map((path) => join(rootPath, path)), ...around.map((folder) => join(folder, ".git"))];
-    // Each is read, so that none is news the next time.
+    // Each log is read, so that none is news the next time.
     return all
       .map((repository) => attempt(() => newsIn(join(gitFolderOf(repository), "logs", "HEAD"))))
       .some((news) => REPLACES.test(news));

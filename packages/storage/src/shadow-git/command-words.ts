@@ -9,7 +9,7 @@ import { readPlainFile, statsOf } from "../files";
 
 export interface CommandWords {
   line: string;
-  /** Those that are there. Of a pattern, the folder that it is for. */
+  /** The named paths that are there. Of a pattern, the folder that it is for. */
   paths: string[];
   /** The names in the code that it runs, and of what it prints into. */
   written: string[];

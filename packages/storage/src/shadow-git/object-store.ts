@@ -233,7 +233,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
 
   return {
     check,
-    /** It is in the repository after the next `flush` or `commit`. */
+    /** The content is in the repository after the next `flush` or `commit`. */
     async addBlob(sha: string, bytes: Uint8Array): Promise<void> {
       unsent.set(sha, bytes);
       unconfirmed.add(sha);
@@ -321,7 +321,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
           try {
             await run(["checkout-index", "--all"], place);
           } catch (error) {
-            // It names the first that it cannot read, and ends there.
+            // Git names the first content that it cannot read, and ends there.
             const bad = wanted.filter((sha) => (error as Error).message.includes(sha));
             if (bad.length === 0) throw error;
             for (const sha of bad) damaged.add(sha);

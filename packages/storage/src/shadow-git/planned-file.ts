@@ -14,7 +14,7 @@ export interface PlannedFile {
     found: Stats | undefined;
     foundSha: string | undefined;
     wanted: StoredVersion | null;
-    /** It goes back only a part of the way. */
+    /** The file goes back only a part of the way. */
     isPartial: boolean;
     obstacle: Obstacle | undefined;
     /** When the earliest of its turns began. */

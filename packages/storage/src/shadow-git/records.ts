@@ -46,15 +46,15 @@ export interface SeenChange extends FileStep {
   /** When its content was written, by the disk's clock, and how much that is. */
   writtenAt?: number;
   size?: number;
-  /** It was caught between two looks, and changed again at this time: unknown when it has gone. */
+  /** The file was caught like this between two looks, and changed again at this time: unknown when it has gone. */
   overtaken?: { at?: number };
   /** A call that began later has not made it. A look takes its time, and tells all at its end. */
   seenAt?: number;
-  /** It says that it was last written before the look that did not find it so. */
+  /** The file says that it was last written before the look that did not find it so. */
   isAged?: boolean;
   /** The outermost folder around it that was not there before. */
   newFolder?: string;
-  /** Its program had it open, now or at the look before. */
+  /** The file's program had it open, now or at the look before. */
   isOpen?: boolean;
   /** Git has put other files into the root: another branch, or what was pulled. */
   isByGit?: boolean;
@@ -197,13 +197,13 @@ export type ShadowRestoreEntry = ExplainedOutcome & {
   relativePath: string;
   /** Of a file that may be written or removed, as it was found: "absent", or "<SHA-256>:<mode>". */
   currentRevision?: string;
-  /** The same as the restore has left it, once it has been written or removed. */
+  /** The file's revision as the restore has left it, once it has been written or removed. */
   afterRevision?: string;
   /** Absolute: the agent has given it this name. */
   renamedTo?: string;
   /**
-   * It has doubtful changes that can be taken back, with all others of its group. `otherwise` is what the other choice
-   * would make of it.
+   * The file has doubtful changes that can be taken back, with all others of its group. `otherwise` is what the other
+   * choice would make of it.
    */
   choice?: { isIncluded: boolean; group: string; otherwise: ExplainedOutcome };
 };

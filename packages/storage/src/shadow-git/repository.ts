@@ -275,7 +275,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
     /** Only while no turn runs: the versions between its calls are in no record yet. */
     async thinOutIfDue(thinning = THINNING): Promise<void> {
       if (!(await isDueForThinning(store, paths, thinning))) return;
-      // They may name contents and trees that are about to go.
+      // Manifest and watches may name contents and trees that are about to go.
       rmSync(paths.manifestPath, { force: true });
       for (const known of [manifest, watches]) known.clear();
       await thinOut(store, paths, allAttributions(), thinning);

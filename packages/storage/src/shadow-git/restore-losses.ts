@@ -49,7 +49,7 @@ export async function withoutLosses(
     const copy = changes.findLast(({ copyOf }) => copyOf)?.copyOf;
     const isLastCopy =
       changes.flatMap(allStepsOf).some(({ after }) => after && lastCopies.has(after.sha)) ||
-      // One that is no longer kept cannot be compared.
+      // A version that is no longer kept cannot be compared.
       (copy && !agentsOwn.has(copy.sha) && !(await willHold(join(rootPath, copy.path), copy.sha).catch(() => false)));
     return isLastCopy ? { entry: { ...entry, ...keep("preexisting-file", MOVED_HERE) } } : file;
   }

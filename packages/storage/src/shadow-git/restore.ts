@@ -222,6 +222,6 @@ function removeEmptiedFolders(
       rmdirSync(onDisk(folder));
     }
   } catch {
-    // It holds something else.
+    // The folder holds something else.
   }
 }

@@ -24,7 +24,7 @@ interface RootWatchOptions {
   scout: Scout | undefined;
 }
 
-/** It counts only whether it is there. */
+/** Of a repository it counts only whether it is there. */
 const REPOSITORY = { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0, mode: 0, skipped: "repository" };
 
 /** Looked at each time, since somebody may have fetched it. That changes nothing but its place. */
@@ -45,7 +45,7 @@ interface PassingVersion extends StoredVersion {
   when: Required<Pick<SeenChange, "changedAt" | "writtenAt" | "size" | "seenAt">>;
 }
 
-/** They lie with their keys beside the files of a managed workspace, and so do copies of them. */
+/** Settings of MCP servers lie with their keys beside the files of a managed workspace, and so do copies of them. */
 const SERVER_SETTINGS = /^mcp\.json/;
 
 /** Clocks of disks are coarse, some by whole seconds. */
@@ -73,7 +73,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const knownAbsent = new Set<string>();
   /** What was looked at by name, also before the first look everywhere has ended. */
   const named = new Set<string>();
-  /** The same, since the last look everywhere has begun. */
+  /** What was looked at by name since the last look everywhere has begun. */
   const namedMeanwhile = new Set<string>();
   const passing = new Map<string, PassingVersion>();
   const hasReplacedFiles = watchCheckouts(rootPath);
@@ -103,7 +103,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
     // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
     if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return onlyListed(found);
-    // One that was held for its name's sake could not be taken back if its next version were not.
+    // A file that was held for its name's sake could not be taken back if its next version were not.
     const isWanted = isUrgent || storedOf(files.get(path));
     const most = isWanted ? limits : { ...limits, maxFileBytes: mostFileBytes };
     const content = readContent(join(rootPath, path), found, most);
@@ -128,8 +128,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     if (!knownAbsent.has(path) && (isUnder(last.blind, path) || isUnder(last.leftOut, path))) {
       return { skipped: NOT_REACHED };
     }
-    // It may be the only copy of something that lay elsewhere. Windows gives a new file the time of birth of one that had
-    // its name some seconds ago.
+    // The file may be the only copy of something that lay elsewhere. Windows gives a new file the time of birth of one
+    // that had its name some seconds ago.
     const madeAt = (!haveGone.has(path) && birthtimeMs) || mtimeMs;
     const isOlder = madeAt < last.at - tickOf(madeAt);
     return isOlder && !goneInodes.has(ino) ? { skipped: MOVED_IN } : null;

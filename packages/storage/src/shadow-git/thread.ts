@@ -9,7 +9,7 @@ export type ThreadReport = { id: number; value: unknown } | { id: number; error:
 export type ThreadSetup = ShadowRepositoryOptions & { gitPath: string | undefined };
 
 export interface ShadowThread {
-  /** One at a time, but for looks at a file that is named: these are answered in between. */
+  /** Calls are answered one at a time, but for looks at a file that is named: these are answered in between. */
   call<Name extends Operation>(
     operation: Name,
     ...args: Parameters<ShadowGitRepository[Name]>

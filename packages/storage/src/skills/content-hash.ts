@@ -113,7 +113,7 @@ async function hashIfReadable(folder: string, transform?: Transform): Promise<st
   }
 }
 
-/** The same for two folders that differ only in their version numbers. */
+/** A hash that is the same for two folders that differ only in their version numbers. */
 export const fingerprintSkillContent = (folder: string): Promise<string> => hashSkillDirectory(folder, withoutVersion);
 
 function withoutVersion(path: string, bytes: Buffer): Uint8Array {

@@ -128,7 +128,7 @@ test("a workspace's Skills are listed without a trace, and have the same ids in 
   expect(listWorkspaceSkillCopies("w", true)[1]).toMatchObject({ workspaceSkillId: table!.workspaceSkillId });
   renameSync(at("skills-inactive/table"), at("skills/renamed"));
 
-  // One that cannot be read stays as it is, and the Skill is there all the same.
+  // A source that cannot be read stays as it is, and the Skill is there all the same.
   vi.spyOn(console, "warn").mockImplementation(() => {});
   write(at("skills/renamed/.source.json"), "{ half");
   const [first, second] = [listWorkspaceSkillCopies("w"), listWorkspaceSkillCopies("w")];

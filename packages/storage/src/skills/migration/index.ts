@@ -14,7 +14,7 @@ interface SkillMigrationPorts {
   globals: GlobalSkills;
   workspaces: WorkspaceSkills;
   placesOf(workspaceSlug: string): WorkspaceSkillPlaces;
-  /** Others work with its files too, and no earlier version has put a Skill there. */
+  /** Others work with the workspace's files too, and no earlier version has put a Skill there. */
   isProject(workspaceSlug: string): boolean;
 }
 
