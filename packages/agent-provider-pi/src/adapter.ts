@@ -141,7 +141,7 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
     async warmUp() {
       try {
         await loadLibrary();
-        // Those that most channels speak; one after the other, so that a turn's own can come between them.
+        // The protocols that most channels speak; one after the other, so that a turn's own can come between them.
         await loadTransport("anthropic-messages");
         await loadTransport("openai-completions");
       } catch (error) {

@@ -16,7 +16,7 @@ export interface Reading {
 /** A document as a page can show it, once it has cleaned the HTML. */
 export interface DocumentPreview {
   html: string;
-  /** The same in words, for workbooks and decks. */
+  /** The document in words, for workbooks and decks. */
   text: string;
   /** Why only the words are shown. */
   failure?: string;

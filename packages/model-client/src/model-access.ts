@@ -18,7 +18,7 @@ export interface ModelChannel {
 
 /** The way to models that leads through somebody else, who knows the key. */
 export interface ModelRoute {
-  /** Both in the place of the channel's own, where they are given. */
+  /** Address and key in the place of the channel's own, where they are given. */
   baseUrl?: string;
   apiKey?: string;
   through(http: HttpClient): HttpClient;

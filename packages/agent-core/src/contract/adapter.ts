@@ -15,7 +15,7 @@ export interface TypedAgentError {
 
 /** What only agents of this runtime read in the system prompt: its own ways with what all agents have. */
 export interface RuntimeGuidance {
-  /** Those of its tool "Edit". */
+  /** The arguments of its tool "Edit". */
   editArguments: string;
   /** How its tools differ from what is said of tools. `offers` knows those of the turn. */
   tools?(offers: (toolName: string) => boolean): string;

@@ -6,7 +6,7 @@ export type ToolContent = { type: "text"; text: string } | { type: "image"; data
 export interface ToolOutcome {
   content: ToolContent[];
   isError?: boolean;
-  /** The same as data, for the program of a Core: its agents may see it in another way. */
+  /** The content as data, for the program of a Core: its agents may see it in another way. */
   details?: unknown;
 }
 
@@ -50,7 +50,7 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   input: Input;
   /** A tool that says nothing acts. One that stands in for a runtime's own has the effect of that one. */
   effect?: ToolEffect;
-  /** It is slow and touches nothing that others need: the calls of one reply run side by side. */
+  /** The tool is slow and touches nothing that others need: the calls of one reply run side by side. */
   runsBesideOthers?: boolean;
   /** For a tool of a person's own server, or of a plugin. */
   foreign?: ForeignTool;

@@ -19,7 +19,7 @@ const says =
   ({ text }: Failure) =>
     pattern.test(text);
 
-/** They happen on this machine, whatever their words have in common with those of a network. */
+/** Such failures happen on this machine, whatever their words have in common with those of a network. */
 export const DISK_FULL = /\b(?:ENOSPC|EDQUOT)\b/;
 export const PROGRAM_KILLED = /process terminated by signal/;
 /** In pi's words, with the minutes until there is more. */

@@ -36,7 +36,7 @@ const LIST_BOUNDS: Bound[] = [
   ["maxItems", isAbove, "元素数量超出，至多 #"],
 ];
 
-/** Each as "<path>: <what is wrong>". */
+/** Each violation as "<path>: <what is wrong>". */
 export function violationsOf(value: unknown, schema: unknown, path: string): string[] {
   if (!isRecord(schema)) return [];
   const types = [schema.type].flat();

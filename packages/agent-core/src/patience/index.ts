@@ -68,7 +68,7 @@ async function orOverload(answer: HttpAnswer, host: string, model: string): Prom
   if (!served.has(model) && restMs <= 0) return answer;
   const { text } = await answer.readText(Infinity);
   if (USED_UP.test(text) || !isRetryableProviderError(`HTTP ${answer.status} ${text}`)) return answer;
-  // It has been heeded, and the runtime's library is not to wait once more.
+  // The service's wish is heeded here, and the runtime's library is not to wait once more.
   throw new Overload(host, formAnswer({ ...answer, headers }, answer.body), restMs);
 }
 

@@ -40,7 +40,7 @@ export async function endLeftRunning(folder: string): Promise<void> {
 async function isOver({ mark, watcher, roots }: RunningRecord): Promise<boolean> {
   const living = await describeProcesses([watcher.pid, ...roots.map(({ pid }) => pid)]);
   const lives = (pid: number, startTime: number) => living.some((one) => isSameProcess(one, { pid, startTime }));
-  // It is at it just now, or this folder is a copy of one that is in use.
+  // The watcher is at it just now, or this folder is a copy of one that is in use.
   if (lives(watcher.pid, watcher.startTime)) return false;
   // An agent of the former host has started this one.
   if (process.env[MARK_VARIABLE]?.startsWith(mark)) return true;

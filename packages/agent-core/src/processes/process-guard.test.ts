@@ -13,7 +13,10 @@ import { membersOf } from "./sweep";
 
 const isWindows = process.platform === "win32";
 
-/** One in the background, one in a session of its own, one without the mark, one that does not listen, and the shell. */
+/**
+ * Processes: one in the background, one in a session of its own, one without the mark, one that does not listen, and
+ * the shell.
+ */
 const UNRULY = `
   sleep 600 & a=$!
   b=$(setsid sleep 600 >/dev/null & echo $!)
@@ -21,7 +24,7 @@ const UNRULY = `
   trap '' TERM; sleep 600 & d=$!
   echo $a $b $c $d $$; wait`;
 
-/** It tells its id when it has shed everything. */
+/** A process that tells its id when it has shed everything. */
 const UNTRACEABLE = `echo $(env -i setsid /bin/sh -c 'echo $$; exec /bin/sleep 600 >/dev/null' &)`;
 
 const pidsFrom = async (output: Readable) =>
@@ -161,7 +164,7 @@ test.runIf(isWindows)(
     await turn.end();
     expect([await isThere(own), await isThere(others)]).toEqual([false, true]);
 
-    // It needs the project's packages.
+    // The built program needs the project's packages.
     mkdirSync("dist", { recursive: true });
     const folder = mkdtempSync(join("dist", "guard-"));
     onTestFinished(() => removeFolder(folder));

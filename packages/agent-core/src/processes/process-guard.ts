@@ -65,7 +65,7 @@ export function createProcessGuard(watcherOptions?: WatcherOptions): ProcessGuar
     const onLost = (reason: unknown) => {
       console.warn("[进程守护] 守护进程意外结束:", reason);
       watcher = undefined;
-      // One that cannot run here is tried again with the next command.
+      // A watcher that cannot run here is tried again with the next command.
       if (age() > SOUND_LIFE_MS && marks.size > 0) ensureWatcher();
     };
     child.once("error", onLost).once("exit", onLost).unref();

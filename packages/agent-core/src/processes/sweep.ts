@@ -15,7 +15,7 @@ export interface Root {
 }
 
 interface Family {
-  /** Those of scopes within it begin with it. */
+  /** The marks of scopes within it begin with this one. */
   mark?: string;
   roots: readonly Root[];
 }
@@ -121,6 +121,6 @@ function signal(pid: number, name: NodeJS.Signals): void {
   try {
     process.kill(pid, name);
   } catch {
-    // It has just ended, or has become another user's.
+    // The process has just ended, or has become another user's.
   }
 }

@@ -18,7 +18,7 @@ export function bytesWrittenBy(pid: number): number | undefined {
       members = now;
     }
   } catch {
-    // One has ended while we looked, or belongs to another user.
+    // A process has ended while we looked, or belongs to another user.
   }
   return undefined;
 }

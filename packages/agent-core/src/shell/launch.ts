@@ -14,7 +14,7 @@ export interface Launch {
 const ANY_CASE = new Set(["path", "http_proxy", "https_proxy", "all_proxy", "no_proxy"]);
 /** A Windows value of these would mislead Linux. */
 const OF_THE_SYSTEM = /^(path|home|shell|tmp|temp|tmpdir|wslenv)$/i;
-/** They are counted, ours with the person's own, and git refuses to work when one is missing. */
+/** These settings are counted, ours with the person's own, and git refuses to work when one is missing. */
 const SETTING_OF_GIT = /^GIT_CONFIG_(?:KEY|VALUE)_\d+$/;
 
 export function mergeCommandEnv(base: Variables, overrides: Variables): Record<string, string> {

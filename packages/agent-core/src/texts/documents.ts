@@ -6,7 +6,7 @@ export type ExtractText = (path: string) => Promise<string>;
 /** For the descriptions of tools. */
 export const LEGIBLE_DOCUMENTS = "Word, Excel, PowerPoint, WPS, RTF, PDF and OFD files, letters and books";
 
-/** They are text, in which Chinese stands as Base64 or as numbers. */
+/** Such files are text, in which Chinese stands as Base64 or as numbers. */
 export const hasCodedWords = (path: string): boolean => /\.(eml|mbox|rtf)$/i.test(path);
 
 const NO_WORDS = "这个文件读不出文字，请用相应的 Skill、命令或脚本";

@@ -1,7 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
-/** Here a folder names what a search passes over. */
+/** In these files a folder names what a search passes over. */
 const RULES = new Set([".gitignore", ".ignore", ".rgignore"]);
 const OWN_RULES = ".git/info/exclude";
 const LARGEST_RULES = 16 * 1024 * 1024;

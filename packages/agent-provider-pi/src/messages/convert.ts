@@ -114,7 +114,7 @@ function failureOf({ stopReason, errorMessage }: AssistantMessage): string | und
   return stopReason === "error" ? errorMessage || "未知错误" : undefined;
 }
 
-/** It ended by itself, and has neither said nor called anything. */
+/** The reply ended by itself, and has neither said nor called anything. */
 function isEmpty({ content, stopReason }: AssistantMessage): boolean {
   if (stopReason === "aborted" || stopReason === "error") return false;
   return !content.some((block) => block.type === "toolCall" || (block.type === "text" && block.text.trim()));

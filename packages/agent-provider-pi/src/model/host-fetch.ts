@@ -14,7 +14,7 @@ export function createHostFetch(http: HttpClient, options: HostFetchOptions): ty
   return async (address, given) => {
     const { body, signal, ...others } = given ?? {};
     const isText = typeof body === "string";
-    // It would make bytes of a text, and the whole conversation is in it.
+    // A `Request` would make bytes of a text, and the whole conversation is in it.
     const request = new Request(address, { ...others, ...(!isText && { body }) });
     try {
       const answer = await http.send({

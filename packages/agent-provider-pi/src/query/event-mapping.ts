@@ -92,7 +92,7 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
         if (event.message.role === "toolResult") emit(toToolResultMessage(event.message));
         return;
       case "tool_execution_update":
-        // It says only that the tool is at work, and once is enough for that.
+        // The update says only that the tool is at work, and once is enough for that.
         if (toolsInProgress.has(event.toolCallId)) return;
         toolsInProgress.add(event.toolCallId);
         return emit({

@@ -37,7 +37,7 @@ export async function openSession(
   const { model, connection, schemas, tools } = parts;
   const { api, baseUrl, contextWindow, id } = model.entry;
   const modelRuntime = await createModelRuntime(pi);
-  // The same in every turn: the library hands signed thinking back only to the provider that it came from.
+  // The name is the same in every turn: the library hands signed thinking back only to the provider that it came from.
   const provider = `riziro-${request.credentials.provider}-${request.sessionId}`;
   // Never with the key: here the library would run one that begins with "!" as a command.
   modelRuntime.registerProvider(provider, { api, baseUrl, models: [model.entry] });
@@ -54,7 +54,7 @@ export async function openSession(
     retry: {
       maxRetries: RETRIES,
       baseDelayMs: firstRetryMs(2_000),
-      // Those of the makers' clients would multiply with these, and nobody would be told of them.
+      // Retries of the makers' clients would multiply with these, and nobody would be told of them.
       provider: { maxRetries: 0 },
     },
   });

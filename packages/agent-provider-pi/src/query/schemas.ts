@@ -26,7 +26,7 @@ interface Named {
   standIn: Parameters;
 }
 
-/** Those of our own tools are the same in every turn, and the library keeps what it has made of them. */
+/** The schemas of our own tools are the same in every turn, and the library keeps what it has made of them. */
 const named = new WeakMap<Parameters, Named>();
 
 function nameAnew(parameters: Parameters): Named {

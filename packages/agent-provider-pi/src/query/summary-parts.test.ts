@@ -18,7 +18,7 @@ test("a conversation that is too long for one summary is summarised part by part
     if (text.length > 5_000)
       return Promise.resolve({ stopReason: "error", errorMessage: "prompt is too long" } as never);
     expect(text).toMatch(/请总结$/);
-    // Each knows what the one before has said.
+    // Each part is told what the summary before it has said.
     if (heard.length > 0) expect(text).toContain(`总结${heard.length}`);
     heard.push(...text.split("\n").filter((line) => line.startsWith("[User]")));
     return Promise.resolve({ stopReason: "stop", content: [{ type: "text", text: `总结${heard.length}` }] } as never);

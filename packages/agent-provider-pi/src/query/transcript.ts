@@ -39,7 +39,7 @@ export interface Transcripts {
   open(pi: PiLibrary, wanted: Wanted): Promise<Transcript>;
 }
 
-/** Each holds its whole history in memory. */
+/** Each transcript holds its whole history in memory. */
 const MOST_AT_HAND = 8;
 
 export function createTranscripts(): Transcripts {

@@ -42,7 +42,7 @@ export function limitOutput(pass: (piece: Buffer) => void, mostBytes = MOST_KEPT
   };
 }
 
-/** The same in every turn, so that what is made of them is made once. */
+/** The parameters are the same in every turn, so that what is made of them is made once. */
 let parameters: PiTool["parameters"] | undefined;
 
 function withBackground(own: PiTool["parameters"]): PiTool["parameters"] {

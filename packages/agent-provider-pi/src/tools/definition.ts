@@ -19,7 +19,7 @@ export function fromLibrary(definition: { name: string }): PiTool {
     ...tool,
     execute(id, input, ...rest) {
       const { path = "" } = input as { path?: string };
-      // It would turn the full-width space of a Chinese name into a plain one, and so mean another file.
+      // The library would turn the full-width space of a Chinese name into a plain one, and so mean another file.
       const hasOddSpace = /[^\S ]/.test(path);
       return tool.execute(id, hasOddSpace ? { ...(input as object), path: pathToFileURL(path).href } : input, ...rest);
     },

@@ -15,7 +15,7 @@ describe.runIf(process.platform === "linux")("with a stand-in for PowerShell", (
     shell: createShell({ scope, executionEnv: { env: {} }, secret: "" }),
   };
   const program = join(cwd, "powershell");
-  // It unpacks the command, or the name of its file, as the real one would, and lets sh run that.
+  // The program unpacks the command, or the name of its file, as the real one would, and lets sh run that.
   const unpacking = `text=$(echo "$6" | cut -d"'" -f4 | base64 -d)
 case "$6" in *ReadAllText*) text=$(cat "$text") ;; esac
 eval "$(echo "$text" | head -1)"`;

@@ -10,7 +10,7 @@ import { symbolText } from "./symbol-fonts";
 
 const DOCUMENT = "word/document.xml";
 
-/** Each is told at its place, and before its own text. */
+/** Each note is told at its place, and before its own text. */
 const notes: Readonly<Record<string, string>> = { footnote: "脚注", endnote: "尾注" };
 
 /**
@@ -21,7 +21,7 @@ export function wordText(archive: Archive): string {
   const relations = archive.relationsOf(DOCUMENT);
   const numberOf = createClauseNumbers(archive);
   const comments = readComments(archive);
-  /** Their numbers on paper, by kind and id: they are counted where they are referred to. */
+  /** The notes' numbers on paper, by kind and id: they are counted where they are referred to. */
   const noteNumbers = new Map<string, number>();
 
   function read(part: string): string {

@@ -7,7 +7,7 @@ export interface SlideBox {
   width: number;
   height: number;
   html: string;
-  /** The same for who only reads. */
+  /** What the box says, for who only reads. */
   text?: string;
   isPicture?: boolean;
 }

@@ -84,7 +84,7 @@ export async function outlookMarkup(bytes: Uint8Array): Promise<string> {
   const MsgReader = (library as { default?: typeof library }).default ?? library;
   const file = Uint8Array.from(bytes).buffer;
   const { messageCodepage, internetCodepage } = new MsgReader(file).getFileData();
-  // It remembers what it has read, so another one reads with the right encoding.
+  // A reader remembers what it has read, so another one reads with the right encoding.
   const reader = new MsgReader(file);
   reader.parserConfig = { ansiEncoding: encodings[messageCodepage ?? internetCodepage ?? 0] ?? "gb18030" };
   const letter = reader.getFileData();

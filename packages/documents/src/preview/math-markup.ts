@@ -15,7 +15,7 @@ export function mathMarkup(write: (markup: string) => void): Required<XmlVisitor
       if (open.length === 0 && name !== "math") return;
       open.push(name);
       const looks = kept.flatMap((look) => (attributes[look] ? ` ${look}="${escaped(attributes[look])}"` : []));
-      // Its paragraph says where it stands.
+      // The formula's paragraph says where it stands.
       if (name === "math") looks.push(' displaystyle="true"');
       if (isSeen() && isElement(name)) write(`<${name}${looks.join("")}>`);
     },

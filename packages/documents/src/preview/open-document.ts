@@ -76,7 +76,7 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
   let isInBody = false;
   let boxStart: { at: number; box: Omit<SlideBox, "html"> } | undefined;
   let frameWidth = 0;
-  /** It is drawn, so the picture of it is not. */
+  /** A formula is drawn, so the picture of it is not. */
   let hasFormula = false;
   const math = mathMarkup((markup) => {
     hasFormula = true;

@@ -36,7 +36,7 @@ export async function heicMarkup(bytes: Buffer): Promise<string> {
 
 export async function photoshopMarkup(bytes: Buffer): Promise<string> {
   const { initializeCanvas, readPsd } = await import("ag-psd");
-  // It only needs room for pixels, for which it would ask a browser.
+  // The library only needs room for pixels, for which it would ask a browser.
   const pixels = (width: number, height: number) => ({
     width,
     height,

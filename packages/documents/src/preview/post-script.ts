@@ -35,7 +35,7 @@ async function drawnPages(drawing: Buffer): Promise<Buffer[]> {
     const safely = ["-dSAFER", "-dBATCH", "-dNOPAUSE", "-q", `-dLastPage=${MAX_PAGES}`];
     for (const name of names) {
       const limits = { cwd: folder, timeout: LONGEST_MS, killSignal: "SIGKILL" } as const;
-      // It may not be installed, and pages before a mistake are there all the same.
+      // The program may not be installed, and pages before a mistake are there all the same.
       await promisify(execFile)(name, [...safely, ...device, output, file], limits).catch(() => undefined);
     }
     const pages = (await readdir(folder)).filter((page) => page.startsWith("page-")).sort();

@@ -9,7 +9,7 @@ const marks = new Map([
   ["row", ROW_END],
 ]);
 
-/** Its paragraphs and tables. Empty when it has no words. */
+/** The paragraphs and tables of the document. Empty when it has no words. */
 export function rtfMarkup(source: string): string {
   const parts = rtfToPlainText(source, marks).split(ROW_END);
   let html = "";

@@ -11,7 +11,7 @@ interface Level {
 
 const LEVEL = 0x260a;
 const LIST = 0x460b;
-/** Others are written as plain numbers. */
+/** Numbers of other formats are written as plain ones. */
 const formats: Readonly<Record<number, NumberFormat>> = {
   1: "upperRoman",
   2: "lowerRoman",

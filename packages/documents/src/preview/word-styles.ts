@@ -39,7 +39,7 @@ export function readStyles(table: Buffer): (index: number) => WordStyle {
 function readStyle(style: Buffer, baseLength: number): WordStyle & { base: number } {
   const kind = style.readUInt16LE(2) & 15;
   const base = style.readUInt16LE(2) >> 4;
-  // Its name, ended by a zero, stands before what it says.
+  // The style's name, ended by a zero, stands before what it says.
   let place = baseLength + 2 + style.readUInt16LE(baseLength) * 2 + 2;
   const next = () => {
     if (place + 2 > style.length) return Buffer.alloc(0);

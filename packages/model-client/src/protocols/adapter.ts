@@ -9,7 +9,7 @@ export interface ProtocolAdapter {
   openReader(): (event: unknown) => ReplyEvent[];
   /** A small question with a short answer, which comes at once. */
   formQuestion(question: ShortQuestion): FormedRequest;
-  /** Its words. Empty when it has none. */
+  /** The words of such an answer. Empty when it has none. */
   readAnswer(answer: unknown): string;
   /** The key in its place. */
   withKey(url: string, access: Pick<ModelAccess, "provider" | "apiKey">): Omit<ProviderRequest, "body">;
@@ -39,7 +39,7 @@ interface Pictures {
 
 /** What people are told when a service refuses a test, or its list of models. */
 interface Refusals {
-  /** These mean a wrong key. */
+  /** The statuses that mean a wrong key. */
   wrongKey: readonly number[];
   /** In a test the service's own words about the key are told too. */
   explainsKey?: true;

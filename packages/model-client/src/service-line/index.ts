@@ -174,7 +174,7 @@ function resumed(first: IteratorResult<Uint8Array>, pieces: AsyncIterator<Uint8A
   return { [Symbol.asyncIterator]: () => rest };
 }
 
-/** Its body can be read more than once. */
+/** An answer whose body can be read more than once. */
 function wholeAnswer({ headers }: HttpAnswer, status: number, text: string): HttpAnswer {
   const { "content-length": _, ...others } = headers;
   const type = parseObject(text) ? "application/json" : "text/plain; charset=utf-8";

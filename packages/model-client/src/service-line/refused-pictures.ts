@@ -23,7 +23,9 @@ const ABOUT_ONE_PICTURE = /too large|exceed|dimension|process image|corrupt|form
 
 /** Models that have said it, or have twice answered only without pictures. They do not learn to see while the program runs. */
 const blind = new Set<string>();
-/** Those that have done so once: a relay may have refused for a reason of its own, and have found another road since. */
+/**
+ * Models that have done so once: a relay may have refused for a reason of its own, and have found another road since.
+ */
 const suspected = new Set<string>();
 
 /** `ask` gives refusals that can be read more than once. */

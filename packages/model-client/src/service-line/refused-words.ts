@@ -120,7 +120,7 @@ const givingThoughts = (isAnthropics: boolean): Change[] =>
 const without = (body: Body, name: string): Body =>
   Object.fromEntries(Object.entries(body).filter(([other]) => other !== name));
 
-/** They stand wherever something ends that may be asked again. */
+/** Cache marks stand wherever something ends that may be asked again. */
 function withoutCacheMarks<Value>(value: Value): Value {
   const text = JSON.stringify(value, (name, part: unknown) => (name === "cache_control" ? undefined : part));
   return JSON.parse(text) as Value;

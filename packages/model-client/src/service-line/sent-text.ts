@@ -46,5 +46,5 @@ export function modelIn(request: HttpRequest): string {
   return model;
 }
 
-/** The same for all requests to one model of one service. */
+/** A key that is the same for all requests to one model of one service. */
 export const modelAsked = (request: HttpRequest): string => `${request.url.replace(/\?.*/, "")} ${modelIn(request)}`;

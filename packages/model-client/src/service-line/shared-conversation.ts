@@ -14,7 +14,7 @@ type Body = Readonly<Record<string, unknown>>;
 
 /** Where the protocols name a call: in their messages, and some in the parts of those. */
 const IDS = /"(?:id|tool_use_id|tool_call_id)" ?: ?"([^"]*)"/g;
-/** There each entry has an id of its own too. */
+/** In Responses each entry has an id of its own too. */
 const IDS_OF_RESPONSES = /"call_id" ?: ?"([^"]*)"/g;
 
 export function asItsModelTakes(request: HttpRequest): HttpRequest {
@@ -32,7 +32,7 @@ export function asItsModelTakes(request: HttpRequest): HttpRequest {
   return told === body ? request : { ...request, body: JSON.stringify(told) };
 }
 
-/** The same body where nothing had to be changed. */
+/** Answers the same body where nothing had to be changed. */
 function withCallIds(body: Body, { callIds }: ModelHabits): Body {
   const known = (id: unknown) => (typeof id === "string" && !callIds.test(id) ? plainCallId(id) : id);
   const renamed = (part: Body, name: string): Body => (name in part ? { ...part, [name]: known(part[name]) } : part);

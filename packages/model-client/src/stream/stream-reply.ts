@@ -120,7 +120,7 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
   return gatherer.finish();
 }
 
-/** So the connection can serve the next request too. Nobody waits for that. */
+/** Once all has been read, the connection can serve the next request too. Nobody waits for that. */
 async function readToEnd(pieces: AsyncIterator<Uint8Array>, giveUp: () => void): Promise<void> {
   const timer = setTimeout(giveUp, 1000);
   try {

@@ -11,7 +11,7 @@ export { createToolResultPersist } from "./tool-results";
 
 export type ContextMessage = AgentSession["messages"][number];
 
-/** It never changes the list or the messages that it is given. */
+/** The budget never changes the list or the messages that it is given. */
 export function createContextBudget(ports: { transcode: TranscodeImage; persist: PersistToolResult }) {
   const trimOldToolResults = createResultTrimming(ports.persist);
   const fitImages = createImageBudget(ports.transcode);

@@ -62,7 +62,7 @@ export const formTest = ({ baseUrl, modelId }: ModelAccess): FormedRequest => ({
 function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): object {
   const { mode } = resolveAnthropicThinkingPolicy(provider, modelId);
   const { outputLimit = LONGEST_ANSWER } = builtinModelLimits(modelId) ?? {};
-  // These think whatever they are told.
+  // MiniMax's models think whatever they are told.
   const limit = (tokens: number) => ({
     max_tokens: /^minimax/.test(modelName(modelId)) ? outputLimit : Math.min(tokens, outputLimit),
   });

@@ -42,7 +42,7 @@ export function translateCompletions(sent: Sent): Translator {
   let hasSpoken = false;
   let hasWords = false;
   let lastWords = "";
-  /** It has told how much it has written, which nobody does in the midst of a reply. */
+  /** The service has told how much it has written, which nobody does in the midst of a reply. */
   let hasCounted = false;
   let hasEnded = false;
   /** The newest piece that was not empty called itself the last one. Some say so with each. */

@@ -17,7 +17,7 @@ export interface Translator {
   read(event: JsonRecord): readonly JsonRecord[];
   /** The service has said that this was all. What may follow tells only how much it was. */
   isOver(): boolean;
-  /** It has said so, but might say it with every piece. */
+  /** The service has said so, but might say it with every piece. */
   mayGoOn?(): boolean;
   end(manner: Ending): readonly JsonRecord[];
 }
@@ -28,7 +28,7 @@ export type Ending = "said" | "usual" | "unknown" | "cut";
 interface Stream {
   body: AsyncIterable<Uint8Array>;
   translator: Translator;
-  /** The same for all requests to one model. */
+  /** A key that is the same for all requests to one model. */
   model: string;
   /** Closes the connection. */
   leave(): void;
