@@ -252,7 +252,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     "POST /v1/auth/refresh": ({ body }) => {
       const token = fromBody(body, "refreshToken");
       const held = tokens.get(token);
-      // It serves once.
+      // A refresh token serves once.
       if (!held || held.kind !== "refresh") return [401, { error: `unknown token ${token}` }];
       forgetSlot(held.slotId);
       const { userId: _, email: _1, displayName: _2, ...renewed } = issue(held.member, held.slotId);

@@ -71,7 +71,7 @@ const inTheirPlaces = {
       const found = await build.resolve(name, { ...from, pluginData: inTheirPlaces });
       // Extensions, the compiler for them, decoders of images: each has files of its own.
       if (from.kind === "dynamic-import" && !found.external) return { path: placeOf(found.path), external: true };
-      // It does not say so, but its modules do nothing by themselves.
+      // The terminal agent does not say so, but its modules do nothing by themselves.
       return { ...found, sideEffects: !ofTerminalAgent.test(found.path) && found.sideEffects };
     });
     build.onLoad({ filter: /\.m?js$/ }, async ({ path: file }) => {

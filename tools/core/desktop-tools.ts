@@ -41,7 +41,7 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
   return {
     ask,
     bind: (sessionIds: readonly string[], send: Send) => sessionIds.forEach((id) => hosts.set(id, send)),
-    /** Its line is gone, and with it what it would have answered. */
+    /** The desktop's line is gone, and with it what it would have answered. */
     forget(send: Send): void {
       for (const [id, each] of hosts) if (each === send) hosts.delete(id);
       for (const [requestId, asked] of waiting) {

@@ -60,7 +60,7 @@ export function createEvents({ page, coreId, chatState }: EventPorts) {
     if (payload.kind === "catalog_invalidation" && payload.catalog === "account") tell({ kind: "account_event" });
     if (payload.kind === "riziro_event") {
       const { event } = payload;
-      // It comes again as what a page is told of the end.
+      // The end comes again as what a page is told of it.
       if (event.type === "run_completed") return;
       noteRun(sessionId, event);
       if (event.type === "preview_requested" || event.type === "preview_inspection_requested") {

@@ -38,7 +38,7 @@ export interface CoreOptions {
   port?: number;
   /** Key and certificate in PEM. Then it speaks TLS. */
   identity?: { key: string; cert: string };
-  /** The same for others than its owner, at an address of their own. */
+  /** Key and certificate for others than its owner, at an address of their own. */
   sharedIdentity?: { key: string; cert: string };
   /** What an older Core cannot do yet. */
   without?: readonly string[];

@@ -65,7 +65,7 @@ function readOptions(): CoreOptions {
   return JSON.parse(process.env.CORE_OPTIONS!) as CoreOptions;
 }
 
-/** Its name stays the same through all its starts. */
+/** The Core's id stays the same through all its starts. */
 function ownOptions(root: string): CoreOptions {
   mkdirSync(root, { recursive: true });
   const file = join(root, "core-id");

@@ -11,7 +11,7 @@ export interface CoreProcess {
   url: string;
   /** As a machine that loses its power. */
   kill(): Promise<void>;
-  /** It answers nothing until it goes on, and its lines stay open. */
+  /** The Core answers nothing until it goes on, and its lines stay open. */
   freeze(): void;
   goOn(): void;
   stop(): Promise<void>;
@@ -22,7 +22,7 @@ let program: Promise<string> | undefined;
 /** Beside the built host, whose shipped files it uses. */
 async function buildCore(): Promise<string> {
   const program = path.join(projectFolder, "dist/core/program.js");
-  // Others may be starting it: it changes from one whole file to the next.
+  // Others may be starting the program: it changes from one whole file to the next.
   const outputFile = `dist/core/program-${process.pid}.js`;
   await build({ ...hostBundle({ entry: "tools/core/program.ts", outputFile }), sourcemap: false });
   renameSync(path.join(projectFolder, outputFile), program);

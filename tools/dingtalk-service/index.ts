@@ -198,7 +198,7 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
       await acknowledged.promise;
       return id;
     },
-    /** It asks the bots to come again, and delivers nothing more over their lines. */
+    /** The service asks the bots to come again, and delivers nothing more over their lines. */
     disconnect: () => system("disconnect"),
     ping: () => system("ping"),
     /** The lines stay open, and nothing comes over them. */

@@ -16,7 +16,7 @@ export interface FeishuWrittenMessage {
   pictures?: readonly Uint8Array[];
   file?: { name: string; data: Uint8Array };
   chatId?: string;
-  /** Their open_id. */
+  /** The sender's open_id. */
   from?: string;
   /** Whom it calls, by open_id. */
   mentions?: readonly string[];

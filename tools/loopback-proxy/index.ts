@@ -15,7 +15,7 @@ export interface LoopbackProxy {
 }
 
 interface ProxyOptions {
-  /** It turns away who does not bring this ("name:password"); SOCKS clients need none. */
+  /** The proxy turns away who does not bring this ("name:password"); SOCKS clients need none. */
   login?: string;
   /** Host and port where every tunnel ends, whatever was asked for. */
   tunnelsTo?: string;

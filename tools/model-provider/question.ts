@@ -9,7 +9,7 @@ export interface Question {
   wantsSummary: boolean;
   /** What the tools have answered since the user last spoke, oldest first. Its length tells how far a turn has come. */
   results: string[];
-  /** The same of the whole conversation. */
+  /** What the tools have answered in the whole conversation. */
   allResults: string[];
 }
 

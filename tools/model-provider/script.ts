@@ -6,11 +6,14 @@ import { newId, type ReplyWriter, type Usage } from "./reply-writers";
 
 /** What the provider does when it is asked, whatever the protocol is. */
 export interface Script {
-  /** It waits for a question that fits, and lets the others pass: those of another session, or an agent's asides. */
+  /**
+   * The script waits for a question that fits, and lets the others pass: those of another session, or an agent's
+   * asides.
+   */
   when?(question: Question): boolean;
   /** What the provider reports to have counted; otherwise it goes by the length of question and reply. */
   usage?: Usage;
-  /** It answers with this instead of a reply. */
+  /** The provider answers with this instead of a reply. */
   refusal?: { status: number; message: string; headers?: Readonly<Record<string, string>> };
   /** A reply that no step has ended ends as it should. */
   steps?: readonly ScriptStep[];

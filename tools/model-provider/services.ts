@@ -41,7 +41,7 @@ export interface Habits {
   readonly thoughts?: "reasoning" | "parts" | "hidden" | "unsigned";
   /** A call's id is made of the tool's name, and comes again with the next one. */
   readonly namesCalls?: true;
-  /** It says that it is still there before it answers. */
+  /** The service says that it is still there before it answers. */
   readonly greeting?: string;
   /** A refusal comes with status 200, and what it is stands inside. */
   readonly refusesWith200?: true;

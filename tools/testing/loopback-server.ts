@@ -17,7 +17,7 @@ export interface LoopbackServer {
 interface LoopbackOptions {
   /** A free one when absent. */
   port?: number;
-  /** Both in PEM. Then it speaks HTTPS. */
+  /** Key and certificate in PEM. Then it speaks HTTPS. */
   identity?: { key: string; cert: string };
   /** What a client reads whose request could not be answered. */
   explain?(error: unknown): object;
@@ -55,7 +55,9 @@ export async function startLoopbackServer(
   };
 }
 
-/** One that nobody has. It lies below those that outgoing connections take, which keep them for a minute afterwards. */
+/**
+ * A port that nobody has. It lies below those that outgoing connections take, which keep them for a minute afterwards.
+ */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = 20_000 + Math.floor(Math.random() * 12_000);

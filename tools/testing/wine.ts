@@ -14,9 +14,9 @@ export const knowsBirthTimes = !isWine;
 export const watchesTrees = !isWine;
 /** Ports are listed, without whoever listens there. */
 export const tellsWhoListens = !isWine;
-/** Its program ends at its start. */
+/** Claude's program ends at its start. */
 export const runsClaude = !isWine;
-/** Its `tar` is missing, which unpacks updates. */
+/** The `tar` that unpacks updates is missing. */
 export const hasTar = !isWine;
 
 /** Every file that is opened costs ten times as much: the first turn of an agent loads some thousands. */

@@ -14,7 +14,7 @@ const { values } = parseArgs({
 const seed = Number(values.seed ?? randomInt(2 ** 32));
 const seconds = Number(values.seconds);
 
-/** Each says in the end what it has seen. */
+/** Each part says in the end what it has seen. */
 const parts = {
   async stores() {
     const { steps, deaths, refusals } = await torture({ seed, seconds });

@@ -21,7 +21,7 @@ test("files come back whole after deaths in captures and restores", async () => 
   expect([cutCaptures, cutRestores]).not.toContain(0);
 });
 
-// It is built from the packages of the project, which are links.
+// The program is built from the packages of the project, which are links.
 test.runIf(knowsLinks)("a backup that is cut off on its way goes on, and doubles nothing", async () => {
   expect((await tortureTravel({ seed: 1, seconds: 0 })).cutImports).toBe(1);
 });

@@ -26,7 +26,7 @@ export async function tortureTravel({ seed, seconds }: { seed: number; seconds: 
   const random = createRandom(seed);
   const disk = createSmallDisk(300);
   const at = (...names: string[]) => join(disk.folder, ...names);
-  // Its libraries are found from where it lies.
+  // The program's libraries are found from where it lies.
   const program = join(projectFolder, `dist/torture/travel-${process.pid}.js`);
   const report = { rounds: 0, cutExports: 0, cutImports: 0, refusals: 0 };
   buildSync({ ...hostBundle({ entry: "tools/torture/travel-program.ts" }), outfile: program, sourcemap: false });

@@ -12,7 +12,7 @@ export interface Writer {
   /** Undefined when the writer died before it confirmed. */
   ask(command: Command): Promise<Answer | undefined>;
   kill(): Promise<void>;
-  /** Its last words. */
+  /** The writer's last words. */
   complaints(): string;
 }
 

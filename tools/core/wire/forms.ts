@@ -122,7 +122,7 @@ export const bodies = {
   "POST /fs/trash": z.strictObject(file),
 } as const;
 
-/** The same for what is asked for in the address. */
+/** The forms of what is asked for in the address. */
 export const queries = {
   "GET /identity": z.strictObject({}),
   "GET /sessions/:id/messages/page": z.strictObject({

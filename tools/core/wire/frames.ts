@@ -7,7 +7,7 @@ const record = z.record(text, z.unknown());
 const commandId = z.string().min(1);
 
 const response = z.looseObject({ coreId: text, sessionId: text, runId: text, requestId: text, ok: z.boolean() });
-/** Others are answered as "unsupported command". */
+/** Frames of other types are answered as "unsupported command". */
 export const frameToCore = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("resume_agent_events"), cursor: text.optional(), commandId }),
   z.strictObject({ type: z.literal("register_desktop_host"), sessionIds: z.array(text), commandId }),

@@ -32,7 +32,7 @@ export interface OperationCall {
   profilePassword?: string;
 }
 
-/** These are the affair of whoever runs the Core, and of nobody else. */
+/** These places are the affair of whoever runs the Core, and of nobody else. */
 export const OWN_PLACES = ["sharing", "account", "lifecycle"];
 
 const routes = [...Object.keys(bodies), ...Object.keys(queries)] as Route[];

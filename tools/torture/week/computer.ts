@@ -95,7 +95,7 @@ export async function startComputer(others: Others, log: string) {
     get page() {
       return page;
     },
-    /** Its browser has ended, or only the window's own process. It comes back by itself. */
+    /** The window's browser has ended, or only its own process. It comes back by itself. */
     async findWindowAgain(hasBrowser = false): Promise<void> {
       page = await (hasBrowser ? windowAfterCrash : windowAfterRestart)(riziro!);
     },

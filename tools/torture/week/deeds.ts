@@ -16,7 +16,7 @@ export interface Deed {
   isTaken?: "later" | "perhaps";
   /** Resolves when the program has taken it, and rejects with what it says against it. */
   perform(random: Random, mark: string): unknown;
-  /** It was taken, and then its sender was told that nothing came of it. */
+  /** The deed was taken, and then its sender was told that nothing came of it. */
   isRefused?(mark: string): boolean;
 }
 

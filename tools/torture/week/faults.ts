@@ -87,7 +87,7 @@ export function createFaults({ computer, others, random, work, quit }: Surroundi
       network.mend();
     },
     由内核接管: async () => {
-      // It begins when nothing is at work.
+      // The Core begins when nothing is at work.
       let refusal: string | undefined;
       await until("the Core begins", async () => {
         refusal = await computer.page.evaluate(startCore);
@@ -130,6 +130,6 @@ function tell(id: number, signal: NodeJS.Signals): void {
   try {
     process.kill(id, signal);
   } catch {
-    // It has ended meanwhile.
+    // The process has ended meanwhile.
   }
 }

@@ -53,7 +53,7 @@ export async function startOthers() {
     },
     provider: { ...provider, url: await network.wayTo(provider.url) },
     site: await network.wayTo(site.url),
-    /** They write in the chat that they share, or in one of their own. */
+    /** People write in the chat that they share, or in one of their own. */
     messengers: {
       feishu: {
         write: (text: string, chatId = "oc_direct") => feishu.write({ text, chatId }),
