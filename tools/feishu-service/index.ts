@@ -120,6 +120,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     const isForm = /^multipart\/form-data; boundary=/.test(request.headers["content-type"] ?? "");
     const given = (body && !isForm ? JSON.parse(body) : {}) as Fields;
     if (pathname === "/callback/ws/endpoint") {
+      if (isLost("line")) return void response.writeHead(502).end("Bad Gateway");
       if (apps.get(String(given.AppID)) !== given.AppSecret)
         return reply({ code: 514, msg: "app_id or app_secret is invalid" });
       const URL = `ws://${request.headers.host}/ws/v2?device_id=${randomUUID()}&service_id=7&app=${String(given.AppID)}`;
@@ -349,7 +350,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       return id;
     },
     deliver,
-    /** Such as "GET im/chats/:id", or "poll" for who waits until a code is scanned. */
+    /** Such as "GET im/chats/:id", "line" for who opens one, or "poll" for who waits until a code is scanned. */
     lose: (request: string, count = 1) => void lost.set(request, count),
     refuse: (request: string) => void refused.add(request),
     failCards: (count: number) => void (cardFailures = count),

@@ -375,3 +375,51 @@ test("what child sessions bring back is told in the chat that has asked for it",
   await answered("已分派");
   await answered("汇总如下");
 });
+
+test("who is shut out hears nothing more of an automation that reports to them, and everything again once they are back", async () => {
+  const { id: botId } = await startWithBot("pi", ["staff-1", "staff-2"]);
+  const { page, provider } = host;
+  const clerk = { from: "staff-2", chatId: "cid-2" };
+  await dingtalk.write({ ...clerk, text: "/new" });
+  await answered("已创建", "cid-2");
+  const { id } = await page.call("automation:create", {
+    name: "报库存",
+    prompt: "报库存",
+    scheduleType: "daily",
+    timeOfDay: "09:00",
+    enabled: true,
+    channelId: host.channelId,
+    workspaceId: host.workspace.id,
+    notificationTargets: [{ type: "dingtalk", enabled: true, trigger: "always", botId, chatId: "cid-2" }],
+  } as never);
+  async function allow(...allowedUserIds: string[]): Promise<void> {
+    await page.call("bots:save", "dingtalk", { id: botId, allowedUserIds });
+    await until(async () => (await page.call("bots:list", "dingtalk")).bots[0]!.status === "connected");
+  }
+  const runs = async () => (await page.call("automation:list"))[0]!.runHistory.length;
+  vi.spyOn(host.desktop.windows.all()[0]!, "lastInputAt", "get").mockReturnValue(Date.now() - 61_000);
+
+  await allow("staff-1");
+  const questions = [{ question: "工资也算吗？", header: "工资", options: [{ label: "算" }, { label: "不算" }] }];
+  provider.play({ steps: [{ call: "AskUserQuestion", with: { questions } }] });
+  void page.call("automation:run-now", id);
+  await until(() => host.asked().length === 1);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  const working = (await page.call("agent:list-sessions")).map((session) => page.call("agent:stop", session.id));
+  await Promise.all(working);
+  await until(async () => (await runs()) === 1);
+  // Nobody knows the chat any more, and still it is theirs.
+  await page.call("bots:remove-binding", "dingtalk", "cid-2", botId);
+  provider.play({ steps: [{ say: "42 件" }] });
+  await page.call("automation:run-now", id);
+  await until(async () => (await runs()) === 2);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(answersIn("cid-2")).toHaveLength(1);
+
+  await allow("staff-1", "staff-2");
+  provider.play({ steps: [{ say: "43 件" }] });
+  await page.call("automation:run-now", id);
+  await answered("43 件", "cid-2");
+  await dingtalk.write({ ...clerk, text: "/help" });
+  await answered("Riziro 命令", "cid-2");
+});

@@ -417,6 +417,24 @@ test("work at the computer is shown to its own person alone, and to nobody once 
   expect(answersIn(first).join()).not.toContain("机密");
 });
 
+test("what is done at the computer while Feishu is away is told in its group afterwards", async () => {
+  const { id } = await startWithBot("pi");
+  await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+  host.provider.play({ steps: [{ say: "一" }] });
+  await host.turn("改一下");
+  const [groupId] = await until(() => [...feishu.groups][0]!);
+  await answered("一", groupId);
+  const requests = ["line", "POST im/messages", "POST cardkit/cards"];
+  for (const request of requests) feishu.lose(request, Infinity);
+  feishu.dropLines();
+  const status = async () => (await host.page.call("bots:list", "feishu")).bots.find((bot) => bot.id === id)!.status;
+  await until(async () => (await status()) === "error");
+  host.provider.play({ steps: [{ say: "夜里做完了" }] });
+  await host.turn("再改一下");
+  for (const request of requests) feishu.lose(request, 0);
+  await answered("夜里做完了", groupId);
+});
+
 test("an agent reads back in the group that it works for, and a refusal is no silence", async () => {
   await startWithBot("pi");
   const tool = "mcp__feishu_chat__fetch_group_chat_history";

@@ -70,7 +70,11 @@ export function createChatNotices(
       );
       for (const { platform } of unheard) {
         const title = `定时任务「${automation.name}」的结果没能发到${messagingPlatforms[platform]}`;
-        tellPerson({ title, body: "那里的 Bot 没有启用，或者已经删除。结果在会话里。", platform });
+        tellPerson({
+          title,
+          body: "那里的 Bot 没有启用或已经删除，或者那里的人不能再使用它。结果在会话里。",
+          platform,
+        });
       }
     },
     /** What keeps an automation from running. */

@@ -88,9 +88,24 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   /** Of those who command the bot, and not of who was shut out since. A group is for all who are in it. */
   function mayRead(id: string, chatId: string): boolean {
     const bot = store.find(id);
-    const binding = bot && bindingsOf(id).get(chatId);
-    if (binding?.source === SESSION_MIRROR) return personOfBot(bot!) === binding.userId;
-    return !binding || binding.chatType === "group" || mayCommand(bot!, [binding], binding.userId);
+    // Its last word is for whom it was.
+    if (!bot) return true;
+    const binding = bindingsOf(id).get(chatId);
+    if (binding?.source === SESSION_MIRROR) return personOfBot(bot) === binding.userId;
+    if (binding?.chatType === "group") return true;
+    const reader = peopleOf(id).readerOf(chatId) ?? binding?.userId;
+    return reader === undefined || mayCommand(bot, binding ? [binding] : [], reader);
+  }
+  /**
+   * Automations may still report there. It stays the chat of who has read it, and a group about this computer's work is
+   * nobody's then.
+   */
+  function removeBinding(id: string, chatId: string): boolean {
+    const { userId, source: madeBy, chatType } = bindingsOf(id).get(chatId) ?? {};
+    const people = peopleOf(id);
+    if (madeBy === SESSION_MIRROR) people.learnReader(chatId, "");
+    else if (userId && chatType !== "group") people.learnReader(chatId, userId);
+    return bindingsOf(id).remove(chatId);
   }
   function outboxOf(id: string): Outbox {
     const outbox =
@@ -236,12 +251,12 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     start,
     placeOf,
     voiceOf,
-    /** It reaches the chat once it is posted. Undefined when no bot that is on can speak there. */
+    /** It reaches the chat once it is posted. Undefined when no bot that is on can speak there, or nobody may hear it. */
     write(id: string, chatId: string, said: readonly Said[]): Letter | undefined {
       const all = complete();
       // A bot that was set up anew has another id.
       const speaker = all.find((bot) => bot.id === id) ?? all.find((bot) => bindingsOf(bot.id).get(chatId));
-      return speaker && outboxOf(speaker.id).write(chatId, said);
+      return speaker && mayRead(speaker.id, chatId) ? outboxOf(speaker.id).write(chatId, said) : undefined;
     },
     followedIn,
     /** Where the person at the computer follows a session. */
@@ -368,7 +383,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     },
     removeBinding(chatId: string, botId?: string): boolean {
       const bot = holderOf({ chatId, botId });
-      return bot !== undefined && bindingsOf(bot.id).remove(chatId);
+      return bot !== undefined && removeBinding(bot.id, chatId);
     },
   };
 

@@ -111,6 +111,7 @@ export function openOutbox({ folder, name, deliver, mayRead, isPutOff, log }: Ou
   let takingUp = Promise.resolve();
 
   return {
+    mayRead,
     /** It is kept at once, and goes out when it is posted. */
     write(chatId: string, said: readonly Said[], answers?: string): Letter {
       const letter: StoredLetter = { id: randomUUID(), chatId, at: Date.now(), said, answers };

@@ -1,4 +1,4 @@
-/** What is known of those who write to a bot, also after a restart: their names, and whom the person has declined. */
+/** What is known of those who write to a bot, also after a restart: names, chats, and whom the person has declined. */
 import { foreignName, isRecord } from "@riziro/shared";
 import type { BotMemory } from "../platform";
 
@@ -7,6 +7,10 @@ export type BotPeople = ReturnType<typeof createPeople>;
 export function createPeople(memory: BotMemory) {
   function names(): Readonly<Record<string, string>> {
     const stored = memory.read().names;
+    return isRecord(stored) ? (stored as Record<string, string>) : {};
+  }
+  function readers(): Readonly<Record<string, string>> {
+    const stored = memory.read().readers;
     return isRecord(stored) ? (stored as Record<string, string>) : {};
   }
   function declined(): readonly string[] {
@@ -23,6 +27,11 @@ export function createPeople(memory: BotMemory) {
       memory.write({ names: { ...names(), [userId]: name } });
       return true;
     },
+    /** Who reads a chat of two, also when no session answers there any more. Blank when that is nobody's affair now. */
+    readerOf: (chatId: string): string | undefined => readers()[chatId],
+    learnReader(chatId: string, userId: string): void {
+      if (readers()[chatId] !== userId) memory.write({ readers: { ...readers(), [chatId]: userId } });
+    },
     /** They are not shown again each time that they write. */
     isDeclined: (userId: string) => declined().includes(userId),
     decline: (userId: string) => memory.write({ declined: [...new Set([...declined(), userId])] }),
@@ -36,6 +45,7 @@ export function createPeople(memory: BotMemory) {
       const refused = Array.isArray(packed.declined) ? packed.declined.filter((id) => typeof id === "string") : [];
       memory.write({
         names: { ...(Object.fromEntries(called) as Record<string, string>), ...names() },
+        readers: { ...(isRecord(packed.readers) && packed.readers), ...readers() },
         declined: [...new Set([...declined(), ...refused])],
       });
     },

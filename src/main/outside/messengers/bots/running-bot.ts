@@ -53,7 +53,13 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       store.change(id, { defaultWorkspaceId });
       changed();
     },
-    admitted({ senderId, senderName }: HeardMessage) {
+    admitted({ chatId, chatType, senderId, senderName }: HeardMessage) {
+      const isGroup = chatType === "group";
+      // A group that showed this computer's work to somebody else can still be written in.
+      if (!isGroup || people.readerOf(chatId) !== undefined) people.learnReader(chatId, senderId);
+      // Who was shut out for a while has their chat again.
+      const binding = isGroup ? undefined : bindings.get(chatId);
+      if (binding && binding.userId !== senderId) bindings.put({ ...binding, userId: senderId });
       if (platform.waitsForWord) void outbox.resume();
       if (people.learn(senderId, senderName)) changed();
     },

@@ -43,7 +43,7 @@ interface ChatTurnsParts {
   botId: string;
   platform: Pick<Platform, "source" | "mirrorOf">;
   place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
-  outbox: Pick<Outbox, "write">;
+  outbox: Pick<Outbox, "write" | "mayRead">;
   chatSessions: ChatSessions;
   /** Whoever sits at this computer has written it, where nobody else reads along. */
   isPersons(message: HeardMessage): boolean;
@@ -115,7 +115,8 @@ export function createChatTurns({
   function shownIn(sessionId: string): SeenIn | undefined {
     const turn = turns.get(sessionId);
     if (turn) return turn.mayHear() ? { chatId: turn.chatId, title: titleOf(sessionId) ?? turn.title } : undefined;
-    const report = ports.automationChatsOf(sessionId).find((one) => one.botId === botId);
+    const reports = ports.automationChatsOf(sessionId).filter((one) => one.botId === botId);
+    const report = reports.find(({ chatId }) => outbox.mayRead(chatId));
     if (report) return { chatId: report.chatId, title: titleOf(sessionId), isAtDesk: true };
     const mirror = platform.mirrorOf?.(sessionId);
     return mirror?.botId === botId ? { ...mirror, isAtDesk: true } : undefined;

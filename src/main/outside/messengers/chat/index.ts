@@ -36,7 +36,7 @@ interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | 
   platform: Platform;
   place: PlatformBot;
   inbox: Inbox;
-  outbox: Pick<Outbox, "write" | "answers">;
+  outbox: Pick<Outbox, "write" | "answers" | "mayRead">;
   admitted(message: HeardMessage): void;
   refused(message: HeardMessage): void;
   log(text: string): void;

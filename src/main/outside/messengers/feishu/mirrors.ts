@@ -54,15 +54,16 @@ export function createSessionMirrors(parts: MirrorParts) {
   /** Groups that were made for somebody else no longer lead to the person's sessions. */
   function leaveOthers(): void {
     for (const { id } of bots.store.list()) {
-      const [person, bindings] = [bots.personOf(id), bots.bindingsOf(id)];
-      const others = bindings.list().filter(({ source, userId }) => source === SESSION_MIRROR && userId !== person);
-      if (person) others.forEach(({ chatId }) => bindings.remove(chatId));
+      const person = bots.personOf(id);
+      const bindings = bots.bindingsOf(id).list();
+      const others = bindings.filter(({ source, userId }) => source === SESSION_MIRROR && userId !== person);
+      if (person) others.forEach(({ chatId }) => bots.removeBinding(chatId, id));
     }
   }
 
   async function createGroup(session: TurnSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
     const { id: sessionId } = session;
-    const place = bots.placeOf(bot.id);
+    const place = bots.voiceOf(bot.id);
     if (!place) return warn(`Bot "${bot.name}" 未连接，跳过 session=${sessionId.slice(0, 8)}`);
     const userId = bots.personOf(bot.id);
     if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
@@ -111,7 +112,8 @@ export function createSessionMirrors(parts: MirrorParts) {
     // The person may have called it something else since its last turn.
     followTitle(session.id, session.title);
     const { botId, binding } = placeOf(session.id) ?? {};
-    const place = botId && bots.placeOf(botId);
+    // Also while its line is away: what cannot be shown now is said when the platform is back.
+    const place = botId && bots.voiceOf(botId);
     if (!place || !binding) return undefined;
     const { chatId, userId } = binding;
     const write = (said: readonly Said[]) => bots.outboxOf(botId).write(chatId, said);
