@@ -91,7 +91,7 @@ export function createHost(options: HostOptions): Host {
   wireMessengers(areas, { ...servers, automations, shared });
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
-  wireTaskService(areas, { shared });
+  wireTaskService(areas, { shared, delegation });
   wireWaitingMessages(areas, shared);
   wireHousekeeping(areas, captures);
   for (const wire of Object.values(features)) wire(areas);

@@ -15,6 +15,7 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
   if (toolNames.length === 0) return undefined;
   if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ waitMs: 500 }, { say: "做完了" }] };
   if (text.includes("所有协作子会话均已结束")) {
+    if (results.length > 0) return { steps: [{ say: "查完了，命令没有运行" }] };
     return { steps: [{ call: "Bash", with: { command: "node -e \"fs.writeFileSync('woken.txt', '')\"" } }] };
   }
   if (results.length > 0) return { steps: [{ say: "派出去了" }] };
@@ -22,7 +23,7 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
   return { steps: [{ call: "mcp__collaboration__delegate_agent", with: input }] };
 }
 
-test("an agent that hears of its helpers after the task has ended still asks before it runs a command", async ({
+test("a task lasts until its helpers have ended, and the agent that hears of them still asks before it runs a command", async ({
   expect,
 }) => {
   vi.stubEnv("RIZIRO_AGENT_FABRIC_PORT", String(await freePort()));
@@ -41,10 +42,22 @@ test("an agent that hears of its helpers after the task has ended still asks bef
       body: JSON.stringify({ protocolVersion: "1.0", requestId: "t", payload }),
     });
     expect(response.status).toBe(201);
-    const isAsking = async () => (await host.page.call("agent:get-pending-requests")).permissions.length > 0;
+    const asked = async () => (await host.page.call("agent:get-pending-requests")).permissions[0];
     const hasRun = () => existsSync(join(host.cwd, "woken.txt"));
-    await until(async () => hasRun() || (await isAsking()));
+    await until(async () => hasRun() || (await asked()) !== undefined);
     expect(hasRun()).toBe(false);
+
+    // Whoever has ordered it hears the last word, and not that the work was handed out.
+    const read = async (path: string) => {
+      const answer = await fetch(`http://${address}/v1/tasks/t${path}`, {
+        headers: { authorization: `Bearer ${token}` },
+      });
+      return ((await answer.json()) as { payload: { task: { status: string }; result: { summary: string } } }).payload;
+    };
+    expect((await read("")).task.status).not.toBe("completed");
+    await host.page.call("agent:permission:respond", { ...(await asked())!, behavior: "deny", alwaysAllow: false });
+    await until(async () => (await read("")).task.status === "completed");
+    expect((await read("/result")).result.summary).toBe("查完了，命令没有运行");
   } finally {
     await host.end();
   }

@@ -1,9 +1,15 @@
 import { version } from "../../../package.json";
+import type { Delegations } from "../agents/delegation";
 import { createTaskService } from "../outside/task-service";
 import type { SharedWork } from "../outside/core/shared-work";
 import type { Areas } from "./areas";
 
-export function wireTaskService(areas: Areas, { shared }: { shared: SharedWork }): void {
+interface TaskServiceNeeds {
+  shared: SharedWork;
+  delegation: Delegations;
+}
+
+export function wireTaskService(areas: Areas, { shared, delegation }: TaskServiceNeeds): void {
   const { layout, isPackaged, settings, desktop, startup, quit, services } = areas;
   const taskService = createTaskService({
     paths: { config: layout.taskServiceConfigPath, folder: layout.taskServiceDir },
@@ -12,6 +18,7 @@ export function wireTaskService(areas: Areas, { shared }: { shared: SharedWork }
     settings: settings.get,
     sessions: shared.sessions,
     runs: shared.runs,
+    children: delegation,
     findChannel: (id) => services.channels.store.find(id),
   });
   taskService.registerHandlers(desktop.messages);

@@ -33,6 +33,7 @@ async function startService(parent = tmpdir()) {
       stop: async () => {},
       runUnattended: () => new Promise<never>(() => {}),
     },
+    children: { childrenEnded: async () => {}, stopChildren: () => {} },
   });
   const desktop = createMemoryDesktop();
   service.registerHandlers(desktop.messages);

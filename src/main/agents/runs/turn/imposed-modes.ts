@@ -10,6 +10,8 @@ interface Imposed {
   mode: PermissionMode;
   /** What the session itself had then. The person may choose something else since. */
   own: PermissionMode | undefined;
+  /** Of which the work is a part, for whoever has ordered it. */
+  taskId: string | undefined;
 }
 
 /** The rounds of a goal are the person's own order. */
@@ -19,20 +21,21 @@ export function createImposedModes({ getSession }: Pick<RunsPorts["sessions"], "
   const imposed = new Map<string, Imposed>();
 
   return {
-    /** The request, with the mode of the work that goes on with it. */
+    /** The request, with the mode and the task of the work that goes on with it. */
     addedTo(request: RunRequest): RunRequest {
       const last = goesOn(request) && imposed.get(request.sessionId);
       if (!last) return request;
       const { permissionMode, permissionModeSource } = getSession(request.sessionId) ?? {};
       const hasChosen = permissionModeSource === "user" && permissionMode !== last.own;
-      return hasChosen ? request : { ...request, permissionModeOverride: last.mode };
+      const { taskId } = last;
+      return { ...request, ...(taskId && { taskId }), ...(!hasChosen && { permissionModeOverride: last.mode }) };
     },
 
     /** A turn begins with the request. */
     note(request: RunRequest): void {
-      const { sessionId, permissionModeOverride: mode } = request;
+      const { sessionId, permissionModeOverride: mode, taskId } = request;
       if (goesOn(request)) return;
-      if (mode) imposed.set(sessionId, { mode, own: getSession(sessionId)?.permissionMode });
+      if (mode) imposed.set(sessionId, { mode, own: getSession(sessionId)?.permissionMode, taskId });
       else imposed.delete(sessionId);
     },
   };

@@ -1,5 +1,5 @@
 /** Carries a task through as one unattended turn in a session of its own. */
-import { createWorkTime } from "@riziro/agent-core/run-limits";
+import { createWorkTime, type WorkTime } from "@riziro/agent-core/run-limits";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { messageOf } from "@riziro/shared";
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
@@ -21,6 +21,11 @@ export interface ExecutorPorts {
   findChannel(id: string): TaskChannel | undefined;
   sessions: Pick<SharedSessions, "createSession" | "getSession" | "readMessages">;
   runs: Pick<SharedRuns, "runUnattended" | "findRunByTrigger" | "follow" | "stop">;
+  /** The sessions with which an agent shares its work. */
+  children: {
+    childrenEnded(sessionId: string, time: WorkTime): Promise<void>;
+    stopChildren(sessionId: string): void;
+  };
 }
 
 /** A task that runs now. */
@@ -37,12 +42,14 @@ interface LocalExecutor extends TaskExecutor {
 }
 
 export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): LocalExecutor {
-  const { settings, findChannel, sessions, runs } = ports;
+  const { settings, findChannel, sessions, runs, children } = ports;
   const active = new Map<string, Work>();
 
   function stop(work: Work): void {
     work.isCancelled = true;
     if (!work.sessionId) return;
+    // Its own turn may have ended.
+    children.stopChildren(work.sessionId);
     runs
       .stop(work.sessionId, "delegation_cancel")
       .catch((error: unknown) => console.warn("[DozerOdedid] 任务的运行没能按时停止:", error));
@@ -101,6 +108,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
         isAdmitted ||= findRun(sessionId) !== undefined;
         report(payload);
       });
+      const time = createWorkTime(TASK_LIMIT_MS);
       const outcome = await runs.runUnattended(
         {
           ...chosen,
@@ -117,13 +125,15 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
           // Whatever the session may do otherwise: nobody here has written the order.
           permissionModeOverride: "auto",
         },
-        { source: "bridge", time: createWorkTime(TASK_LIMIT_MS) },
+        { source: "bridge", time },
       );
       findRun(sessionId);
       const { completion, status, error } = outcome;
       const failure = (completion && failureOf(completion)) ?? (status === "completed" ? undefined : error);
       if (failure !== undefined) throw new Error(failure);
       if (!completion) throw new Error("执行器退出但没有报告真实终态");
+      await children.childrenEnded(sessionId, time);
+      if (work.isCancelled) throw new Error("执行已停止");
       return buildTaskResult(taskId, await messagesIn(sessionId, taskId), sessionId);
     } finally {
       unfollow?.();
