@@ -82,7 +82,7 @@ export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, 
   canvas.addEventListener("pointermove", (event) => tell("moved", event), { signal });
   // What a page selects or drags goes on outside of its edges.
   canvas.addEventListener("pointerdown", (event) => canvas.setPointerCapture(event.pointerId), { signal });
-  // Only these count how many times in a row it was pressed.
+  // Only mouse events count how many times in a row the button was pressed.
   canvas.addEventListener(
     "mousedown",
     (event) => {

@@ -88,7 +88,7 @@ function AgentMessages({ session, welcome, onChoosingModel }: AgentMessagesProps
         {error !== null && <StatusNotice message={error} onRetry={() => void refresh()} />}
       </ProjectNotice>
       <AgentTimeline
-        // What it remembers of earlier turns does not outlast a rewind.
+        // What the timeline remembers of earlier turns does not outlast a rewind.
         key={historyEpoch}
         sessionId={sessionId}
         messagesAtom={state.messages}

@@ -37,7 +37,7 @@ export function useTurnSuggestion(sessionId: string, draft: DraftAtom, canSend: 
 
   const placeholder = suggestion && `${suggestion}（Tab 采用）`;
   useEffect(() => {
-    // Whoever is in the field would take it with the key that leads out.
+    // Whoever is in the field would take the suggestion with the key that leads out.
     if (placeholder && document.activeElement?.matches("[data-riziro-navigation-home]"))
       sayAloud(`建议：${placeholder}`);
   }, [placeholder]);

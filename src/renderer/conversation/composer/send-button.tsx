@@ -17,7 +17,7 @@ interface SendButtonProps {
   onSend(): void;
 }
 
-/** Whoever rests on it learns which key sends, and can choose the other. */
+/** Whoever rests on the button learns which key sends, and can choose the other. */
 export function SendButton({ canSend, sendWithCmdEnter, ...props }: SendButtonProps) {
   const [isOpen, setIsOpen] = useState(false);
   const modifier = isMac() ? "⌘" : "Ctrl";

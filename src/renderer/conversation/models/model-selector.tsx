@@ -37,7 +37,7 @@ interface ModelSelectorProps {
   models: readonly ModelOption[];
   /** None when what was chosen can no longer be used. */
   model: ModelOption | undefined;
-  /** What that was. */
+  /** The chosen model that can no longer be used. */
   lostModelId?: string | undefined;
   isOpen: boolean;
   onOpenChange(isOpen: boolean): void;

@@ -139,10 +139,10 @@ export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: 
       role="toolbar"
       aria-label="格式"
       onMouseDown={(event) => {
-        // What floats above it may take the focus.
+        // What floats above the toolbar may take the focus.
         if (event.currentTarget.contains(event.target as Element)) event.preventDefault();
       }}
-      // Not what is typed into something that floats above it.
+      // Keys in something that floats above the toolbar are not for it.
       onKeyDown={(event) => event.currentTarget.contains(event.target as Element) && moveFocus(event)}
       className="flex min-w-0 flex-wrap items-center gap-0.5"
     >

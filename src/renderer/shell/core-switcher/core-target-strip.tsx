@@ -61,7 +61,7 @@ export function CoreTargetStrip({ state, isBusy, onSelect, onManage }: CoreTarge
             aria-pressed={id === currentId}
             aria-disabled={!isUsable}
             data-expanded={isExpanded || undefined}
-            // Whoever opens it begins at the current one.
+            // Whoever opens the strip begins at the current Core.
             tabIndex={id === (focused ?? currentId) ? 0 : -1}
             onPointerEnter={() => setHovered(id)}
             onFocus={() => {

@@ -140,7 +140,7 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
         data-tour={view.id}
         onClick={({ detail: clicks, currentTarget }) => {
           setActive(active === view.id ? "conversations" : view.id);
-          // Who sees it has come with the pointer.
+          // Only who has come with the keyboard is led into the page.
           if (clicks === 0 && active !== view.id) enterMainView(view, currentTarget);
         }}
       />

@@ -79,7 +79,7 @@ function followNewPage(store: Store, state: BrowserSessionState, previous: Brows
   const [opener, opened] = [tabOf(previous.activeTabId), tabOf(activeTabId)];
   if (!opener || !opened) return;
   if (!isOnRightSurface(opener)) takePlace(store, opener, opened);
-  // Whoever has clicked there goes on typing in the new one.
+  // Whoever has clicked in the former page goes on typing in the new one.
   else if (store.get(foregroundTabIdAtom) === opener.id) showPage(store, opened.id);
   else showOnRightSurface(store, opened.id);
 }

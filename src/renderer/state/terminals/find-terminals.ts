@@ -16,7 +16,7 @@ const longestSearchMs = 10_000;
  */
 export function findTerminals(store: Store): () => void {
   let running: readonly Terminal[] = [];
-  /** Whoever closes it afterwards means it. */
+  /** Terminals that have had a tab: whoever closes that afterwards means it. */
   const found = new Set<string | undefined>();
   let isOver = false;
 

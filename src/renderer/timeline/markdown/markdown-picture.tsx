@@ -29,7 +29,7 @@ export function holdPictures(written: string, isGrowing: boolean) {
   return { source, pictures };
 }
 
-/** What has been fetched stays while its reply is drawn anew. */
+/** Pictures that have been fetched stay while their reply is drawn anew. */
 const fetched = new Map<string, string>();
 const mostKept = 20;
 

@@ -9,7 +9,7 @@ interface Place {
   step: TurnStep;
   record: VisualizationRecord;
   isGone: boolean;
-  /** Only the whole of it names the revision. */
+  /** Only the whole result names the revision. */
   cutResult?: SDKMessage | undefined;
 }
 

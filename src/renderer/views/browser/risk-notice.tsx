@@ -8,7 +8,7 @@ import { Button } from "../../ui/button";
 /** Before the first page: who else acts here, and with whose name. The host opens nothing until it is acknowledged. */
 export function RiskNotice({ autoFocus }: { autoFocus: boolean }) {
   const notice = useRef<HTMLElement>(null);
-  // Not its button: whoever already types an address has agreed to nothing.
+  // The notice gets the focus, and not its button: whoever already types an address has agreed to nothing.
   useEffect(() => {
     if (autoFocus) notice.current!.focus();
   }, [autoFocus]);

@@ -91,7 +91,7 @@ export function FileSearchBar({ onPick }: { onPick(hit: FileHit): void }) {
     if (event.nativeEvent.isComposing || query === "") return;
     const next = isOpen && event.key.startsWith("Arrow") ? placeAfterKey(options, active, event.key) : undefined;
     if (next !== undefined) setActive(next);
-    // Only an empty field leaves it to the panel, which closes.
+    // Only an empty field leaves the key to the panel, which closes.
     else if (event.key === "Escape") setText("");
     else if (event.key === "Enter" && isAsking && hits[active] && answer.query === query) pick(active);
     else return;

@@ -28,7 +28,7 @@ const HELD_BACK_MS = 1_000;
 /** What waits for the running turn to end, the next one first. */
 export function QueuedMessageList({ items, canSendNow, paused, isAsking, ...on }: QueuedMessageListProps) {
   const store = useStore();
-  // Not as text: dropped beside the list, it would land in the draft.
+  // A message is not dragged as text: dropped beside the list, it would land in the draft.
   const drag = useRowDrag("application/x-riziro-queued-message", (movedId, { id, position }) =>
     on.onMove(movedId, id, position),
   );

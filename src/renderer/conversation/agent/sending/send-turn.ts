@@ -79,7 +79,7 @@ export async function sendAtOnce(store: Store, sessionId: string, message: Agent
   try {
     await desktopAPI.sendWaitingMessageNow(sessionId, message.id);
   } catch (error) {
-    // Whoever has written it still has it before them.
+    // Whoever has written the message still has it before them.
     if (await desktopAPI.takeWaitingMessage(sessionId, message.id)) throw error;
   }
 }

@@ -78,7 +78,7 @@ export function typedMentions(rules: () => ChipRules): Plugin {
         choose: (id) => choose(view, found, count, id),
         dismiss(press) {
           view.dispatch(view.state.tr.setMeta(key, { from, isDismissed: true }));
-          // Not before the list has gone: it would take the key once more.
+          // The key is passed on only when the list has gone, which would take it once more.
           if (press) setTimeout(() => view.someProp("handleKeyDown", (handle) => handle(view, press)));
         },
       },

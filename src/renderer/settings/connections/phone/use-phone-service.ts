@@ -18,7 +18,7 @@ interface ServiceAction {
 }
 
 const POLL_MS = 3000;
-/** Who has turned it on sees that something is wrong after that. */
+/** Who has turned the service on sees that something is wrong after that time. */
 const START_LIMIT_MS = 15_000;
 
 /** The service as the host tells it. Its actions go one at a time, and after a failure the page shows what is true. */

@@ -5,7 +5,7 @@ import { pathOf, recordsField, textField } from "../../tools/tool-call";
 import { toolOutcomesIn } from "./tool-calls";
 import type { TurnStep } from "./turn-steps";
 
-/** What its calls have changed or only named, the last one first. */
+/** What a turn's calls have changed or only named, the last one first. */
 export function collectTouchedPaths(steps: readonly TurnStep[], turnMessages: readonly SDKMessage[]): string[] {
   const named = (step: TurnStep): string[] =>
     step.type === "tool" ? [pathOf(step.call.input), ...step.steps.flatMap(named)] : [];

@@ -7,7 +7,7 @@ export interface TurnControlProps {
   sessionId: string;
   /** The turn's last message of the agent itself, not of a subagent. */
   messageUuid: string;
-  /** What it answered; empty when it gave no answer. */
+  /** What the agent answered; empty when it gave no answer. */
   answer: string;
   isLatest: boolean;
 }

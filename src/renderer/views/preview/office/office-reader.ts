@@ -58,7 +58,7 @@ export function createOfficeReader(
     // A document that was loaded in a hidden tab finds its scale by itself, and does not tell.
     if (viewer === shown?.viewer) change({ scale: viewer.getScale() });
   }
-  // Also when it had no width so far, because its tab was hidden.
+  // The scale is found anew also when the place had no width so far, because its tab was hidden.
   const resizes = new ResizeObserver(() => applyScale());
   resizes.observe(place);
   const noteWheel = ({ ctrlKey, metaKey }: WheelEvent) => (ctrlKey || metaKey) && noteZoom();

@@ -6,7 +6,7 @@ import { UnshownFile } from "../content/unavailable-file";
 import { usePreviewContent } from "../content/use-preview-content";
 import type { PreviewViewProps } from "../preview-view";
 
-/** What is made of it takes many times as much memory. */
+/** What is made of the file takes many times as much memory. */
 const largestFile = 256 * 1024 * 1024;
 
 interface OwnPage {
