@@ -99,7 +99,7 @@ export const createAutomationWorks = (page: MemoryPage): Works => ({
   run_now: ({ id }: Automation) => ask(page, "automation:run-now", [id]),
 });
 
-/** What needs no words of its own. */
+/** Requests that need no words of their own. */
 export function askAsPage(page: MemoryPage, { operation, args }: OperationCall): Promise<unknown> {
   const name = ownChannels[operation] ?? byOperation.get(operation);
   if (!name) throw new Error(`unsupported operation: ${operation}`);
@@ -110,7 +110,7 @@ export function askAsPage(page: MemoryPage, { operation, args }: OperationCall):
   );
 }
 
-/** What has a way of its own. */
+/** Requests that have a way of their own. */
 export async function follow(page: MemoryPage, { route, id, given }: Call): Promise<unknown> {
   const session = id ? { sessionId: id } : undefined;
   const { path } = given as { path: string };

@@ -39,7 +39,7 @@ function locate(text: string, { oldText, newText }: ExactEdit, name: string): Re
   return { oldText, newText, start: found.index, end: found.index + found[0].length };
 }
 
-/** That of the line, or of the one before when it is the last. */
+/** The break at the end of the line, or of the one before when it is the last. */
 function lineBreakAt(text: string, place: number): string {
   const next = text.indexOf("\n", place);
   const lineFeed = next < 0 ? text.lastIndexOf("\n", place) : next;

@@ -20,7 +20,7 @@ export const findPrice = oncePerModel(async (provider, modelId): Promise<Price |
       .filter(({ id, cost }) => names.includes(modelName(id)) && cost.output > 0);
   const [own] = soldBy(catalogProvidersOf(provider));
   const all = own ? [own] : soldBy(getBuiltinProviders()).sort((one, other) => one.cost.output - other.cost.output);
-  // Some sell it at a discount, and some dearly.
+  // Some providers sell the model at a discount, and some dearly.
   const usual = all[Math.floor(all.length / 2)];
   return usual && ((usage) => calculateCost(usual, libraryUsageOf(usage)).total);
 });

@@ -139,7 +139,7 @@ export function createTurnLoop(
         await compact(opened);
         if (++continuations > MOST_CONTINUATIONS) return "continuation-limit";
       }
-      // What it has broken off stands before it in the conversation.
+      // What a message has broken off stands before it in the conversation.
       if (waiting.length > 0) await Promise.race([caughtUp(), stopped]);
       next = takeNext() ?? (goesOn ? guided(CONTINUATION) : undefined);
     }

@@ -113,7 +113,7 @@ export function createBashTool({ pi, cwd, shell, outputFolder, commands }: BashP
 async function takeOverOutput(file: string, folder: string): Promise<(text: string) => string> {
   let place = path.join(folder, path.basename(file));
   try {
-    // Not with its parents: they may be a project that has gone.
+    // The folder is not made with its parents: they may be a project that has gone.
     if (!existsSync(folder)) mkdirSync(folder, 0o700);
     // With its mode, which lets only the owner read. The two folders are often on different disks.
     await copyFile(file, place);

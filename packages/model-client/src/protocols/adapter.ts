@@ -43,7 +43,7 @@ interface Refusals {
   wrongKey: readonly number[];
   /** In a test the service's own words about the key are told too. */
   explainsKey?: true;
-  /** What some mean that they say with another status, by their words. */
+  /** What some services mean that they say with another status, by their words. */
   statuses?: readonly (readonly [words: string, status: number])[];
   /** Where the address is named that was asked: it may be the mistake. */
   nameAddress: readonly ("catalog" | "test")[];

@@ -21,7 +21,7 @@ export function requiredText(record: JsonRecord, name: string): string {
   return value;
 }
 
-/** Whatever it is asked in, it lists its models in its own way. */
+/** Whatever protocol Ollama is asked in, it lists its models in its own way. */
 export const ollamaCatalog: ModelCatalog = {
   list: "models",
   readModel(entry) {

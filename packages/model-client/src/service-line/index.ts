@@ -66,7 +66,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () =>
   const pieces = answer.body[Symbol.asyncIterator]();
   let first = await pieces.next();
   const textOf = ({ value }: typeof first) => Buffer.from((value as Uint8Array | undefined) ?? []).toString("utf8");
-  // Some send empty lines while they think.
+  // Some services send empty lines while they think.
   while (!first.done && !textOf(first).trim()) first = await pieces.next();
   const begin = textOf(first);
   const rest = formAnswer(answer, resumed(first, pieces));

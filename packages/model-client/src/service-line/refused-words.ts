@@ -96,7 +96,7 @@ function changeFor(refusal: string, body: Body, request: HttpRequest): Change | 
   const allowed = OF_BOTH.test(refusal) ? [] : (refusal.match(/\d+/g) ?? []).map(Number);
   const most = Math.max(...allowed.filter((number) => number >= SHORTEST_LIMIT && number < wished));
   if (most > 0) return (before) => (Number(before[limit]) > most ? { ...before, [limit]: most } : before);
-  // Only Anthropic's protocol demands one.
+  // Only Anthropic's protocol demands a limit.
   return isAnthropics ? undefined : (before) => without(before, limit);
 }
 

@@ -39,7 +39,7 @@ const MODEL = /"model" ?: ?"([^"]+)"/;
 /** Most clients name the model first. */
 const FIRST_BYTES = 500;
 
-/** Empty where the address names it. */
+/** The model that the body names. Empty where the address does. */
 export function modelIn(request: HttpRequest): string {
   const begin = sentText({ ...request, body: request.body?.slice(0, FIRST_BYTES) });
   const [, model = ""] = MODEL.exec(begin) ?? MODEL.exec(sentText(request)) ?? [];

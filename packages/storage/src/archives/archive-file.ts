@@ -60,7 +60,7 @@ export async function openArchiveFile(path: string, passphrase?: string, mode = 
   };
 }
 
-/** What processes that were killed have left of it. */
+/** Removes what processes that were killed have left of the archive. */
 export async function removeUnfinishedArchives(path: string): Promise<void> {
   const [left, own] = [temporaryOf(basename(path)), temporaryOf(basename(path), process.pid)];
   for (const name of await readdir(dirname(path)).catch((): string[] => [])) {

@@ -13,7 +13,7 @@ export interface ConversationPruning {
   namesAttachment(id: string, localPath: string): boolean;
 }
 
-/** Who wants more reads it page by page. */
+/** Who wants more messages reads them page by page. */
 const ANSWERED_MESSAGES = 100;
 
 export function createConversationPruning(

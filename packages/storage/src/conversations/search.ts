@@ -78,7 +78,7 @@ export async function searchConversations(
   return hits;
 }
 
-/** Undefined, with a word about it, when the line holds none. */
+/** Undefined, with a word about it, when the line holds no segment. */
 function parseSegment(line: string): DiscardedSegment | undefined {
   if (line.trim() === "") return undefined;
   try {

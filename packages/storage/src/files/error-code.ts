@@ -3,7 +3,7 @@ export function errorCode(error: unknown): string | undefined {
   return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
 }
 
-/** What a database says of it. */
+/** What a database says of a full disk. */
 const DATABASE_IS_FULL = 13;
 
 /** Also when somebody has said in their own words what failed because of it. */

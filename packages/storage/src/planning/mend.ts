@@ -59,7 +59,7 @@ function fillUp(path: string): void {
     // The value 1 stands for the largest page.
     const pageBytes = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16);
     const wanted = header.readUInt32BE(28) * pageBytes;
-    // What is far beyond it is no size, but damage itself.
+    // A size far beyond the file's own is none, but damage itself.
     if (wanted > size && wanted < size * 4) ftruncateSync(file, wanted);
   } finally {
     closeSync(file);

@@ -58,7 +58,7 @@ export function settleWholeDays(database: PlanningDatabase): void {
   });
 }
 
-/** Who was told of one that is still to come here is told again. */
+/** Who was told of a reminder that is still to come here is told again. */
 function shiftReminders(database: PlanningDatabase, targetType: TargetType, targetId: string, difference: number) {
   if (difference === 0) return;
   database.run(

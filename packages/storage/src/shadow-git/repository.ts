@@ -265,7 +265,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
       }
     },
 
-    /** What its agent has made of files, until now. */
+    /** What the session's agent has made of files, until now. */
     changesOf: (sessionId: string) => changesOf(attributionsUntilNow(sessionId), contentAt),
 
     /** The captures that a host did not live to end, since the last one that did. */

@@ -86,7 +86,7 @@ export function createScout(program: string, rootPath: string) {
   };
 }
 
-/** What runs in its thread. */
+/** What runs in the scout's thread. */
 export function lookAhead({ rootPath, paths, walk, seenIn, identities }: ScoutOrder): void {
   const base = rootPath + sep;
   parentPort!.on("message", () => {

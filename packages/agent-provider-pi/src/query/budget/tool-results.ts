@@ -92,7 +92,7 @@ export function createToolResultPersist(folder: string): PersistToolResult {
     const hash = createHash("sha256").update(text).digest("hex").slice(0, 16);
     const file = path.join(folder, `${name}-${hash}${isJson(text) ? ".json" : ".txt"}`);
     try {
-      // Not with its parents: they may be a project that has gone.
+      // The folder is not made with its parents: they may be a project that has gone.
       if (!existsSync(folder)) mkdirSync(folder);
       await writeFile(file, text, { mode: 0o600 });
       return file;

@@ -102,7 +102,7 @@ export function translateCompletions(sent: Sent): Translator {
         return [event];
       }
       last = event;
-      // Some repeat in the end all that they have said.
+      // Some services repeat in the end all that they have said.
       const said = choice["delta"] ?? (hasSpoken ? {} : choice["message"]);
       const delta = isRecord(said) ? said : {};
       const { tool_calls: pieces, content: given } = delta;

@@ -87,7 +87,7 @@ export async function* inOneForm({ body, translator, model, leave }: Stream): As
   if (isDone || isOver()) saysEnd.set(model, true);
   const known = saysEnd.get(model);
   for (const event of end(known === undefined ? "unknown" : known ? "cut" : "usual")) put(event);
-  // Who does so twice does it always.
+  // A service that does so twice does it always.
   if (known === undefined) saysEnd.set(model, false);
   if (events) yield taken();
 }

@@ -19,7 +19,7 @@ const REASONS: Readonly<Record<string, string>> = {
 
 export function translateMessages(sent: Sent): Translator {
   const idFor = createIds(sent);
-  /** That of the newest block. */
+  /** The place of the newest block. */
   let place = -1;
   let isOpen = false;
   let hasBegun = false;
