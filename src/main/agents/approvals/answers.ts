@@ -30,7 +30,7 @@ function askedIn<Type extends RequestEvent["type"]>(runs: Iterable<GuardedRun>, 
   return undefined;
 }
 
-/** Its own turn waits for this call, so its rights are those of this moment. */
+/** The parent's turn waits for this call, so its rights are those of this moment. */
 export function answerAsParent(
   runs: ReadonlySet<GuardedRun>,
   parentSessionId: string,

@@ -21,7 +21,7 @@ export interface FileChanges {
 
 /** Who handles more at a time should be seen doing it. */
 const MOST_FILES = 100;
-/** So many are counted of what goes. */
+/** Of the files that go, so many are counted. */
 export const MOST_COUNTED = 2000;
 const MOST_SEARCHED = 4000;
 type Kind = NonNullable<FileChange["found"]>["type"];

@@ -48,7 +48,7 @@ const startFilesInHome = [
   "Documents/PowerShell",
   "Documents/WindowsPowerShell",
   "AppData/Roaming/Microsoft/Windows/Start Menu",
-  // They stand in front on the PATH: a file called "ls" in them would run as a command that only reads.
+  // These folders stand in front on the PATH: a file called "ls" in them would run as a command that only reads.
   "bin",
   ".local/bin",
 ];

@@ -42,7 +42,7 @@ const MOST_NAMED = 3;
 function whatGoes(removed: readonly string[]): string {
   const count = removed.length < MOST_COUNTED ? removed.length : `${MOST_COUNTED} 多`;
   const what = removed.every((name) => name.endsWith("/")) ? "空文件夹" : "文件";
-  // One of each folder first, so that none goes unnamed behind the many files of another.
+  // One file of each folder first, so that no folder goes unnamed behind the many files of another.
   const folders = removed.map((name) => dirname(name));
   const isFirst = (_: string, at: number) => folders.indexOf(folders[at]!) === at;
   const shown = new Set([...removed.filter(isFirst).slice(0, MOST_NAMED), ...removed]);

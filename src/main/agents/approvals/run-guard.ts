@@ -35,7 +35,7 @@ export interface GuardedRun extends RunGuard {
   waiting: WaitingCalls;
   permit(request: PermissionRequest, isForSession: boolean): void;
   factsOf(requestId: string): CallFacts | undefined;
-  /** It tells the person something, and nobody can agree for them. */
+  /** The request tells the person something, and nobody can agree for them. */
   isNotice(requestId: string): boolean;
   /** Whether the call with which another run waits would run here unasked. */
   mayAllow(other: Pick<GuardedRun, "factsOf">, request: PermissionRequest): boolean;

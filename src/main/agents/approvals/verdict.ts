@@ -5,9 +5,9 @@ import type { AgentGrant } from "@riziro/shared/sessions";
 
 export interface CallFacts {
   /**
-   * It only "reads", "browses" with the person's logins, "interacts" with a page there, "delegates" to others that are
-   * judged by themselves, "plans" by writing a plan file, "edits" a file that a rewind takes back, "remembers" what the
-   * person said, or "acts" in any other way.
+   * The call only "reads", "browses" with the person's logins, "interacts" with a page there, "delegates" to others
+   * that are judged by themselves, "plans" by writing a plan file, "edits" a file that a rewind takes back, "remembers"
+   * what the person said, or "acts" in any other way.
    */
   effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "edits" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
@@ -24,7 +24,10 @@ export interface CallFacts {
     | undefined;
   /** What the agent has written goes to somebody else's machine. */
   sends?: boolean;
-  /** It names a file in which projects keep their keys. To look there is usual work, and to send something afterwards is not. */
+  /**
+   * The call names a file in which projects keep their keys. To look there is usual work, and to send something
+   * afterwards is not.
+   */
   readsKeys?: boolean;
   /** The part of a command that is dangerous. */
   culprit?: string;

@@ -40,7 +40,7 @@ export function contextUsageFromMessage(
       return readingOf(message._lateUsage, setting);
     case "result": {
       const window = windowOfResult(message, model) ?? contextWindow;
-      // Its own usage is the sum of all requests of the turn.
+      // The result's own usage is the sum of all requests of the turn.
       const isOneRequest = message.num_turns === 1 && Object.keys(message.modelUsage ?? {}).length <= 1;
       const usage = message._lateUsage ?? (!current && isOneRequest ? message.usage : undefined);
       const isNewWindow = current && window !== undefined && window !== current.contextWindow;

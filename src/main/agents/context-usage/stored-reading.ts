@@ -48,7 +48,7 @@ export function createStoredReadings(logs: SessionLogs) {
     try {
       if (reading) write(log, rev, reading);
     } catch {
-      // It will be found in the log again.
+      // The reading will be found in the log again.
     }
     return reading;
   }
@@ -74,7 +74,7 @@ export function createStoredReadings(logs: SessionLogs) {
     return ofResult;
   }
 
-  /** It ends at a line that cannot be read: that may have been a compaction. */
+  /** Ends at a line that cannot be read: that may have been a compaction. */
   async function* newestFirst(sessionId: string): AsyncGenerator<SDKMessage> {
     for (let before: number | undefined; before !== 0;) {
       const { messages, startIndex, endIndex, issues } = await logs.readPage(sessionId, {

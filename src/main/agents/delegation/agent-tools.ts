@@ -145,7 +145,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         workers.checkParent(parentId);
         const started: ReturnType<typeof start>[] = [];
         const failures: { index: number; title: string | undefined; error: string }[] = [];
-        // Those that begin together share a write, and looks at the disk.
+        // Delegations that begin together share a write, and looks at the disk.
         const pace = createPace();
         for (const [index, item] of items.entries()) {
           await pace();

@@ -271,7 +271,7 @@ test("a question wakes the parent once, and a wait returns for each question onc
   ask("甲");
   expect(wakes).toHaveLength(1);
   expect(wakes[0]).toContain("阻塞事件 ID：ask 甲");
-  // It has heard of that one, so it waits on for the others.
+  // The parent has heard of that question, so it waits on for the others.
   const wait = call("wait_for_delegations");
   ask("乙");
   expect(await wait).toMatchObject({ status: "blocked", blockedEvent: { id: "ask 乙" }, runningCount: 2 });

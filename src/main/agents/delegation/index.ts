@@ -52,7 +52,7 @@ export function createDelegations(ports: DelegationPorts) {
   function newsOfStopped(parentId: string): string {
     const stopped = subtasksOf(parentId).filter(
       ({ status, isKnown, isStoppedByPerson, cancelRequested }) =>
-        // One that was just done has something to tell.
+        // A child that was just done has something to tell.
         !["running", "completed"].includes(status) &&
         !isKnown &&
         (isStoppedByPerson || cancelRequested === "parent_cancel"),
@@ -93,7 +93,7 @@ export function createDelegations(ports: DelegationPorts) {
       return wakeParent(parentId);
     }
     delegation.isReturning = true;
-    // It may still be on its way to the end.
+    // The child may still be on its way to the end.
     await waitForDelegations(records, [delegation], { count: 1, timeoutMs: LONGEST_END_MS, signal: NEVER });
     delegation.isReturning = false;
     if (isClosed || delegation.takenBack) return;
@@ -133,7 +133,7 @@ export function createDelegations(ports: DelegationPorts) {
     }
   }
 
-  /** Those that stood on their own go on as the person's: without a parent nobody could say what they may do. */
+  /** Sessions that stood on their own go on as the person's: without a parent nobody could say what they may do. */
   async function releaseIndependent(parentId: string): Promise<void> {
     for (const session of sessions.listSessions(true)) {
       if (session.sourceSessionId !== parentId || session.parentSessionId) continue;
@@ -151,7 +151,7 @@ export function createDelegations(ports: DelegationPorts) {
   return {
     companion,
     stopChildren,
-    /** Its own task waits for what children of it do. */
+    /** Whether the session has shared out work that still goes on: its own task waits for that. */
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
     /** Until its children have ended, and it has made something of what they brought; when the time is over they are stopped. */
     async childrenEnded(parentId: string, time: WorkTime): Promise<void> {

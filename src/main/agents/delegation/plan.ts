@@ -24,7 +24,7 @@ export function createPlan({ graphs }: Pick<DelegationPorts, "graphs">) {
   }
 
   async function addBeginning(parentId: string): Promise<void> {
-    // By then the disk has their records. A task at work whose child nobody knows could never be ended.
+    // Waits until the disk has the children's records: a task at work whose child nobody knows could never be ended.
     await nextTurn();
     const begun = beginning.get(parentId)!;
     beginning.delete(parentId);

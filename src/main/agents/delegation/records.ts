@@ -49,7 +49,7 @@ export interface Delegation {
   isKnown: boolean;
   /** How it stood when the conversation that ordered it was taken back. */
   takenBack?: { wasRunning: boolean; wasKnown: boolean } | undefined;
-  /** It is about to go on, and its parent waits for that. */
+  /** The child is about to go on, and its parent waits for that. */
   isReturning?: boolean;
   /** Its task, which it has not read: it was stopped while it stood in line. */
   unread?: string | undefined;
@@ -99,7 +99,7 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
 
   return {
     current,
-    /** Those of earlier hosts too. */
+    /** All delegations of the parent, those of earlier hosts too. */
     all(parentId: string): Delegation[] {
       for (const session of sessions.listSessions(true)) {
         const id = session.sourceDelegationId;

@@ -22,9 +22,9 @@ interface TaskForWorker {
   task: string;
   expectedOutput?: string | undefined;
   relation: string;
-  /** Its own, wherever it works. */
+  /** The child's own folder, wherever it works. */
   contextDir: string;
-  /** It works in the folder of its parent. */
+  /** The child works in the folder of its parent. */
   isShared: boolean;
 }
 
@@ -79,7 +79,7 @@ interface EndedWork extends Outcome {
 
 export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): string {
   const steer = steerAfter(ended);
-  // Each keeps its share, so that none is cut off by the others' length.
+  // Each result keeps its share, so that none is cut off by the others' length.
   const share = Math.floor(LONGEST_MESSAGE / ended.length);
   const blocks = ended.map(({ title, delegationId, status, isStoppedByPerson, summary }) =>
     [

@@ -5,7 +5,7 @@ type WaitOutcome =
   | { status: "blocked"; blocked: { delegation: Delegation; event: BlockedEvent } };
 
 interface DelegationWait {
-  /** So many of the watched ones have to end. */
+  /** So many of the watched delegations have to end. */
   count: number;
   timeoutMs: number;
   signal: AbortSignal;

@@ -22,7 +22,7 @@ interface News {
   mark(isHeard: boolean): void;
 }
 
-/** Each time it may hand out new work, and so be woken again. */
+/** Each time the parent may hand out new work, and so be woken again. */
 const MOST_IN_A_ROW = 50;
 const REST = `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`;
 const LIMIT = "已达到运行上限，子会话的结果先放在这里；发送消息即可继续";

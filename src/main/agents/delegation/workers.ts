@@ -37,7 +37,7 @@ const LONGEST_GOAL = 2_000;
 const LONGEST_TITLE = 60;
 const LONGEST_ROLE = 200;
 
-/** It stands in lists, where nothing in it may change what is around it. */
+/** Such a text stands in lists, where nothing in it may change what is around it. */
 const lineOf = (text: string, longest: number) =>
   shortened(text.replace(/[\s\p{Cc}\p{Bidi_Control}]+/gu, " ").trim(), longest);
 
@@ -110,7 +110,7 @@ export function createWorkers(
     Math.max(Math.floor(memory / MEMORY_OF_PROGRAM), FEWEST_PROGRAMS),
     MAX_RUNNING_DELEGATIONS,
   );
-  /** Those that stand in line have no turn yet. */
+  /** Children that stand in line have no turn yet. */
   const waiting: { delegation: Delegation; userMessage: string }[] = [];
   const isProgram = ({ childId }: Delegation) =>
     traitsOf(sessions.getSession(childId)?.agentRuntime).isProgram === true;
@@ -232,7 +232,7 @@ export function createWorkers(
         delegationStatus: "running",
         delegationDepth: (parent.delegationDepth ?? 0) + 1,
         delegationGoal: shortened(task, LONGEST_GOAL),
-        // Its parent has named it.
+        // The parent has named the child.
         titleLockedAt: Date.now(),
       },
     });
@@ -328,10 +328,10 @@ export function createWorkers(
       return true;
     },
 
-    /** Those in line do not begin any more; the next start tells that they were interrupted. */
+    /** Children in line do not begin any more; the next start tells that they were interrupted. */
     close: () => (isClosed = true),
 
-    /** It ends when its turn does. */
+    /** The delegation ends when the child's turn does. */
     stop(delegation: Delegation, reason: CancelReason): void {
       delegation.cancelRequested = reason;
       const owner = runs.ownerOf(delegation.childId);

@@ -8,7 +8,7 @@ type TaskView = HarnessTaskView["tasks"][string];
 export function buildHarnessTaskView(snapshot: HarnessSnapshot, graph: TaskGraph): HarnessTaskView {
   const goal = currentGoalOf(snapshot);
   const tasks = new Map<string, TaskView>();
-  /** Each kind is gone through from its oldest, so the newest stays. */
+  /** Each kind of news is gone through from its oldest, so the newest stays. */
   function note(taskId: string | undefined, news: Partial<TaskView>): void {
     if (taskId) tasks.set(taskId, { taskId, ...tasks.get(taskId), ...news });
   }

@@ -6,7 +6,7 @@ import type { Candidate, ToolFact, Verification } from "./events";
 import type { HarnessGoal } from "./snapshot";
 import { verificationCriterionKey } from "./tool-facts";
 
-/** Those of one task, oldest first, since its last change of a file: a change undoes every earlier proof. */
+/** The facts of one task, oldest first, since its last change of a file: a change undoes every earlier proof. */
 function freshFactsOf(taskId: string | undefined, facts: Iterable<ToolFact>): ToolFact[] {
   const own = [...facts].filter((fact) => fact.taskId === taskId).sort((a, b) => a.timestamp - b.timestamp);
   return own.slice(own.findLastIndex(({ kind, outcome }) => kind === "file_mutation" && outcome === "success") + 1);
@@ -45,7 +45,7 @@ export function evaluateTaskVerification({ task, previous, facts, cwd }: Verific
   }
   for (const criterion of explicitCriteria) {
     const key = verificationCriterionKey(criterion);
-    // Its last run counts: one that passed says nothing once the same check has failed.
+    // The check's last run counts: one that passed says nothing once the same check has failed.
     const check = fresh.findLast(({ subject }) => subject.commandHash === key);
     if (check?.outcome !== "success") return verdict("pending", `缺少验证证据: ${criterion}`);
     evidence.add(check.id);
@@ -64,7 +64,7 @@ const isUnproven = (assurance: Verification | undefined): assurance is Verificat
   assurance?.state === "pending" || assurance?.state === "failed";
 const isFailedCheck = ({ kind, outcome }: ToolFact) => kind === "verification_command" && outcome === "failure";
 
-/** It is only ever proposed: nothing acts on it but the person. */
+/** Such a candidate is only ever proposed: nothing acts on it but the person. */
 export function proposeGovernorCandidate(
   { graph, goal, assurance }: Standing,
   facts: ToolFact[],

@@ -79,7 +79,7 @@ export function createLarkCli({ programEnvironment, windows, homeDir: cwd }: Lar
         const logIn = { ...program, args: ["auth", "login", "--recommend"] };
         const shown = await runProcess(command, ["config", "show"], { env, cwd, timeoutMs: PROBE_MS });
         const config = parseJson(shown.stdout);
-        // It speaks for an app of the person's own, which they get made in their browser.
+        // The Lark CLI speaks for an app of the person's own, which they get made in their browser.
         const hasApp = isRecord(config) && typeof config.appId === "string" && config.appId !== "";
         return hasApp ? logIn : [{ ...program, args: ["config", "init", "--new"], about: NEEDS_APP }, logIn];
       });

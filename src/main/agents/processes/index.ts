@@ -48,7 +48,7 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
         sessionId,
         userMessage: reportOf(task, TOLD_CHARACTERS),
         taskNotice: { taskId: task.id, text: noticeOf(task) },
-        // It carries on what the person has asked for, but is not their word.
+        // The report carries on what the person has asked for, but is not their word.
         initiator: "user",
         taskOrigin: { actor: { type: "system", id: "background-task" } },
         taskAuthorization: { kind: "inherited", sourceRef: { type: "tool_use", id: task.toolUseId } },

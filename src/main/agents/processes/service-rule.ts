@@ -21,6 +21,6 @@ export function looksLikeService(command: string): boolean {
     .some((step) => SERVICES.some((service) => service.test(step)));
 }
 
-/** Its shell lets go of something and does not wait for it, so its exit says nothing of that work. */
+/** Such a command's shell lets go of something and does not wait for it, so its exit says nothing of that work. */
 export const detachesItself = (command: string): boolean =>
   /(?<![&|])&(?=[\s)]|$)(?![^]*\bwait\b)/.test(command.replace(/\\.|"[^"]*"|'[^']*'|<<[^]*/g, "_"));

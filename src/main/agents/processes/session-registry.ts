@@ -93,7 +93,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
     tellOfChange();
   }
 
-  /** One at a time, so that an older sight never replaces a newer one. False when the system has not answered. */
+  /** One look at a time, so that an older sight never replaces a newer one. False when the system has not answered. */
   const look = shareNextRun(async () => {
     try {
       await lookNow();

@@ -83,7 +83,7 @@ export function createTask(order: TaskOrder, onEnded: () => void) {
         stops--;
       }
     },
-    /** Its scope is being ended by somebody else. */
+    /** The task's scope is being ended by somebody else. */
     abandon: () => end("stopped", "已随本轮停止"),
   };
 }

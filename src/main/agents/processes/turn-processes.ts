@@ -36,7 +36,7 @@ export interface TurnProcesses {
 }
 
 export interface TurnProcessesOptions {
-  /** It waits for what earlier turns have started, too. */
+  /** The turn waits for what earlier turns have started, too. */
   inheritsWork: boolean;
   /** The end of what the command of a waiting call has printed so far. */
   onOutput(toolUseId: string, output: string): void;

@@ -46,7 +46,7 @@ ${JSON.stringify({ abandonments: [REPLY_FORM] }, null, 2)}`;
 
 type Abandonment = RetrospectiveResult["unmappedNotes"][number] & { mappedTaskId: string };
 
-/** Those that the model is sure of. Undefined when its reply holds no JSON object. */
+/** The abandonments that the model is sure of. Undefined when its reply holds no JSON object. */
 export function readAbandonments(reply: string): Abandonment[] | undefined {
   let abandonments: unknown;
   try {

@@ -22,7 +22,7 @@ interface Naming {
 }
 
 const TAG = "[Agent 编排]";
-/** They say nothing of the subject. */
+/** Commands that say nothing of the subject. */
 const COMMANDS = ["/compact", HANDOFF_REQUEST_TEXT];
 
 /** Once for each turn; `said` are the person's words in it. */
@@ -31,7 +31,7 @@ export async function autoNameAgentSession(sessionId: string, said: string, nami
   const note = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
   let before = sessions.getSession(sessionId);
   if (!before || COMMANDS.includes(said.trim())) return;
-  // Its title is its parent's, which nobody chose for it.
+  // A branch's title is its parent's, which nobody chose for it.
   const isUnnamedBranch = Boolean(before.explorationParentSessionId && !before.explorationTitleInitializedAt);
   const state = { ...before, defaultTitle, allowNonDefaultTitle: isUnnamedBranch };
   const verdict = preflightTitleWindow(state);

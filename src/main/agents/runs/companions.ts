@@ -30,7 +30,7 @@ export interface TurnCompanion {
 /** A Core on another machine tells no more of it. */
 export type TurnSession = Pick<StoredAgentSession, "id" | "title"> & Partial<StoredAgentSession>;
 
-/** One that only listens: it can go along with a turn on a Core too. */
+/** A companion that only listens: it can go along with a turn on a Core too. */
 export interface TurnListener extends Pick<TurnCompanion, "name"> {
   begin(turn: {
     session: TurnSession;
@@ -57,7 +57,7 @@ export interface TurnHooks {
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
   /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and a later one of the turn soon does. */
   overtaken?(): void;
-  /** Its result is shown and stored when this has resolved, with what it resolves with. */
+  /** The call's result is shown and stored when this has resolved, with what it resolves with. */
   afterTool?(toolUseId: string, hasFailed: boolean): Promise<ToolResultAddition | undefined> | undefined;
   /** Each message as it is shown, growing ones too. */
   hear?(message: SDKMessage): void;
@@ -82,7 +82,7 @@ type ToolResultAddition = Pick<
 const LONGEST_WAIT_MS = 20_000;
 const LATER_WAIT_MS = 2000;
 
-/** One that fails has nothing to say. */
+/** A companion that fails has nothing to say. */
 export function askCompanions<Answer>(
   companions: readonly TurnCompanion[],
   ask: (companion: TurnCompanion) => Answer,

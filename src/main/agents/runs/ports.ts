@@ -41,7 +41,7 @@ export interface RunWindows extends Pick<PageMessages, "sendToAll" | "sendToOthe
   /** Whether it is open and works with these sessions. */
   has(window: DesktopWindow): boolean;
   primary(): DesktopWindow | undefined;
-  /** Those that have a tab of the session. */
+  /** The windows that have a tab of the session. */
   showing(sessionId: string): DesktopWindow[];
 }
 
@@ -90,7 +90,9 @@ export interface RunsPorts {
   limits(): RunLimits;
   findPrice: FindPrice;
 
-  /** One on this machine that has the data, or another machine's whose session it is. */
+  /**
+   * Whether a Core has the session: one on this machine that has the data, or another machine's whose session it is.
+   */
   isOnCore(sessionId: string): boolean;
   /** The Core that executes the session's turns. */
   coreOf(sessionId: string): {

@@ -18,7 +18,10 @@ interface SuggestionPorts {
   isShown(sessionId: string): boolean;
 }
 
-/** It holds only as long as this message is the session's last: not after another turn, and not after a rewind. */
+/**
+ * A suggestion holds only as long as the message that it follows is the session's last: not after another turn, and not
+ * after a rewind.
+ */
 interface StoredSuggestion {
   suggestion: string;
   after: string | undefined;

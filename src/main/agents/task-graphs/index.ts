@@ -18,7 +18,7 @@ export interface TaskGraphs {
   load(sessionId: string): Promise<TaskGraph>;
   /** Stored when this returns: all of them, or none. */
   append(sessionId: string, ...events: TaskGraphEvent[]): void;
-  /** Its conversation was cut at this time, or has got back what was cut last. */
+  /** The session's conversation was cut at this time, or has got back what was cut last. */
   followHistory(sessionId: string, cutAt: number | undefined): Promise<void>;
   /** Gives a fork the events up to this time. */
   fork(sourceId: string, targetId: string, cutAt: number): Promise<void>;

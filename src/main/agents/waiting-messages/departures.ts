@@ -72,7 +72,7 @@ export function createDepartures(
     const isWanted = markStops(sessionId);
     const request = await requestFor(sessionId, message);
     const session = await host.getSession(sessionId);
-    // It can take a while until its files are where the agent reads them.
+    // It can take a while until the message's files are where the agent reads them.
     if (!isWanted()) throw STOPPED;
     await host.send({
       ...request,

@@ -21,7 +21,7 @@ export async function placeFiles(
   const placed: PlacedFile[] = [];
   for (const { filename, localPath } of files) {
     if (!isHeld(localPath)) {
-      // It may have been detached meanwhile, or be gone.
+      // The file may have been detached meanwhile, or be gone.
       await at.attachFile(sessionId, localPath);
       placed.push({ filename, path: localPath });
       continue;

@@ -149,7 +149,7 @@ function modeWithoutOne(before: PermissionMode | undefined): PermissionMode {
   return !before || before === DEFAULT_PERMISSION_MODE ? DEFAULT_PERMISSION_MODE : "auto";
 }
 
-/** It will be stored, so nothing else that a page put into it comes along. */
+/** The reference will be stored, so nothing else that a page put into it comes along. */
 export function checkedReference(given: PresetReference, slug: string | undefined): PresetReference {
   const { presetId, presetScope, workspaceSlug, presetVersion } = validatePresetReference(given, slug);
   return { presetId, presetScope, ...(workspaceSlug && { workspaceSlug }), ...(presetVersion && { presetVersion }) };

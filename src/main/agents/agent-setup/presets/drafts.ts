@@ -15,7 +15,10 @@ import type { PresetCatalog } from "./catalog";
 type PresetPlace = { scope: "user-global" } | { scope: "workspace"; workspaceSlug: string };
 
 export function createPresetDrafts({ effectOf, channels }: Pick<PresetCatalog, "effectOf" | "channels">) {
-  /** Others who get it with the project find their own way to the same model. */
+  /**
+   * Adds the channel's address, by which others who get the preset with the project find their own way to the same
+   * model.
+   */
   function addressed({ channelAddress: known, ...preset }: AgentPreset, former: AgentPreset): AgentPreset {
     const { channelId, scope } = preset;
     if (!channelId || scope !== "workspace") return preset;

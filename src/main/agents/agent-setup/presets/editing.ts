@@ -56,7 +56,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
     return preset;
   }
 
-  /** It stays derived when its source is. */
+  /** The copy stays derived when its source is. */
   function copyIn(slug: string, sourceId: string, name?: string): Promise<AgentPreset> {
     const source = listAll(slug).find(({ id }) => id === sourceId);
     if (!source) throw notFound(`源预设不存在: ${sourceId}`);

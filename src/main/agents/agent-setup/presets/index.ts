@@ -57,7 +57,7 @@ export interface TurnOfPresets {
 interface PresetsFeature extends Presets {
   registerHandlers(messages: PageMessages): void;
   toolsFor(turn: TurnOfPresets): AgentTool[];
-  /** Those that sessions of the workspace can have. */
+  /** The presets that sessions of the workspace can have. */
   usableIn(workspaceSlug: string): readonly AgentPreset[];
   /** The session works under this preset from its next turn on. */
   choose: PresetBindings["choose"];

@@ -28,7 +28,7 @@ export function withApprovedPresets(store: PresetFileStore, sessions: Pick<Sessi
   const { approvals } = sessions;
   const workspaceOf = (slug: string | undefined) => sessions.listWorkspaces().find((one) => one.slug === slug);
 
-  /** It holds until another is allowed: the standard preset may be looser than it. */
+  /** The default that was allowed last holds until another is allowed: the standard preset may be looser than it. */
   function lastAllowedDefault(workspace: AgentWorkspace): Record<string, unknown> | undefined {
     return approvals
       .allowedIn(workspace)

@@ -43,7 +43,7 @@ export function createReferenceReports(catalog: PresetCatalog, { sessions, listA
     const isIt = (preset: AgentPreset | undefined) =>
       preset !== undefined && isSamePreset(presetReferenceTo(preset, reference.workspaceSlug), reference);
     const users = {
-      // One in which nothing was sent follows the default: it is not yet anybody's work.
+      // A session in which nothing was sent follows the default: it is not yet anybody's work.
       session: sessions.listSessions(true).filter(({ draft }) => !draft),
       automation: listAutomations(),
     };
@@ -77,7 +77,7 @@ export function createReferenceReports(catalog: PresetCatalog, { sessions, listA
     });
   }
 
-  /** Those that are built on it. They could not be used without it. */
+  /** The presets that are built on this one. They could not be used without it. */
   function derivedFrom(reference: PresetReference): AgentPreset[] {
     const { presetScope, workspaceSlug } = reference;
     const slugs = presetScope === "workspace" ? [workspaceSlug] : sessions.listWorkspaces().map(({ slug }) => slug);

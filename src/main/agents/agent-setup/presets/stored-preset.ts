@@ -74,7 +74,7 @@ export function presetFrom(
   else preset.allowSubagents = stored.allowSubagents === true;
   const { basePresetReference: base } = preset;
   if (base?.presetScope === "workspace" && place.workspaceSlug) {
-    // Others, whose presets arrive with the project, call their workspace otherwise.
+    // Other people, whose presets arrive with the project, call their workspace otherwise.
     preset.basePresetReference = { ...base, workspaceSlug: place.workspaceSlug };
   }
   if (preset.basePresetId && !preset.basePresetReference && !isBuiltinId(preset.basePresetId)) {

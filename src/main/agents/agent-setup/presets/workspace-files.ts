@@ -32,7 +32,7 @@ export interface PresetSource {
   /** None when it stood in the one file of earlier versions. */
   fileName?: string;
   stored: Record<string, unknown>;
-  /** It comes from a newer version: it can be used, and must stay as it is. */
+  /** The preset comes from a newer version: it can be used, and must stay as it is. */
   isReadOnly: boolean;
 }
 

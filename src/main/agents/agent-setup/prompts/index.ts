@@ -35,7 +35,7 @@ export type * from "./interface";
 /** Most lines of a log are calls and their results, so this many hold only a few exchanges of words. */
 const REPLAYED_LINES = 400;
 
-/** They mostly hold the last reply, and what has come since. */
+/** So many lines mostly hold the last reply, and what has come since. */
 const LATEST_LINES = 30;
 
 export function createPrompts(ports: PromptPorts): Prompts {

@@ -65,7 +65,7 @@ export async function resolveProjectInstructions(
       try {
         const content = await read(join(realRoot, relativePath));
         const key = `${scopeRoot}:${createHash("sha256").update(content).digest("hex")}`;
-        // One is often a link to the other.
+        // One of the two files is often a link to the other.
         const isNews = content && !found.sources.some((source) => source.key === key);
         if (isNews) found.sources.push({ relativePath, scopeRoot, content, key });
       } catch (error) {

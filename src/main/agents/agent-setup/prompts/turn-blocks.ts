@@ -102,7 +102,7 @@ export function noticeOfMissingServers(servers: readonly UserServer[], mentioned
   return `Agent 这一轮用不了引用的 MCP 服务器：${missing.join("、")}（没有及时连上，或当前预设不允许）`;
 }
 
-/** One that the agent does not have cannot be used, and is left out. */
+/** A server that the agent does not have cannot be used, and is left out. */
 export function buildMentionedToolsBlock(servers: readonly UserServer[], mentioned: readonly string[] = []): string {
   const named = servers.filter(({ name }) => mentioned.includes(name));
   if (named.length === 0) return "";

@@ -33,7 +33,9 @@ export function createSkillApprovals(
     }
   });
 
-  /** Those that agents may have, by path with the hash of what they hold. Undefined outside projects: all of them. */
+  /**
+   * The Skills that agents may have, by path with the hash of what they hold. Undefined outside projects: all of them.
+   */
   async function allowedAmong(
     workspaceSlug: string,
     skills: readonly SkillPlace[],

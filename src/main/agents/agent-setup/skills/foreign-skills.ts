@@ -44,7 +44,7 @@ export async function mergeWorkspaceSkills(
       await copySkillDirectory(path, folder, { exclude: NOT_COPIED });
       writeSourceMark(folder, { scope: "workspace", workspaceSkillId: randomUUID() });
     });
-    // It was in use until now.
+    // The former folder was in use until now.
     if (own && own.path !== target) await removeFolder(own.path);
     return true;
   }
@@ -82,7 +82,7 @@ async function mergeSwitchedOff(
   }
 }
 
-/** Each is off in every workspace there is. */
+/** Each Skill that is taken in is off in every workspace there is. */
 export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Promise<string[]> {
   const { globals, workspaces } = store;
   const taken: string[] = [];
@@ -104,7 +104,7 @@ export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Pr
   return taken;
 }
 
-/** Its folder is named after its id. */
+/** The folder of a global Skill is named after its id, so its slug stands in its record. */
 async function slugIn(folder: string): Promise<string> {
   const record: unknown = JSON.parse(await readFile(join(folder, GLOBAL_RECORD_FILE), "utf8"));
   return assertSafePathSegment(isRecord(record) && record.slug, "导入 Skill slug");

@@ -45,7 +45,7 @@ export function createGlobalChanges(store: SkillStore) {
     name: string;
     description: string;
     content: string;
-    /** It had no card before either, and the person is asked whether it is to have one. */
+    /** The Skill had no card before either, and the person is asked whether it is to have one. */
     isImported: boolean;
   }): Promise<GlobalSkillRecord> {
     const slug = freeSlug(given.slug);
@@ -169,7 +169,7 @@ export function createGlobalChanges(store: SkillStore) {
       await globals.put(record, async (folder) => {
         await copySkillDirectory(source.path, folder, { exclude: GLOBAL_BOOKKEEPING });
         await writeSkillText(folder, text);
-        // Its card may say otherwise who it is, and has the first word.
+        // The card may say otherwise who the Skill is, and has the first word.
         if (describeSkill(source.path).manifest) patchSkillManifest(folder, { name: null, slug: null });
       }),
     );

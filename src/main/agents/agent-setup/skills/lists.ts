@@ -85,7 +85,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
       return skill;
     },
 
-    /** Its own, and then all global ones. */
+    /** The workspace's own Skills, and then all global ones. */
     async listWorkspaceSkills(workspaceSlug: string): Promise<WorkspaceSkill[]> {
       const own = await describe(workspaceSlug, store.foldersOf(workspaceSlug));
       const shared = listGlobalSkills(workspaceSlug).map((skill): WorkspaceSkill => {

@@ -126,7 +126,7 @@ export function createSkillStore(ports: SkillsPorts) {
       return path!;
     },
 
-    /** Those that ship with the program are replaced with it, so a change would be lost. */
+    /** Skills that ship with the program are replaced with it, so a change would be lost. */
     findOwnGlobal(skillId: unknown): GlobalSkill {
       const skill = globals.find(skillId);
       if (skill.type !== "user-global") throw new Error(`内置 Skill 不能修改或删除，请先复制为自己的: ${skill.name}`);

@@ -31,7 +31,7 @@ export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skill
   });
 }
 
-/** Its own Skill with this name, or else the global one. */
+/** Switches the workspace's own Skill with this name, or else the global one. */
 export function toggleSkill(
   store: SkillStore,
   [workspaceSlug, skillSlug, enabled, globalId]: [string, string, boolean, string?],

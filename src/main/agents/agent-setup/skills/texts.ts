@@ -15,7 +15,7 @@ export function writeSkillText(folder: string, content: string): Promise<void> {
   return writeTextFile(join(folder, SKILL_FILE), content);
 }
 
-/** Its card has the first word on who a Skill is, and must not keep what the person has just said anew in the text. */
+/** A Skill's card has the first word on who it is, and must not keep what the person has just said anew in the text. */
 export function letTextSpeak(folder: string, before: SkillFrontmatter): void {
   const { manifest, issues } = describeSkill(folder);
   if (!manifest || issues.some(({ severity }) => severity === "error")) return;

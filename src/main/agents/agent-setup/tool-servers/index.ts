@@ -46,7 +46,7 @@ export interface ToolServer {
   name: (typeof order)[number];
   /** By which a preset switches it off. */
   group?: ToolGroupId;
-  /** It gives none when the turn lacks what they work on. A tool is defined once, for all runtimes. */
+  /** A server gives no tools when the turn lacks what they work on. A tool is defined once, for all runtimes. */
   toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
 }
 

@@ -30,7 +30,10 @@ function applyChanges(current: Fields, seen: Fields, next: Fields): Fields {
   return result;
 }
 
-/** The same for a page's servers. Nothing comes back that was deleted meanwhile, and no other's new one is replaced. */
+/**
+ * Applies a page's changes to the servers. Nothing comes back that was deleted meanwhile, and no other's new one is
+ * replaced.
+ */
 export function applyServerChanges(current: StoredServers, seen: Fields, next: Fields): StoredServers {
   for (const [name, entry] of Object.entries(next)) {
     if (isDeepStrictEqual(entry, seen[name]) || name in seen === name in current) continue;

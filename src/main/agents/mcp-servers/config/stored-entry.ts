@@ -21,7 +21,7 @@ export const PLAIN_FIELDS = Object.keys({
   url: true,
 } satisfies Record<Exclude<keyof Program | keyof Address, "env" | "headers" | "lastTestResult">, true>);
 
-/** Others call the map `mcpServers`. */
+/** Other programs call the map `mcpServers`. */
 export function serversOf(document: unknown): StoredServers {
   if (!isRecord(document)) return {};
   const map = document.servers ?? document.mcpServers;
@@ -32,7 +32,7 @@ export function serversOf(document: unknown): StoredServers {
   );
 }
 
-/** Others switch a server off with `disabled`, which would contradict our `enabled` after the next change. */
+/** Other programs switch a server off with `disabled`, which would contradict our `enabled` after the next change. */
 function plain({ disabled, ...entry }: StoredEntry): StoredEntry {
   return disabled === undefined ? entry : { ...entry, enabled: disabled !== true && entry.enabled !== false };
 }

@@ -65,7 +65,7 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
     const { effective, local } = open(slug);
     return Object.fromEntries(
       Object.entries(effective).flatMap(([name, { isBuiltin, ...stored }]) => {
-        // One that came with a project is nobody's but the project's.
+        // A server that came with a project is nobody's but the project's.
         const entry = entryFrom(local ? stored : { ...stored, isBuiltin });
         return entry ? [[name, entry]] : [];
       }),
@@ -160,7 +160,7 @@ function newServers(
     const own = current[name] && entryFrom(current[name]);
     if (!("type" in entry) || !name.trim() || (own && !overwrites)) return [];
     const { isBuiltin: ___, lastTestResult: ____, ...known } = own ?? {};
-    // It may have been switched on here meanwhile.
+    // The same server may have been switched on here meanwhile.
     if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
     const added = { ...entry, enabled: isShared && (own ?? entry).enabled === true };
     try {

@@ -4,7 +4,7 @@ import { isRecord } from "@riziro/shared";
 import type { McpFailureKind, McpServerEntry } from "@riziro/shared/messages";
 import { withoutSecrets } from "./secrets";
 
-/** One whose kind and words are known where it happens. */
+/** A failure whose kind and words are known where it happens. */
 export class McpFailure extends Error {
   constructor(
     readonly kind: McpFailureKind,

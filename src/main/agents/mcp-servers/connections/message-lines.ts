@@ -34,7 +34,7 @@ export function createMessageLines(take: (line: string) => boolean) {
   }
 
   return {
-    /** It has printed something, and no message. */
+    /** The program has printed something, and no message. */
     hasOnlyStrayed: () => !hasSpoken && strayBytes + pieceBytes > 0,
 
     /** Throws when the program cannot be listened to any longer. */

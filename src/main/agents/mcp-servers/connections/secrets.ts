@@ -4,7 +4,7 @@ import type { McpServerEntry } from "@riziro/shared/messages";
 /** A shorter value such as "1" is no secret, and stands in many words. */
 const SHORTEST = 6;
 
-/** The same text without any value that the person has entered for the server. */
+/** The text without any value that the person has entered for the server. */
 export function withoutSecrets(text: string, entry: McpServerEntry): string {
   const given = Object.values((entry.type === "stdio" ? entry.env : entry.headers) ?? {});
   return given

@@ -12,7 +12,7 @@ import { callableServerName, callableToolName } from "./tool-names";
 /** How long a turn waits for a server that has no limit of its own. */
 const TURN_WAIT_MS = 10_000;
 
-/** It is in every request, and a whole manual there would leave no room for the conversation. */
+/** A tool's description is in every request, and a whole manual there would leave no room for the conversation. */
 const LONGEST_DESCRIPTION = 10_000;
 
 const BRIEF_DESCRIPTION = 300;
@@ -86,7 +86,7 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
       return { tool, canonicalName: `mcp__${serverName}__${name}` };
     });
   } catch (error) {
-    // Its own words may hold a key, and the page shows them.
+    // The server's own words may hold a key, and the page shows them.
     console.warn("[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过:", serverName, classifyMcpFailure(error));
     return [];
   }

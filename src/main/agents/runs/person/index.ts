@@ -41,7 +41,7 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
     else if (owner.isStopping && !owner.hasMadeWay) throw new Error("会话正在停止，无法追加消息");
     else {
       await owner.join(request).catch(async (refusal: unknown) => {
-        // It came while the agent was saying its last words, or behind what another turn begins with.
+        // The message came while the agent was saying its last words, or behind what another turn begins with.
         if (!owner.hasMadeWay) throw refusal;
         await owner.released;
         await (turns.ownerOf(sessionId) ? join(sent, asker) : entries.send(sent, asker));

@@ -38,7 +38,7 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     if (payload.kind === "riziro_event" && payload.event.type === "history_rewritten") backlogs.forget(sessionId);
     const window = bindings.windowOf(sessionId);
     if (window) deliver(window, sessionId, payload);
-    // It has not run since the start, and yet there is news of it: a picture ordered again, a turn taken back.
+    // The session has not run since the start, and yet there is news of it: a picture ordered again, a turn taken back.
     else if (payload.kind === "riziro_event") windows.sendToAll("agent:stream:event", { sessionId, payload });
     if (changesActivity(payload)) {
       const hint = { sessionId };

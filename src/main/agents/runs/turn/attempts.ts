@@ -247,7 +247,7 @@ interface StreamReading {
   drained: Promise<void>;
 }
 
-/** So that a stop never depends on the runtime's good will. */
+/** Gives the stream up soon after a stop, which so never depends on the runtime's good will. */
 function readStream(
   stream: AsyncIterable<SDKMessage>,
   stop: AbortSignal,

@@ -26,5 +26,5 @@ export type Phase =
   /** By itself, well or not. */
   | { name: "ended" };
 
-/** It takes nothing more, and only lets go of what it has. */
+/** Such a turn takes nothing more, and only lets go of what it has. */
 export const isOver = ({ name }: Phase): boolean => name === "making way" || name === "stopped" || name === "ended";

@@ -41,7 +41,7 @@ export function createRuntimeSessionBinder(
 
     onPromptHeard() {
       try {
-        // It has told the runtime what that lacked.
+        // The prompt has told the runtime what it lacked.
         if (sessions.getSession(id)?.resumeAtMessageUuid) write({ resumeAtMessageUuid: undefined });
       } catch (error) {
         console.error("[Agent 编排] 保存会话状态失败:", error);

@@ -46,7 +46,7 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
       assertCurrent();
       await query!.whenReady();
       assertCurrent();
-      // Its "now" would end the current step, and "next" is read right after that.
+      // The library's "now" would end the current step, and "next" is read right after that.
       const priority = interrupt ? "now" : "next";
       await query!.send(message.message.content, priority, onHeard);
       onAccepted?.();

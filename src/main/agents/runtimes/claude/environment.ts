@@ -13,7 +13,7 @@ import { describeProvider } from "@riziro/shared/providers";
 const MAX_RETRIES = 3;
 const MAX_OUTPUT_TOKENS = 64_000;
 
-/** They would send the program to another provider, or with somebody else's login. */
+/** These variables would send the program to another provider, or with somebody else's login. */
 const NOT_INHERITED = /^(?:ANTHROPIC_|CLAUDE_|CLAUDECODE$)/i;
 
 const ALWAYS = {
@@ -24,9 +24,10 @@ const ALWAYS = {
   CLAUDE_CODE_MAX_RETRIES: String(MAX_RETRIES),
   // A broken stream would be asked for once more, unseen and outside that count.
   CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
-  // It would give up a reply that falls silent. The relay breaks that off sooner, and then it asks again.
+  // The program would give up a reply that falls silent. The relay breaks that off sooner, and then the program asks
+  // again.
   CLAUDE_STREAM_IDLE_TIMEOUT_MS: "1800000",
-  // Its own would end with its program. The host runs them instead, in the same way for all runtimes.
+  // The program's own background tasks would end with it. The host runs them instead, in the same way for all runtimes.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
   // The host puts a folder's instructions into the system prompt itself.
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",

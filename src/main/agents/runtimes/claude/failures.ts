@@ -55,7 +55,7 @@ export function assertHasBegun(result: SDKResultMessage, { resume, stateDirector
     throw Object.assign(error, { code: "session_not_found" });
   }
   if (result.invalid_config_file?.is_global) {
-    // It holds nothing of the person's, and the program would refuse every turn from now on.
+    // The file holds nothing of the person's, and the program would refuse every turn from now on.
     setAside(join(stateDirectories.runtime, ".claude.json"));
     throw new Error("Claude 运行时的状态文件损坏了，现已重置，请重新发送");
   }

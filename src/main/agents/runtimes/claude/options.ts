@@ -14,7 +14,7 @@ import { nameEncodedEditor } from "./texts";
 import { refuseInventedSearch, toolOptions } from "./tools";
 
 const SETTINGS: Options["settings"] = {
-  // It would ask its maker about every address first.
+  // The program would ask its maker about every address first.
   skipWebFetchPreflight: true,
   autoMemoryEnabled: false,
   // Other programs of its kind on this machine could speak into the turn.

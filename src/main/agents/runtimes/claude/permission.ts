@@ -9,7 +9,10 @@ import type { CanUseTool, HookCallback, PermissionResult } from "@anthropic-ai/c
 import type { AgentQueryRequest, ToolInput } from "@riziro/agent-core/contract";
 import { hostToolName, withoutServerKeys, withPlainPath } from "./tools";
 
-/** Its commands would run in the session's folder all the same, and its changes would lie where no rewind looks. */
+/**
+ * An isolated sub-agent's commands would run in the session's folder all the same, and its changes would lie where no
+ * rewind looks.
+ */
 const NO_ISOLATION = "子代理只能在当前工作目录里工作：请去掉 isolation 后重试";
 
 /** The library refuses a call when the hook takes too long. */
@@ -33,7 +36,7 @@ interface Check {
 
 export function createPermissionCheck(request: AgentQueryRequest, stopped: AbortSignal) {
   const { cwd } = request;
-  /** Those of the calls that have no result yet. Some providers give several calls one id. */
+  /** The checks of calls that have no result yet. Some providers give several calls one id. */
   const checks = new Set<Check>();
 
   async function resultOf(
@@ -99,7 +102,7 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     };
   };
 
-  /** It also comes for what the hook has allowed when the library itself thinks a file sensitive. */
+  /** The library also asks here about what the hook has allowed, when it thinks a file sensitive itself. */
   const canUseTool: CanUseTool = async (name, input, { toolUseID, signal, agentID }) => {
     const call = { name, input, toolUseId: toolUseID, subagentId: agentID };
     const check = [...checks].find((begun) => isDeepStrictEqual(begun.call, call)) ?? begin(call);

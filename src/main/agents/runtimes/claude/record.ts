@@ -57,7 +57,9 @@ async function* recordsOf(stateDirectory: string, sessionId: string): AsyncGener
     yield join(stateDirectory, name);
 }
 
-/** Each line names the one that it follows; where one is missing, the program forgets all that was before. */
+/**
+ * Each line of a record names the one that it follows; where one is missing, the program forgets all that was before.
+ */
 async function holds(file: string, { prompt, last }: Said): Promise<boolean> {
   const log = createLineLog(file);
   let wanted = last;

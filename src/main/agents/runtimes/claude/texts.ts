@@ -25,7 +25,7 @@ import { MOST_READ_CHARACTERS } from "./bash-tool";
 
 const file_path = z.string().describe("The absolute path to the file");
 
-/** Both are what the library's own would be if they knew such files, and so the host takes them for these. */
+/** Both tools are what the library's own would be if they knew such files, and so the host takes them for these. */
 export const createTextTools = (
   extractText: ExtractText,
   onEdited: (toolUseId: string, change: object) => void,
@@ -87,7 +87,7 @@ export function legibleResults({ cwd, credentials }: AgentQueryRequest, { shell,
 
   async function legibleFile(result: FileReadOutput) {
     const isCodedText = result.type === "text" && hasCodedWords(result.file.filePath);
-    // Others refuse a request with a PDF in it, or pass over it. One without words may still be seen.
+    // Other providers refuse a request with a PDF in it, or pass over it. A PDF without words may still be seen.
     if (isCodedText || (result.type === "pdf" && describeProvider(credentials.provider)?.isClaude !== "surely")) {
       const words = await extractText(result.file.filePath).catch(() => undefined);
       if (words === undefined) return undefined;

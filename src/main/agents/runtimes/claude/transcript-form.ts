@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { TranscriptForm, TranscriptLine, TranscriptPlace } from "@riziro/agent-core/contract";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 
-/** They speak of what is to come: a message that waits, and the entry at which to go on. */
+/** Such entries speak of what is to come: a message that waits, and the entry at which to go on. */
 const LOOKING_AHEAD = ["queue-operation", "last-prompt"];
 const LONGEST_FOLDER_NAME = 200;
 

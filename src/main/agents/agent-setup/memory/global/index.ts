@@ -107,12 +107,12 @@ export function createGlobalMemory(directory: string) {
     await atomicWriteFile(path, content);
   }
 
-  /** One place in each file that has any of them. Where most of them stand comes first. */
+  /** Finds one place in each file that has any of the words. The file with most of them comes first. */
   async function findWords(words: readonly string[]): Promise<MemorySearchHit[]> {
     const found: { hit: MemorySearchHit; count: number }[] = [];
     for (const { relativePath, size } of words.length > 0 ? await listFiles() : []) {
       if (size > MAX_BYTES) continue;
-      // One that cannot be read hides none of the others.
+      // A file that cannot be read hides none of the others.
       const { content } = await read(relativePath).catch(() => ({ content: "" }));
       const plain = content.toLowerCase();
       const [place, ...others] = words.map((word) => plain.indexOf(word)).filter((index) => index >= 0);

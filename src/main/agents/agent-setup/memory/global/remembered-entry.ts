@@ -25,7 +25,7 @@ export type RememberedEntry = z.output<typeof rememberedEntrySchema>;
 
 const hasLineBreak = (text: string) => /[\r\n]/.test(text);
 
-/** Its file, its plain text, by which a repetition is known, and the lines to write. */
+/** Gives the entry's file, its plain text, by which a repetition is known, and the lines to write. */
 export function prepareEntry({ category, entry, confidence, evidence = [] }: RememberedEntry, now = new Date()) {
   if (!Object.hasOwn(fileOf, category)) throw new Error("未知记忆类别");
   if (typeof entry !== "string" || entry.trim().length < 3 || entry.length > 2000 || hasLineBreak(entry)) {

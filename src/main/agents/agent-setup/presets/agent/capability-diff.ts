@@ -6,7 +6,7 @@ import { TOOL_GROUPS, PRESET_TOOLS } from "@riziro/shared/product-tools";
 interface AllowListChange {
   added: string[];
   removed: string[];
-  /** It had a list, and everything is allowed now. */
+  /** There was a list before, and everything is allowed now. */
   expandedToAll: boolean;
   limited: boolean;
 }

@@ -45,7 +45,7 @@ const targetInput = {
   targetScope: z.enum(PRESET_SCOPES).describe("目标预设作用域；应与 preset_list 返回值一致"),
 };
 
-/** Those that write refuse whatever the turn's message has not asked for. */
+/** The tools that write refuse whatever the turn's message has not asked for. */
 export function createPresetTools(
   operations: PresetOperations,
   context: PresetToolContext,

@@ -45,7 +45,7 @@ export interface PresetToolContext extends PresetTurn {
 
 export type PendingChanges = ReturnType<typeof createPendingChanges>;
 
-/** One for each session. They are gone when the application quits. */
+/** Holds one proposed change for each session. They are gone when the application quits. */
 export function createPendingChanges() {
   const pending = new Map<string, PresetChangeProposal>();
   return {

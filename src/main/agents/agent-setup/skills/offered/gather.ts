@@ -36,7 +36,7 @@ export function createSkillGathering({ skillSetOf, stateOf }: Pick<Skills, "skil
     const before = known.get(place.path);
     const isKnown = hash !== undefined && before?.hash === hash;
     const facts = isKnown ? before.facts : await readSkillFacts(place);
-    // It has changed since the person was asked, or while it was read.
+    // The Skill has changed since the person was asked, or while it was read.
     const hasChanged =
       allowed !== undefined && (allowed !== hash || (!isKnown && allowed !== (await hashOf(place.path))));
     // The copy of one that cannot be read whole would fail, and take the other Skills of the turn with it.

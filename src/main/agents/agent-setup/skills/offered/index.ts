@@ -83,7 +83,7 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
     if (!workspaceSlug) return NOTHING;
     const turn = turns.get(sessionId) ?? {};
     const { state } = turn;
-    // It may go on for days, and be equipped again.
+    // The turn may go on for days, and be equipped again.
     turn.state = undefined;
     const skills = await gathering.gather(workspaceSlug, state);
     turn.skills = skills;

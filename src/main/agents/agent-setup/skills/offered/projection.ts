@@ -34,7 +34,7 @@ export function createSkillProjections() {
   const touchedAt = new Map<string, number>();
   let upkeep = Promise.resolve();
 
-  /** So its age tells since when nobody needs it. */
+  /** Renews the folder's time, so that its age tells since when nobody needs it. */
   async function touch(path: string): Promise<void> {
     const now = Date.now();
     if (now - (touchedAt.get(path) ?? 0) < TOUCHED_EVERY_MS) return;
@@ -46,7 +46,7 @@ export function createSkillProjections() {
     if (!tidied.has(runtimeFolder)) tidied.set(runtimeFolder, settleReplacements(runtimeFolder));
     await tidied.get(runtimeFolder);
     await replaceFolder(join(runtimeFolder, name), (folder) => fill(folder, name, skills), { isCache: true });
-    // One after the other, and no turn waits for it.
+    // One tidying runs after the other, and no turn waits for them.
     upkeep = upkeep
       .then(async () => {
         await syncFlatAliases(runtimeFolder, name, new Set(skills.map(({ skill }) => skill.slug)));
