@@ -105,7 +105,10 @@ export function createWorkers(
     if (sessions.getSession(sessionId)) sessions.updateSession(sessionId, patch, { inPassing: true, isSoon: true });
   }
 
-  /** The others follow as these end, or wait for the person; but those that wait have their memory too. */
+  /**
+   * Only so many programs work at once: other children follow as these end, or wait for the person; but those that wait
+   * have their memory too.
+   */
   const mostPrograms = Math.min(
     Math.max(Math.floor(memory / MEMORY_OF_PROGRAM), FEWEST_PROGRAMS),
     MAX_RUNNING_DELEGATIONS,

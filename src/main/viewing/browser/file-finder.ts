@@ -25,7 +25,7 @@ export function createFileFinder({
   return async ({ sessionId, filePath, baseDir }) => {
     if (!filePath.trim()) throw new Error("本地预览路径不能为空。");
     if (isCoreSessionId(sessionId)) {
-      // Its agent works elsewhere, and sees nothing else of this machine.
+      // A Core's agent works elsewhere, and sees nothing else of this machine.
       const [copies, copy] = await Promise.all([copiesOfCores, filePath].map(realPathOf));
       if (!isWithin(copies!, copy!)) throw new Error(OUT_OF_REACH);
       return copy!;

@@ -44,7 +44,7 @@ interface BrowserPorts
   isOwnPort(port: number): boolean;
   /** To local files that pages may show. */
   previews: SchemeRoute;
-  /** One of them that the person lets reach the web. */
+  /** The address is that of a local file that the person lets reach the web. */
   isOnlinePreview(address: string): boolean;
 }
 
@@ -78,7 +78,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
   /** The sessions of a workspace share their logins, as tabs of one browser do. */
   const profileOf = (sessionId: string): string => {
     const { workspaceId } = sessions.getSession(sessionId) ?? {};
-    // Those of a Core have names that no folder can have.
+    // Sessions of a Core have names that no folder can have.
     return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId.replace(/[^\w-]/g, "_")}`;
   };
   const downloads = createDownloads({

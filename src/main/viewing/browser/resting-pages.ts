@@ -19,7 +19,7 @@ const isUnused = ({ live, state, downloads, isOperated, usedAt }: BrowserTab) =>
   !(state.visible || state.audible || state.dialog || downloads.size > 0 || isOperated || isTransferring(live)) &&
   performance.now() - usedAt > UNUSED_MS;
 
-/** It sends or gets something that would be cut off. */
+/** The page sends or gets something that would be cut off. */
 const isTransferring = ({ requests }: LivePage) =>
   requests.pending > 0 || performance.now() - requests.changedAt < BETWEEN_PARTS_MS;
 

@@ -73,7 +73,7 @@ const refusal = (status: number, body: string): SchemeResponse => ({
 export function createFileGrants(ports: FileGrantPorts) {
   const { schemes, safetyCheck, workFolderOf, readAsPage, library, modelViewer, assets } = ports;
   const grants = new Map<string, Grant>();
-  /** The same place keeps its address, so what is open twice is one thing for the page. */
+  /** A place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
 
   async function grant(

@@ -30,7 +30,7 @@ export interface Terminals {
   list(window: DesktopWindow): TerminalState[];
   /** The page has drawn the output up to this batch; null when it no longer draws it. */
   drawn(window: DesktopWindow, terminalId: string, sequence: number | null): void;
-  /** Those in which something runs besides the shell: of one window, or of all. */
+  /** The terminals in which something runs besides the shell: of one window, or of all. */
   busy(window?: DesktopWindow): Promise<string[]>;
   stop(): Promise<void>;
 }
@@ -91,7 +91,7 @@ export function createTerminals({ folderOf, windowsWith, onCommand, ...ports }: 
     terminal.release();
   }
 
-  /** One that is still being created ends when it is there. */
+  /** A terminal that is still being created ends when it is there. */
   function end(terminalId: string, terminal: Terminal): void {
     terminal.isEnding = true;
     terminal.created.then(

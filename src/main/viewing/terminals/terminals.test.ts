@@ -162,7 +162,7 @@ test.runIf(isPosix)("a shell that ends while its output is held back has said ev
   const { page } = window;
   await page.call("terminal:create", { terminalId: "t", ...size });
   page.notify("terminal:drawn", { terminalId: "t", sequence: 0 });
-  // It ends between the last batch that is taken and the next one.
+  // The shell ends between the last batch that is taken and the next one.
   await type(window, "t", `exec sh -c 'head -c 1002000 /dev/zero | tr "\\0" x; printf "%s" the-end'`);
   await expect.poll(() => exitsOf(window)).toEqual(["t 0"]);
   expect(outputOf(window, "t").slice(-7)).toBe("the-end");

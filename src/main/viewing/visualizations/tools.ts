@@ -68,7 +68,7 @@ export function createVisualizationTools({ store, readPage, ...ports }: Visualiz
       server,
       name: "present_visualization",
       knownAs: "present_visualization",
-      // It shows the person what it has read, and refuses by itself what plan mode forbids.
+      // The tool shows the person what it has read, and refuses by itself what plan mode forbids.
       effect: { reads: "filePath" },
       description: PRESENT_VISUALIZATION_DESCRIPTION,
       input,

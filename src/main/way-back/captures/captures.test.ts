@@ -29,7 +29,7 @@ afterAll(() => removeFolder(parent));
 const text = (...changed: number[]) =>
   Array.from({ length: 20 }, (_, line) => `${line}${changed.includes(line) ? " changed" : ""}\n`).join("");
 
-/** Its imports last for as long as `hold` is on, as those of a large project would. */
+/** A git whose imports last for as long as `hold` is on, as those of a large project would. */
 function slowGit() {
   needs(process.platform !== "win32", "shell that runs in git's place");
   const path = join(parent, `slow-git-${randomUUID()}`);
@@ -44,7 +44,7 @@ function slowGit() {
   };
 }
 
-/** The same, once this code has run in it. */
+/** The shadow's thread, once this code has run in it. */
 function threadAfter(code: string): string {
   const path = join(parent, `thread-${randomUUID()}.mjs`);
   writeFileSync(
@@ -249,7 +249,7 @@ test("what a call makes is its own, also when the look before another one finds 
     let other: Promise<unknown> | undefined;
     await agent.write("made", "made", () => {
       git.hold();
-      // So many need a process, and it takes its time.
+      // So many files need a process, and it takes its time.
       for (const name of "abcdefghi") bench.write(name, name);
       other = agent.run("sh -c true");
       return setTimeout(500);
@@ -458,7 +458,7 @@ test("a document that is open in its program stays, unless the command has conve
   const open = { "long name.docx": "old", "~$ng name.docx": "", "b.odt": "old", ".~lock.b.odt#": "" };
   const shut = { "shut.xlsx": "old", "~$shut.xlsx": "", "list.csv": "1", "list.xlsx": "old", "~$list.xlsx": "" };
   const bench = setUp({ ...open, ...shut, "a.docx": "old" });
-  // It stands for the converter, which not every machine has.
+  // This command stands for the converter, which not every machine has.
   await bench.turn((agent) =>
     agent.run("sh -c : list.csv", () => {
       for (const path of ["long name.docx", "b.odt", "a.docx", "shut.xlsx", "list.xlsx"]) bench.write(path, "x");

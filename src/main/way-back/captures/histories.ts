@@ -20,7 +20,7 @@ export function createHistories(shadowDir: string, letGo: (workspaceId: string) 
     for (const workspaceId of await readdir(shadowDir).catch((): string[] => [])) {
       const room = await measure(join(shadowDir, workspaceId, "repo.git"));
       if (room.bytes === 0) continue;
-      // Each turn leaves a line there.
+      // Each turn leaves a line in this file.
       const used = await statsOf(shadowPathsOf(shadowDir, workspaceId).attributionsPath);
       found.push({ workspaceId, usedAt: used?.mtimeMs ?? 0, ...room });
     }

@@ -16,6 +16,6 @@ export interface CapturesPorts {
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   /** `noteChange` is told from now on when files change there. */
   followFiles(sessionId: string): void;
-  /** Those of the session and those of its workspace. */
+  /** What is attached to the session and to its workspace. */
   attachedTo(sessionId: string): AttachedPaths;
 }

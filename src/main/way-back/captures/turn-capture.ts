@@ -281,7 +281,7 @@ export function accompanyTurn(
       const goesOn = turn.endOfTask(toolUseId);
       if (goesOn) return void watchInBackground(call, goesOn);
       const closed = close(call, stampsBefore.get(toolUseId));
-      // Its result does not wait for a first capture that it has overtaken.
+      // The call's result does not wait for a first capture that it has overtaken.
       if (!call.file && !before) return undefined;
       return closed.then((paths) => {
         // The input of a file tool names its file already.

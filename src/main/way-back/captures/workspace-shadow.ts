@@ -29,7 +29,7 @@ export interface Witness {
   /** Those that are open, or were at this time. */
   callsSince(time: number): WritingCall[];
   see(sighting: Sighting): void;
-  /** These have changed while no call ran. */
+  /** These files have changed while no call ran. */
   noteInHand(paths: readonly string[]): Promise<void>;
   readonly roots: readonly ShadowCaptureRoot[];
   /** Changes may have gone by unseen. */
@@ -48,7 +48,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
   const opening = createSingleFlight<ShadowThread>();
   const witnesses = new Set<Witness>();
   let thread: ShadowThread | undefined;
-  /** The same, once what an earlier host has left is settled. */
+  /** The thread, once what an earlier host has left is settled. */
   let recovered: ShadowThread | undefined;
   let timers: NodeJS.Timeout[] = [];
   let hasRecovered = false;

@@ -25,7 +25,7 @@ import { jsonPiecesOf, type SessionView } from "./session-view";
 const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
 const OTHER_FIELDS = ["stoppedByUser", "lastInterruptReason", "lastInterruptLabel", "lastInterruptAt"] as const;
 
-/** Each waits for the disk, and few are in memory at a time. */
+/** Each file waits for the disk, and few are in memory at a time. */
 const FILES_AT_ONCE = 16;
 
 /** Names every field, so that as a patch it also removes those that were absent. */

@@ -71,7 +71,7 @@ export async function planRewind(
   };
 }
 
-/** Those that were sent out by the turns that go. */
+/** The child sessions that were sent out by the turns that go. */
 function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonly SDKMessage[]) {
   const runs = new Set(going.map(runOf));
   return sessions

@@ -5,7 +5,7 @@ import { joinPath, newEntries, pathEntriesOf, pathKeyOf, splitPath } from "./sea
 
 const MARKER = "__RIZIRO_ENVIRONMENT__";
 const LOGIN_SHELL_MS = 10_000;
-/** They describe the shell that was asked, not the person's environment. */
+/** These variables describe the shell that was asked, not the person's environment. */
 const OF_THE_PROBE = new Set(["_", "PWD", "OLDPWD", "SHLVL", "TERM", "GIT_TERMINAL_PROMPT"]);
 
 const REGISTRY_PATHS = [

@@ -54,7 +54,7 @@ export function createEnvironment({
   let newest: Promise<RuntimeStatus> | undefined;
 
   async function detect(useCache: boolean): Promise<RuntimeStatus> {
-    // One after the other, so that an older finding never replaces a newer one.
+    // One look after the other, so that an older finding never replaces a newer one.
     await newest;
     const envLoaded = await loadShellEnvironment(machine, isPackaged);
     status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded });

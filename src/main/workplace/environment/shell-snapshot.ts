@@ -24,7 +24,7 @@ export interface ShellSnapshot {
 }
 
 type Place = Pick<ShellSnapshot, "sessionId" | "cwd">;
-/** The same for all sessions. */
+/** What is the same for all sessions. */
 type Surroundings = Pick<ShellSnapshot, "env" | "pathEntries" | "commandPaths" | "source">;
 
 const VERSION = 1;

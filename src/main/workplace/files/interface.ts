@@ -29,7 +29,10 @@ export interface ReachCheck {
 export type PersonListener = (path: string, isCommand?: boolean) => void;
 
 export interface Files {
-  /** Those of the session, then those of its workspace. What a project names and nobody has approved is not among them. */
+  /**
+   * What is attached to the session, then to its workspace. What a project names and nobody has approved is not among
+   * them.
+   */
   attachedTo(sessionId: string): AttachedPaths;
   /** Where a session works: its working folder, its own folder, the shared files, the attached folders. */
   foldersInReach(sessionId: string): string[];
@@ -54,7 +57,7 @@ export interface Files {
 
   /** A picture that an agent names. Fails, in words for the model, for what its session may not read. */
   readPicture(path: string, session: { sessionId: string; cwd: string }): Promise<LocalPicture>;
-  /** The same for any file that an agent hands out. */
+  /** Any file that an agent hands out. Fails as the reading of a picture does. */
   readFile(path: string, session: { sessionId: string; cwd: string }): Promise<LocalFile>;
 
   /** A page shows the session's files, and those of these real folders: it is told from now on when they change. */

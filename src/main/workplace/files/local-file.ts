@@ -41,7 +41,7 @@ export function createLocalFileReader(reach: Pick<Reach, "work" | "readablePath"
     },
     async readFile(path: string, place: AgentPlace): Promise<LocalFile> {
       const file = await read(path, place, { what: "文件", mostMb: 30 });
-      // It leaves this computer, and keys and sign-ins do not.
+      // The file leaves this computer, and keys and sign-ins do not.
       const isShown = await reach.readablePath(writtenPath(place.cwd, path.trim()), { sessionId: place.sessionId });
       if (!isShown) throw new Error("这个文件可能含有密钥或登录凭据，不能发送");
       return file;

@@ -40,7 +40,7 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     const path = await findMoved(given, access);
     const found = path && (await stat(path).catch(() => undefined));
     if (!path || !found) {
-      // It may come, or come back.
+      // The file may come, or come back.
       if (path) await follow(access);
       return { kind: "missing" as const };
     }

@@ -72,7 +72,7 @@ export function createWorkspaceConfigs({ storageOf, approvals }: FilesPorts) {
     try {
       stored = readStored(workspace);
     } catch {
-      // It names nothing then. Whoever wants to change it is told why.
+      // The configuration names nothing then. Whoever wants to change it is told why.
     }
     return {
       attachedDirectories: listOf(stored.attachedDirectories, isPath),

@@ -18,7 +18,7 @@ export function createGitChanges(ports: GitPorts) {
   const changes = createChanges(repositories, ports.files.followRepository);
   ports.files.onChanged(changes.invalidate);
 
-  /** Those in the workspace's attached folders, and those that its configuration lists. */
+  /** The repositories in the workspace's attached folders, and those that its configuration lists. */
   async function getWorktreeRepos(slug: string): Promise<WorktreeRepo[]> {
     const { attachedDirectories, worktreeRepos } = ports.files.worktreeSourcesOf(slug);
     const repos = new Map<string, WorktreeRepo>();

@@ -54,7 +54,7 @@ export function createOpenOperations({ ask, run, findGitRoots }: Repositories) {
   }
 
   return {
-    /** Those that are open in the repositories at these folders, and were begun in one of the periods. */
+    /** The operations that are open in the repositories at these folders, and were begun in one of the periods. */
     async openOperations(folders: readonly string[], periods: readonly Period[]): Promise<OpenGitOperation[]> {
       const roots = new Set((await Promise.all(folders.map(findGitRoots))).flat());
       const open = await Promise.all([...roots].map(operationIn));

@@ -96,7 +96,7 @@ export function createRepositories(findGit: () => Promise<Git | undefined>) {
     return basename(shared) === ".git" ? dirname(shared) : root;
   }
 
-  /** Both must say so: either of them alone could name any folder. */
+  /** The worktree and the repository must both say so: either of them alone could name any folder. */
   async function mainWorktreeOf(root: string): Promise<string | undefined> {
     if (!(await entryAt(join(root, ".git")))?.isFile()) return undefined;
     const worktrees = await listWorktrees(root);

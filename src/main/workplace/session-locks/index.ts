@@ -69,7 +69,7 @@ export function createSessionLocks<Turn extends HoldingTurn = HoldingTurn>() {
     giveToTurn: (sessionId: string, turn: Turn): (() => void) => take(sessionId, { turn }),
 
     otherWorkIn,
-    /** The same for other work, until that is done. */
+    /** As giveToTurn, for other work, until that is done. */
     async hold<Result>(sessionId: string, meanwhile: string, work: () => Result | Promise<Result>): Promise<Result> {
       if (isClosed && otherWork.getStore()?.isDone !== false) throw new Error("Riziro 正在退出，请在下次打开后再试");
       const own = { isDone: false };

@@ -132,7 +132,7 @@ export async function adoptSessions(
   try {
     await placeAll();
   } catch (error) {
-    // Those that are in their place already count: the next import would lay them aside as nobody's.
+    // Sessions that are in their place already count: the next import would lay them aside as nobody's.
     listPlaced();
     throw error;
   }

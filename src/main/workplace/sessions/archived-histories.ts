@@ -64,7 +64,10 @@ export function createArchivedHistories(parts: ArchivedHistoryParts) {
       return parts.withSessionLock(id, LOCK, () => parts.shifts.run("", removeNow)).catch(() => false);
     },
 
-    /** Their runtimes would look for what is gone. Written once for all, and last: until then the disk may be full. */
+    /**
+     * The runtimes of these sessions would look for what is gone. Written once for all, and last: until then the disk
+     * may be full.
+     */
     forgetRuntimes(ids: readonly string[]): void {
       const known = ids.map((id) => index.get(id)).filter((session) => session !== undefined);
       parts.replace(known.map(withoutRuntime));

@@ -101,7 +101,7 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     console.info(`[Agent 会话] 已迁移 ${copied.length} 条消息到 Agent 会话 (${conversationId} → ${id})`);
   });
 
-  /** Its files lie with the conversation, where no agent looks, so the session gets copies. */
+  /** The message's files lie with the conversation, where no agent looks, so the session gets copies. */
   async function withItsFiles(id: string, message: ConversationMessage): Promise<ConversationMessage> {
     if (message.role !== "user") return message;
     const files: DroppedFile[] = [];

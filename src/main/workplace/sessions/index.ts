@@ -320,7 +320,7 @@ export function createSessions(ports: SessionsPorts) {
     },
     /** True when all messages have reached the disk in time. */
     flush: log.flush,
-    /** Each names a session of which the disk refuses messages, and says why. */
+    /** Each line names a session of which the disk refuses messages, and says why. */
     listUnsaved: () => Array.from(log.refusals(), ([id, reason]) => `「${records.get(id)?.title ?? id}」（${reason}）`),
     async close(): Promise<void> {
       deletion.close();

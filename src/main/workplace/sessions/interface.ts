@@ -44,13 +44,13 @@ export interface Sessions {
 
   /** Where a session works. Nothing is created. */
   foldersOf(id: string): SessionFolders;
-  /** The same, and all of them exist when this returns. */
+  /** The same folders, and all of them exist when this returns. */
   prepareFolders(id: string): SessionFolders;
   /** For a rewind, a fork and the like: no turn begins meanwhile. */
   withSessionLock: WithSessionLock;
   /** Why nobody may begin anything with the session now. A turn that runs here is no such reason: it can be spoken to. */
   refusalFor(id: string): string | undefined;
-  /** Others are told that it runs here, until the returned operation is called. */
+  /** Others are told that the session runs here, until the returned operation is called. */
   showWork(id: string): () => void;
   /** Where its messages lie now. This and the next throw while its project is away. */
   logPathOf(id: string): string;
@@ -64,7 +64,9 @@ export interface Sessions {
 
   /** Stored when this returns. A user's message locks the runtime; what comes for a deleted session is dropped. */
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
-  /** The same, but what the disk refuses is kept and tried again, in order. The receipt tells when it is safe. */
+  /**
+   * As appendMessages, but what the disk refuses is kept and tried again, in order. The receipt tells when it is safe.
+   */
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
   /** Hears how far the messages of any session are on their way to the disk. */
   followSaving(listener: SavingListener): void;
@@ -99,7 +101,7 @@ export interface SessionFork {
   upToMessageUuid: string | undefined;
   /** What was noted until this time belongs to the copied messages. */
   cutAt: number;
-  /** Those that the copied messages hold. */
+  /** The calls that the copied messages hold. */
   callIds: ReadonlySet<string>;
 }
 
@@ -123,7 +125,7 @@ export interface SessionFiles {
   remove?(place: SessionPlace): Promise<unknown> | undefined;
 }
 
-/** The same, of a feature: it also says what becomes of it when the conversation goes other ways. */
+/** What a feature keeps for each session: it also says what becomes of that when the conversation goes other ways. */
 export interface SessionDataRow extends SessionFiles {
   onFork: "nothing" | ((fork: SessionFork) => unknown);
   /** A rewind has taken back what came after `cutAt`, or has brought it back: these are the messages now. */
@@ -169,7 +171,7 @@ export type SessionPatch = {
 export interface UpdateOptions {
   /** False keeps the session's place in the lists. */
   touchUpdatedAt?: boolean;
-  /** It happens to the session without anybody working on it: it keeps its place, in the archive too. */
+  /** The change comes without anybody working on the session, which keeps its place, in the archive too. */
   inPassing?: boolean;
   /** Refuses when the record has changed since somebody saw this revision. */
   expectedRevision?: number | undefined;
@@ -219,7 +221,7 @@ export interface ForeignSession {
 export interface AdoptedSessions {
   /** Of those that are new here, have their conversation back, or have what was said elsewhere. */
   ids: string[];
-  /** Those of which something stayed in the package, by their titles. */
+  /** Sessions of which something stayed in the package, by their titles. */
   partedTitles: string[];
 }
 
@@ -227,6 +229,6 @@ export interface AdoptedSessions {
 export type PlaceSession = (
   session: StoredAgentSession,
   folders: SessionFolders,
-  /** It is here, and its conversation was lost or went on elsewhere: what is newer here stays. */
+  /** The session is here, and its conversation was lost or went on elsewhere: what is newer here stays. */
   isKnown: boolean,
 ) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

@@ -8,9 +8,9 @@ interface MaintenanceParts {
   index: SessionIndexStore;
   announce: Announcements;
   isBusy(id: string): boolean;
-  /** Those whose deletion or move is not done. */
+  /** The sessions whose deletion or move is not done. */
   unfinished(): string[];
-  /** Those that have a conversation. An older list may have come back, and lack them until the next start. */
+  /** The sessions that have a conversation. An older list may have come back, and lack them until the next start. */
   logged(): string[];
 }
 

@@ -59,7 +59,7 @@ export function permissionCapOf(
   return cap;
 }
 
-/** Those of the open sessions that are due for the archive. Each workspace keeps its newest, however old they are. */
+/** The open sessions that are due for the archive. Each workspace keeps its newest, however old they are. */
 export function idleSessions(
   open: readonly StoredAgentSession[],
   { days, keep, now }: { days: number; keep: number; now: number },

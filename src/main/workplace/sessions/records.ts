@@ -139,7 +139,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       const presetReference = draft.presetReference?.presetId ? undefined : presets().referenceOf(draft);
       if (presetReference) draft = update(draft.id, { presetId: presetReference.presetId, presetReference });
     } catch {
-      // It must open all the same: there the person can choose another preset, and a send says what is wrong.
+      // The draft must open all the same: there the person can choose another preset, and a send says what is wrong.
     }
     return parts.holdsUserMessage(draft.id) ? update(draft.id, { draft: false }) : draft;
   }

@@ -129,7 +129,7 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     const layouts = places.flatMap(inBothLayouts);
     const folders = Map.groupBy(layouts, (one) => (one.storageLayout === "project" ? one.workspaceId : undefined));
     for (const together of folders.values()) {
-      // They are found through the logs, so they go before them.
+      // Long texts are found through the logs, so they go before them.
       await removeOwnTexts(together).catch((error: unknown) => console.warn("[Agent 会话] 清理长文本失败:", error));
     }
     for (const place of places) await remove(place);

@@ -27,7 +27,7 @@ async function byOwnName(files: readonly string[]): Promise<Map<string, string[]
         break;
       }
     } catch {
-      // It cannot be read, or was never whole.
+      // The file cannot be read, or was never whole.
     }
   }
   return found;

@@ -64,7 +64,7 @@ export function parseBrowserPress(input: string): BrowserPressInput {
   return { kind: "text", text: input };
 }
 
-/** It also does what a key does: buttons and boxes listen to it. */
+/** A space also does what a key does: buttons and boxes listen to it. */
 export const SPACE: KeyPress = { key: " ", code: "Space", keyCode: 32, modifiers: 0 };
 /** What some keys write. */
 const written: Readonly<Record<string, string>> = { Enter: "\r", " ": " " };

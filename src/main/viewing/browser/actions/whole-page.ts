@@ -16,7 +16,7 @@ export async function frameWhere(condition: PageCondition, { page, signal }: Rea
   if (condition.kind === "url") return undefined;
   const [, ...inner] = await page.frames(signal);
   for (const frame of inner) {
-    // It may be gone by now.
+    // The frame may be gone by now.
     if (
       await page
         .visit(frame, signal)("holds", condition)

@@ -67,7 +67,7 @@ export function saveStream(
 export function moveFile(source: string, path: string): Promise<void> {
   return replaceWith(path, async (file) => {
     try {
-      // It has just been written, and a virus scanner looks at it.
+      // The file has just been written, and a virus scanner looks at it.
       renamePatiently(source, file);
     } catch (error) {
       if (errorCode(error) !== "EXDEV") throw error;

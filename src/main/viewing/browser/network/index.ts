@@ -20,7 +20,7 @@ export interface WebNetworkPorts {
   isOwnPort(port: number): boolean;
   /** To local files that pages may show. */
   previews: SchemeRoute;
-  /** One of them that the person lets reach the web. */
+  /** The address is that of a local file that the person lets reach the web. */
   isOnlinePreview(address: string): boolean;
   certificates: Pick<Certificates, "isRefused">;
   /** Our browsers get the login to the proxy of ours anew. */

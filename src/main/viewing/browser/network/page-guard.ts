@@ -56,7 +56,7 @@ interface PageGuardPorts {
   checkPart(address: string, topAddress: string | undefined): void;
   /** The page shows a local file, and can read what lies beside it. */
   isPreview(address: string): boolean;
-  /** It begins to show one, or has ended that. */
+  /** The page begins to show a local file, or has ended that. */
   showsPreview(isShown: boolean): void;
   /** A page that shows no local file asks for something there. */
   asked(address: string): void;
@@ -127,7 +127,7 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
       hearPresses(page.devtools).catch(() => {});
     }
     if (name === "Runtime.bindingCalled" && payload.name === PRESSED) pressedAt = performance.now();
-    // These are not held, but the proxy asks what became of them.
+    // Web sockets are not held, but the proxy asks what became of them.
     if (name === "Network.webSocketCreated") {
       mayLoad(payload.url, { of: topAddress });
       if (isFromWeb()) asked(payload.url);

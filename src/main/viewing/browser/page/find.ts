@@ -33,7 +33,7 @@ export async function findInPage(
   for (const { frame, matches } of found) {
     const index = at - before;
     before += matches;
-    // The others forget where they stood.
+    // The other frames forget where they stood.
     await page
       .visit(frame)("showMatch", index >= 0 && index < matches ? index : -1)
       .catch(() => {});

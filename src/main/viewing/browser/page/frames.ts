@@ -102,7 +102,7 @@ export function createVisits(readScript: () => Promise<string>) {
   const options = { returnByValue: true, awaitPromise: true, userGesture: true };
 
   return {
-    /** Its document is another one now. */
+    /** The frame's document is another one now. */
     forget: (frameId: string) => void worlds.delete(frameId),
     page:
       (frame: PageFrame, commands: PageCommands): VisitPage =>

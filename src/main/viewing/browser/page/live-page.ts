@@ -63,14 +63,14 @@ export interface LivePage {
     readonly started: number;
     /** Without streams of news, which never end. */
     readonly pending: number;
-    /** One has begun or ended then. */
+    /** When a request has last begun or ended. */
     readonly changedAt: number;
   };
   /** How many other pages and files it has begun to give. */
   readonly given: number;
   /** Whose document is there. Undefined while none has come, or only the browser's own notice of a failure. */
   readonly arrivedAt: string | undefined;
-  /** It has come for a form, which loading it again would send once more. */
+  /** The document has come for a form, which loading it again would send once more. */
   readonly isFormAnswer: boolean;
   commands(options?: CommandOptions): PageCommands;
   frames(signal?: AbortSignal): Promise<PageFrame[]>;

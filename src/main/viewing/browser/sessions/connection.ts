@@ -14,13 +14,13 @@ export interface Connection {
 }
 
 interface ConnectionListener extends PageListener {
-  /** It has loaded nothing yet. */
+  /** The page has loaded nothing yet. */
   begun(page: WebPage): void;
-  /** It is live. Whoever waits for it goes on afterwards. */
+  /** The page is live. Whoever waits for it goes on afterwards. */
   ready(page: LivePage): Promise<void>;
   heard(isAudible: boolean): void;
   titled(): void;
-  /** It has opened another one. */
+  /** The page has opened another one. */
   opened(page: OpenedWebPage): void;
   /** Once, however it has come to that. Nothing else is heard of it afterwards. */
   ended(byItself: boolean): void;

@@ -9,7 +9,7 @@ import { createTrail, type Step } from "./trail";
 export interface Navigation {
   /** Undefined while it has been nowhere. */
   readonly address: string | undefined;
-  /** Its page goes there without us. */
+  /** The tab's page goes there without us. */
   expect(address: string): void;
   load(page: LivePage, address: string, signal?: AbortSignal): Promise<void>;
   go(page: LivePage, step: Step, signal?: AbortSignal): Promise<void>;
@@ -19,7 +19,7 @@ export interface Navigation {
   ended(): void;
   /** The page has begun to load something, or ended. */
   loading(isLoading: boolean): void;
-  /** There is another document, or only a failure. */
+  /** The page has another document, or only a failure. */
   moved(failure: string | undefined): void;
   /** Takes address, title and history over from the page. */
   refresh(page: LivePage): Promise<void>;
@@ -107,11 +107,11 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       const { currentIndex, entries } = history;
       const { url = "", title: given = "" } = entries[currentIndex] ?? {};
       const title = withoutHiddenMarks(given).slice(0, LONGEST_TITLE);
-      // It comes a moment after the page.
+      // The title comes a moment after the page.
       const untitled = (state().loading && URL.parse(url)?.host) || "未命名页面";
       if ((!url || url === "about:blank") && !requested) return;
       if (url === "about:blank" && requested !== url) {
-        // Its first page has not come: it is still awaited, or somebody has stopped it.
+        // The tab's first page has not come: it is still awaited, or somebody has stopped it.
         missing = requested;
         return change({ url: requested!, title: URL.parse(requested!)?.host ?? "" });
       }

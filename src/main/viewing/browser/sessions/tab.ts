@@ -107,7 +107,7 @@ export function createTab(
   };
   let connection: Connection | undefined;
   let isClosed = false;
-  /** Its page has shown nothing and become a file, whose end takes the tab along. */
+  /** The tab's page has shown nothing and become a file, whose end takes the tab along. */
   let isFile = false;
   let usedAt = performance.now();
   let leftToPerson: string | undefined;
@@ -141,7 +141,7 @@ export function createTab(
           if (state.zoomFactor !== 1) await page.web.setZoom(state.zoomFactor);
           const { address } = navigation;
           if (given) {
-            // It may have loaded before anybody listened.
+            // The page may have loaded before anybody listened.
             const { result } = await page.web.devtools.send("Runtime.evaluate", { expression: "document.readyState" });
             change({ loading: result.value !== "complete" });
             await refresh();
@@ -168,7 +168,7 @@ export function createTab(
         heard: (audible) => change({ audible }),
         dialog(dialog) {
           change({ dialog });
-          // Its site has given no page yet.
+          // The site that asks for the login has given no page yet.
           if (dialog?.type === "login") void refresh();
         },
         asksForFile() {
@@ -205,7 +205,7 @@ export function createTab(
     }
   }
 
-  /** One that does not answer any more is ended, and another one takes its place. */
+  /** A page that does not answer any more is ended, and another one takes its place. */
   async function answeringPage(): Promise<LivePage> {
     await (await livePage()).recovered();
     return livePage();

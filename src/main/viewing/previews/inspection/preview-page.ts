@@ -51,7 +51,7 @@ export function createPreviewPage({ hiddenPages, schemes }: Pick<DesktopRuntime,
     return page;
   }
 
-  /** One that is still opening is closed as soon as it is there. */
+  /** A page that is still opening is closed as soon as it is there. */
   function close(): void {
     opened?.then(
       (page) => page.close(),

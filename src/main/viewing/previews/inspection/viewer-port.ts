@@ -32,7 +32,7 @@ export function createViewerPort(emit: (sessionId: string, event: PreviewEvent) 
     open: (request: PreviewRequest) => openings.wait(request, () => emit(request.sessionId, request)),
     inspect: (request: FilePreviewInspectionRequest) =>
       inspections.wait(request, () => emit(request.sessionId, { type: "preview_inspection_requested", request })),
-    // Each answers false when nobody waits for it any more.
+    // Each report answers false when nobody waits for it any more.
     reportReady: openings.report,
     reportInspection: inspections.report,
     dispose() {

@@ -45,7 +45,7 @@ function checkElements(html: string): Tree.Element[] {
   return elements;
 }
 
-/** Those inside of templates too: a script can bring them to life. */
+/** All elements, those inside of templates too: a script can bring them to life. */
 function elementsOf(document: Tree.Document): Tree.Element[] {
   const elements: Tree.Element[] = [];
   const left: Tree.Node[] = [document];

@@ -36,7 +36,7 @@ const JUST_NOW = 30;
 const isReplyOf = (modelId: string) => (message: SDKMessage) =>
   isMainReply(message) && message._channelModelId === modelId;
 
-/** They speak of a turn that is no longer there. */
+/** These fields speak of a turn that is no longer there. */
 const NO_INTERRUPTION = {
   stoppedByUser: false,
   lastInterruptReason: undefined,
@@ -96,7 +96,7 @@ export function createConversationWriter(
     return undefined;
   }
 
-  /** Its model's service has refused something, and accepted nothing since. */
+  /** The model's service has refused something of the session, and accepted nothing since. */
   async function holdsRefused(id: string, modelId: string): Promise<boolean> {
     let { messages } = await sessions.readPage(id, { tail: JUST_NOW });
     // Another model has answered, perhaps for a long time.

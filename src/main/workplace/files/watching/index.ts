@@ -44,7 +44,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   const watches = new Map<string, { watch: TreeWatch; rules: ChangeRules }>();
   /** What pages have looked at, latest last. */
   const followed = new Map<string, ChangeRules>();
-  /** The same, by the folders of their own data. */
+  /** The repositories that pages have looked at, by the folders of their own data. */
   const repositories = new Map<string, ChangeRules>();
   let state: "waiting" | "started" | "stopped" = "waiting";
   /** Whose watches have ended by themselves: a disk may be away for a moment or a day. */
@@ -58,7 +58,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     workspaces: debounced(() => desktop.messages.sendToAll("agent-workspaces:changed")),
     configuration: debounced(() => {
       attachedChanged();
-      // It may name something new, which waits for approval.
+      // The configuration may name something new, which waits for approval.
       notices.capabilities.request();
     }),
   };
@@ -88,7 +88,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
           console.warn(`${rules.logTag} 运行时错误，将尝试自愈重启:`, folder, error);
           watches.delete(folder);
           lost.add(folder);
-          // It may be a whole project that is away now.
+          // A whole project may be away now.
           notices.workspaces.request();
           lookForLostLater();
         },

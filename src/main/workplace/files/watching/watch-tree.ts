@@ -88,7 +88,7 @@ export function watchTree(root: string, listener: TreeListener): TreeWatch {
       return fail(new Error("目录已不存在"));
     }
     if (!found?.isDirectory() || !(await cover([path])) || isClosed) return;
-    // It may have been filled before it was watched.
+    // The folder may have been filled before it was watched.
     listener.changed(path, true);
   }
 

@@ -18,7 +18,7 @@ interface DeletionParts {
   announce: Announcements;
   /** Ends all that goes on in it. */
   release(sessionId: string): Promise<void>;
-  /** Its files would stay, and bring it back with the folder. So the deletion waits for that. */
+  /** The session's files would stay, and bring it back with the folder. So the deletion waits for the project. */
   isProjectAway(request: DeletionRequest): boolean;
 }
 
@@ -114,7 +114,7 @@ export function createDeletion(parts: DeletionParts) {
     try {
       renew({ ...request, sessionIds: ids.toReversed(), places: places.map(placeAlone) });
     } catch (error) {
-      // There is room when they are gone.
+      // There is room when the sessions are gone.
       if (!isDiskFull(error)) throw error;
     }
     for (const id of ids) {

@@ -7,7 +7,7 @@ export interface DeletionRequest {
   id: string;
   /** The one that somebody asked to delete. */
   sessionId: string;
-  /** It first, and every child behind its parent. */
+  /** That session first, and every child behind its parent. */
   sessionIds: string[];
   workspaceId?: string;
   /** Noted before their records go, which are all that knows under which names a runtime has filed them. */

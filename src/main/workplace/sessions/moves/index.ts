@@ -76,7 +76,7 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
 
   /** All of them in one change of the list, so that no tree is ever torn. */
   async function carry(ids: string[], moved: (session: StoredAgentSession) => StoredAgentSession): Promise<void> {
-    // They would go on working in a folder that is gone.
+    // Background tasks would go on working in a folder that is gone.
     if (ids.some(parts.keepsProcesses)) throw new Error("会话还有后台任务或服务在运行，请停止后再迁移");
     const isOwn = (id: string) => ids.includes(id);
     const [earlier] = await settle(isOwn);
@@ -146,7 +146,7 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
       return records.known(sessionId);
     },
 
-    /** It works where it did, so the runtime goes on with what it knows. */
+    /** The session works where it did, so the runtime goes on with what it knows. */
     changeLayout: (sessionId: string, storageLayout: "managed" | "project") =>
       whileHeld([sessionId], "会话正在运行", () =>
         carry([sessionId], ({ piSessionFile: file, ...session }) => {

@@ -22,7 +22,7 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
 
   function furnish(root: string, fallbackName: string) {
     const manifest = readProjectManifest(root);
-    // It stands in prompts and lists, and comes from whoever wrote the manifest.
+    // The name stands in prompts and lists, and comes from whoever wrote the manifest.
     const name = (textIn(manifest?.name) ?? fallbackName)
       .replace(/[\p{Cc}\p{Bidi_Control}]+/gu, " ")
       .slice(0, LONGEST_NAME);

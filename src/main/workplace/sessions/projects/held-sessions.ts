@@ -83,8 +83,8 @@ function faultOf(entry: unknown): string | undefined {
 }
 
 /**
- * Those that have left the project on another machine: their folders are gone, and its list no longer names them. When
- * the list is gone too, somebody has cleared up, or the files are still on their way.
+ * The sessions that have left the project on another machine: their folders are gone, and its list no longer names
+ * them. When the list is gone too, somebody has cleared up, or the files are still on their way.
  */
 export function leftSessions<Session extends { id: string }>(root: string, own: readonly Session[]): Session[] {
   const folder = projectPath(root, "sessions");

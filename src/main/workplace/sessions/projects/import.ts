@@ -73,7 +73,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     };
   }
 
-  /** Its layout stays: that says where its log is. */
+  /** The session's layout stays: that says where its log is. */
   function merged(own: StoredAgentSession, session: HeldSession): StoredAgentSession {
     const { presetReference } = own;
     const isOwnPreset = presetReference?.presetScope === "workspace";
@@ -83,7 +83,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       ...(isOwnPreset && { presetReference: { ...presetReference, workspaceSlug: project.slug } }),
     };
     if (isBehind(session, own) || parts.isRunning(own.id)) return adopted;
-    // It went on elsewhere, with turns that the runtime here has not seen.
+    // The session went on elsewhere, with turns that the runtime here has not seen.
     const hasGoneOn = timeOf(session.updatedAt) > own.updatedAt && own.storageLayout === "project";
     const base = hasGoneOn ? { ...withoutRuntime(adopted), ...runtimeStateOf(session) } : adopted;
     return { ...base, ...changeableFields(session, own.permissionMode) };

@@ -40,7 +40,7 @@ const plainFields = {
   stoppedByUser: z.boolean(),
 };
 
-/** They name other sessions, and count only among those of the same project. */
+/** These fields name other sessions, and count only among those of the same project. */
 const KIN = ["parentSessionId", "rootSessionId", "explorationParentSessionId", "sourceSessionId"] as const;
 
 const originFields = {
@@ -133,7 +133,7 @@ export function originOf(held: HeldSession, isOfProject: (id: string) => boolean
 
 export const ownHistoryOf = (held: HeldSession): Partial<StoredAgentSession> => pick(held, historyFields);
 
-/** Its own preset, unless that allows more than a new session would get. */
+/** The session's own preset, unless that allows more than a new session would get. */
 export function presetOf(
   { presetId }: HeldSession,
   presets: Pick<ReturnType<SessionsPorts["presets"]>, "bindingForNewSession">,

@@ -98,7 +98,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     for (const { id, rootPath } of workspaces.list()) if (rootPath) await reconcile(id);
   }
 
-  /** Its sessions stay in the list, unseen, with all that only this machine knows of them. */
+  /** The project's sessions stay in the list, unseen, with all that only this machine knows of them. */
   async function remove(id: string, source: "remove" | "delete"): Promise<void> {
     workspaces.assertWritable();
     const project: AgentWorkspace = binding.project(id, "不能按项目移除");
@@ -111,11 +111,11 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       binding.unbind(project, source);
     });
     announce.manyChanged();
-    // It may never be opened again, and then nothing would remove these copies of the person's files.
+    // The project may never be opened again, and then nothing would remove these copies of the person's files.
     await parts
       .removeWorkspaceData(project)
       .catch((error: unknown) => console.warn(`[Agent 工作区] 清理已移除项目的数据失败 (${id}):`, error));
-    // It may have stood in the way of the same project at its new place.
+    // The project may have stood in the way of the same one at its new place.
     await reconcileAll();
   }
 
@@ -134,7 +134,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       return scans.settled();
     },
     open: async (rootPath: unknown, name: unknown) => withSessions(binding.open(rootPath, name)),
-    /** One that has come from another computer, and stays who it was there. */
+    /** The project has come from another computer, and stays who it was there. */
     adopt: async (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">) =>
       withSessions(binding.open(rootPath, name, workspaces.identityOf(name, former))),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
@@ -148,8 +148,8 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       if (otherWork) throw new Error(otherWork.meanwhile);
       const newRoot = binding.checkedTarget(id, rootPath);
       if (newRoot === oldRoot) return withSessions(binding.relocate(id, newRoot));
-      // It has not been moved: the person has another copy of the files, such as a clone. Until all that is ours is there
-      // too, the project stays where it is: nobody would look for the rest of it after a power cut.
+      // The project has not been moved: the person has another copy of the files, such as a clone. Until all that is
+      // ours is there too, the project stays where it is: nobody would look for the rest of it after a power cut.
       let warnings: string[] = [];
       if (isProjectThere(oldRoot)) {
         await workspaces.whileLeaving(id, async () => void (warnings = await copyOurs(oldRoot, newRoot)));

@@ -43,7 +43,7 @@ export function createRemovedProjects(workspacesDir: string, index: SessionIndex
   }
 
   return {
-    /** Its removed project is still there, and the session went on in it. */
+    /** The session's removed project is still there, and the session went on in it. */
     isNewerElsewhere(session: StoredAgentSession, root: string): boolean {
       const { workspaceId } = session;
       if (!workspaceId || workspaces.get(workspaceId)) return false;
@@ -54,7 +54,7 @@ export function createRemovedProjects(workspacesDir: string, index: SessionIndex
       atomicWriteFileSync(noteOf(slug), JSON.stringify({ id, rootPath }));
     },
 
-    /** It is known by its sessions. Only one that had none is known by its place. */
+    /** A removed project is known by its sessions. Only one that had none is known by its place. */
     findAt(root: string): RemovedProject | undefined {
       const removed = removedProjects();
       const sessionsOf = ({ id }: RemovedProject) => index.list(true).filter(({ workspaceId }) => workspaceId === id);

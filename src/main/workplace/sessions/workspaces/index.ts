@@ -20,7 +20,7 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
       if (fromVersion < 2) folders.enableSkillCreator(slug);
     },
   });
-  /** Those whose deletion is under way: nothing new may begin in them. */
+  /** The workspaces whose deletion is under way: nothing new may begin in them. */
   const leaving = new Set<string>();
 
   const get = (id: string) => list.read().find((workspace) => workspace.id === id);
@@ -85,7 +85,7 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
     await work().finally(() => leaving.delete(id));
   }
 
-  /** One that comes from another computer stays who it was there, as far as nobody else is that here. */
+  /** A workspace that comes from another computer stays who it was there, as far as nobody else is that here. */
   function identityOf(name: string, former?: Identity): Identity {
     const isSlugFree = former && !findBySlug(former.slug) && folders.isFree(former.slug);
     return {
@@ -131,7 +131,7 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
     return updated;
   }
 
-  /** Those that are not named follow, in the order that they had. */
+  /** Workspaces that are not named follow, in the order that they had. */
   function reorder(orderedIds: readonly string[]): AgentWorkspace[] {
     const placeOf = ({ id }: AgentWorkspace) => (orderedIds.includes(id) ? orderedIds.indexOf(id) : orderedIds.length);
     const ordered = list.read().toSorted((one, other) => placeOf(one) - placeOf(other));
