@@ -71,7 +71,7 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     const options = checked(exportSchema, given) as BackupExportOptions;
     const taskId = options.taskId || undefined;
     return backup.export(options, (progress) => {
-      // It goes on without the window.
+      // The export goes on without the window.
       if (!window.isClosed) window.send("migration:progress", { ...progress, ...(taskId && { taskId }) });
     });
   });

@@ -146,7 +146,7 @@ export function createBackup(ports: BackupPorts) {
         const own = ["skills", "skills-inactive"].flatMap((name) => namesInFolder(join(configDir, name)));
         return {
           workspace,
-          // The others come with every Riziro, or are the person's for all workspaces.
+          // The other Skills come with every Riziro, or are the person's for all workspaces.
           skills: (await ports.skillsOf(workspace)).filter(({ slug }) => own.includes(slug)),
           mcpServers: Object.entries(servers)
             .filter((entry): entry is [string, Record<string, unknown>] => isRecord(entry[1]))

@@ -7,7 +7,7 @@ export interface CarriedDocument {
   place: RootPlace;
   /** Its name in a package, where that is not the usual one. */
   packedAs?: string;
-  /** It names sessions, so they come first. */
+  /** The document names sessions, so they come first. */
   needsSessions?: true;
   /** For a folder, or a file that its owner has to copy. `merge` gets the path then, and else the JSON value. */
   isFolder?: true;
@@ -32,7 +32,7 @@ export interface MergeContext {
   keep(path: string): Promise<void>;
   /** The person reads it when the import has ended. */
   warn(text: string): void;
-  /** One of the files that belong to it, by its name. Undefined when it did not come along. */
+  /** One of the files that belong to the document, by its name. Undefined when it did not come along. */
   beside(name: string): Promise<unknown>;
 }
 

@@ -34,7 +34,7 @@ export interface BackupPorts {
       name: string,
       former: Pick<AgentWorkspace, "id" | "slug">,
     ): Promise<Pick<ProjectWorkspaceResult, "workspace">>;
-    /** Its sessions find their place in the project. Answers warnings for the person. */
+    /** The workspace's sessions find their place in the project. Answers warnings for the person. */
     reconcileProject(workspaceId: string): Promise<string[]>;
     adoptSessions(given: readonly ForeignSession[], place: PlaceSession): Promise<AdoptedSessions>;
     packedDataOf(session: StoredAgentSession): { name: string; path: string }[];

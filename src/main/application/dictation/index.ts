@@ -81,7 +81,7 @@ export function createDictation(ports: DictationPorts) {
       const window = await dictationWindow.show();
       if (window !== waiting) window.send("voice-dictation:shown");
     } catch (error) {
-      // Its page listens already, and nobody would see that.
+      // The window's page listens already, and nobody would see that.
       await dictationWindow.close().catch(() => {});
       isUnderWay = false;
       throw error;

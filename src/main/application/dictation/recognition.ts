@@ -121,7 +121,7 @@ export function createRecognition({ http, address, access }: RecognitionPorts) {
           if (heard?.kind === "text") {
             window.send("voice-dictation:transcript", { sessionId, text: heard.text, isFinal: heard.isFinal });
           } else if (heard) {
-            // It is no speech, and must not stand in anybody's text.
+            // The message is no speech, and must not stand in anybody's text.
             end(sessionId);
             tell("error", heard.message);
           }

@@ -125,7 +125,7 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     if (result.deletedCount === 0) return [];
     const freed = megabytes(result.freedBytes);
     console.info(`[存储清理] 归档数据: 释放 ${freed} MB, 删除 ${result.deletedCount} 项`);
-    // Their long texts are needed no more, unless another log names them too.
+    // The long texts of these histories are needed no more, unless another log names them too.
     return [result, await cleanLeftovers("session-blobs")];
   }
 

@@ -17,7 +17,7 @@ test("who copies their data to a new computer hears once there what both do now"
     return dialogs.asked("showMessage").map(({ text }) => text);
   }
   mkdirSync(office);
-  // Its network has another name for it, and nothing was copied.
+  // A network gives the computer another name, and nothing was copied.
   for (const computer of ["办公室", "办公室", "bogon"]) expect(start(office, computer)).toEqual([]);
   copyFolder(office, home);
   expect(start(home, "家里")).toEqual([expect.stringMatching(/定时任务「日报」[^]*「bogon」/)]);

@@ -12,7 +12,7 @@ const OUTSIDE =
   "skin.css 仅允许引用 assets/ 中的本地图片（小写 png/webp/svg/jpg/jpeg）；不允许外链、file:、data: 或其他路径";
 const FORBIDDEN_RULES = new Set(["import", "font-face"]);
 const ADDRESS_FUNCTIONS = new Set(["url", "src"]);
-/** They take a picture's address as a plain string, or from a variable that holds one. */
+/** These functions take a picture's address as a plain string, or from a variable that holds one. */
 const PICTURE_FUNCTIONS = new Set(["image", "image-set", "-webkit-image-set"]);
 
 type CssAudit = { ok: true; assetRefs: string[] } | { ok: false; reason: string };

@@ -14,7 +14,7 @@ export type SkinInstaller = ReturnType<typeof createSkinInstaller>;
 export const skinRefused = (message: string): SkinInstallResult => ({ ok: false, status: "error", message });
 
 export function createSkinInstaller(userDirectory: string, library: SkinLibrary) {
-  /** One after the other, so that two packages of the same id never meet on the disk. */
+  /** One package after the other, so that two of the same id never meet on the disk. */
   let last: Promise<unknown> = Promise.resolve();
 
   function inTurn(failure: string, work: () => Promise<SkinInstallResult>): Promise<SkinInstallResult> {

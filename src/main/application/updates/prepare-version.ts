@@ -21,7 +21,9 @@ export function readRelease(installation: Installation, version: string): Releas
   }
 }
 
-/** It lies there whole already, from an earlier time. What a virus scanner takes or a bad disk loses is missed. */
+/**
+ * The version lies there whole already, from an earlier time. What a virus scanner takes or a bad disk loses is missed.
+ */
 export async function isPrepared(installation: Installation, { release }: OfferedRelease): Promise<boolean> {
   const { version, parts } = release;
   if (JSON.stringify(readRelease(installation, version)) !== JSON.stringify(release)) return false;
@@ -97,7 +99,7 @@ async function fill(folder: string, { installation, running, offer, packageOf, s
       await flushAll(...entries.map((entry) => join(folder, entry)));
       continue;
     }
-    // It says so in English, if at all.
+    // The unpacking program tells of a full disk in English, if at all.
     await assertRoom(installation, 0);
     throw new Error(`无法解压更新包：${stderr.trim().split("\n")[0]}`);
   }

@@ -36,7 +36,7 @@ interface Remembered<Value> {
   timestamp: number;
 }
 
-/** Those of the public repository. They are remembered, since the service answers an address only so often. */
+/** The releases of the public repository. They are remembered, since the service answers an address only so often. */
 export function createRepositoryReleases(
   { api, owner, name }: Repository,
   http: Pick<HttpClient, "send">,
@@ -86,7 +86,7 @@ export function createRepositoryReleases(
   };
 }
 
-/** Those of the hosted edition, the newest first. None when the makers' service does not answer. */
+/** The releases of the hosted edition, the newest first. None when the makers' service does not answer. */
 export async function listServiceReleases(
   http: Pick<HttpClient, "send">,
   address: string,

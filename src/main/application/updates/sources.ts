@@ -80,7 +80,10 @@ export async function rankByReachability(
 
 export const NO_SOURCE = "所有更新源均不可用";
 
-/** One after the other, until an attempt gives something else than false, which means that this source has nothing for us. */
+/**
+ * Tries one source after the other, until an attempt gives something else than false, which means that this source has
+ * nothing for us.
+ */
 export async function trySources<Result>(
   sources: readonly UpdateSource[],
   attempt: (source: UpdateSource) => Promise<Result | false>,

@@ -218,7 +218,7 @@ export function createUpdater(ports: UpdaterPorts): Updater {
         return;
       }
       if (checking && !isAutomatic && checking.isAutomatic) {
-        // It leaves out what the person has gone back from, and now they ask for it.
+        // The automatic check leaves out what the person has gone back from, and now they ask for it.
         await checking.done;
         return this.check();
       }

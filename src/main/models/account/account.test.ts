@@ -235,7 +235,7 @@ test("an order is placed once, also after a time-out and a restart", async () =>
   service.settleOrder("paid");
   expect(await next.ask("POST", recharge, order)).toMatchObject({ ok: true, isEarlierOrder: false });
   expect(service.orders.size).toBe(3);
-  // One that the service has forgotten stands in nobody's way.
+  // An order that the service has forgotten stands in nobody's way.
   service.orders.clear();
   expect(await next.ask("POST", recharge, order)).toMatchObject({ ok: true, isEarlierOrder: false });
 });

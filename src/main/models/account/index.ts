@@ -109,7 +109,7 @@ export function createAccount(ports: AccountPorts): Account {
     changed() {
       changed();
       for (const listener of listeners) listener();
-      // Its models are there as long as somebody is signed in, and others may come with a new plan.
+      // The account's models are there as long as somebody is signed in, and others may come with a new plan.
       channelsChanged();
       managed.syncSoon();
     },

@@ -74,7 +74,7 @@ export function createManagedChannels(ports: ManagedChannelsPorts) {
     prune(): { removed: number; error?: string } {
       try {
         const removed = store.removeManaged();
-        // It holds the keys of what was removed.
+        // This copy holds the keys of what was removed.
         rmSync(paths.channelsBeforeSyncPath, { force: true });
         if (removed > 0) channelsChanged();
         return { removed };

@@ -86,7 +86,7 @@ export function createOrders(file: string) {
       const placed = { isPlaced: true, ...(hasId && { orderId }) };
       document.write(openOrders().map((one) => (one.key === key ? { ...one, ...placed } : one)));
     } else if (answer.status >= 400 && answer.status < 500 && answer.status !== 408 && answer.status !== 409) {
-      // It was refused, so nothing has been ordered.
+      // The order was refused, so nothing has been ordered.
       forget(key);
     }
     return { ...answer, isEarlier };

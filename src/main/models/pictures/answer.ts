@@ -10,7 +10,7 @@ export interface PictureFile {
 /** What a service says of the one picture that it was asked for. */
 type PictureItem = Record<string, unknown>;
 
-/** It says in its own words what the person and the model are told. */
+/** The refusal says in its own words what the person and the model are told. */
 export class PictureRefusal extends Error {}
 
 /** Some refusals come under a status that says nothing. */

@@ -23,7 +23,7 @@ interface Extraction {
   signal?: AbortSignal;
 }
 
-/** Both answer in Markdown, for a model to read. */
+/** Search and extraction answer in Markdown, for a model to read. */
 export interface WebSearch {
   readonly publicAddress: string;
   tavilySearch(search: Search): Promise<string>;

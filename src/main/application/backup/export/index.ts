@@ -84,7 +84,7 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     throw error;
   });
   projectNews.forEach(file.warn);
-  // It is counted while the first files are packed already.
+  // The whole is counted while the first files are packed already.
   if (isPersonal) {
     const all = [...ownSources, ...(has("sessions") ? packer.sources() : [])];
     measure(all, signal).then(progress.setTotal, () => {});
@@ -170,7 +170,9 @@ const identityOf = ({ id, name, slug }: AgentWorkspace) => ({
   workspaceSlug: slug,
 });
 
-/** Others get no project unless it is named: its files are a team's already. The person themselves misses none. */
+/**
+ * Other people get no project unless it is named: its files are a team's already. The person themselves misses none.
+ */
 function chooseTargets(
   { sessions }: BackupPorts,
   { mode, workspaceSelections: chosen }: BackupExportOptions,

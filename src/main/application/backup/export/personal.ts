@@ -40,7 +40,7 @@ export async function packDocuments(
         const stored = document.ownPart?.(whole) ?? whole;
         const lost = () => file.warn(`「${place.label}」里有一个密钥已无法读取，没有备份`);
         const open = isSealed ? withOpenSecrets(stored, secrets, lost) : withoutKeys(withoutSecrets(stored));
-        // Its keys have always stood there as they are.
+        // The keys of channels have always stood in packages as they are.
         await file.addJson(place === rootPlaces.channelsPath ? mapTexts(open, openedText) : open, packedAs);
       }
       if (!isFolder) file.sections.add(place.label);
@@ -91,7 +91,7 @@ export function leftOut({ layout, carried }: BackupPorts): string[] {
   return [...new Set(places.map(({ label }) => label))];
 }
 
-/** They are packed workspace by workspace, and session by session. */
+/** These places are packed workspace by workspace, and session by session. */
 const elsewhere = new Set(
   [
     rootPlaces.agentSessionsIndexPath,

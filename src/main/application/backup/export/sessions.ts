@@ -131,7 +131,7 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
         if (!existsSync(log.path)) await file.addBytes("", log.name);
         packed.push({ session, folders });
       }
-      // They hold all that the models were told, also of the person. Elsewhere others are told the history.
+      // Transcripts hold all that the models were told, also of the person. Elsewhere others are told the history.
       const transcripts = mode === "personal" ? (await Promise.all(packed.map(transcriptOf))).flat() : [];
       await file.add(
         transcripts.map(({ source, artifact }) => ({ path: source, name: artifact.path, holdsLogs: true })),

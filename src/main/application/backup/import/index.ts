@@ -224,7 +224,7 @@ async function restore(
       }
     }
     if (!isPersonal) return;
-    // Their own presets go on as before, and those that still waited for them go on waiting.
+    // The person's own presets go on as before, and those that still waited for them go on waiting.
     const allowed = hasProjectFiles ? await readJson(join(unpacked, ALLOWED_PRESETS)) : undefined;
     for (const value of Array.isArray(allowed) ? allowed : []) {
       if (typeof value === "string") ports.sessions.approvals.approve(target, { kind: "preset", value });

@@ -5,8 +5,8 @@ import { portableName } from "@riziro/storage/archives";
 import type { BackupPorts } from "../ports";
 
 /**
- * One place for all: a package does not say where on the person's disk it writes. It is not called like the program, whose
- * archive unpacks to such a folder and may be deleted with all that is in it.
+ * One place for all projects: a package does not say where on the person's disk it writes. It is not called like the
+ * program, whose archive unpacks to such a folder and may be deleted with all that is in it.
  */
 export const projectsFolderOf = ({ homeDir }: Pick<BackupPorts, "homeDir">): string => join(homeDir, "Riziro-Projects");
 

@@ -142,7 +142,7 @@ export async function restoreConversations(
   return ids.length;
 }
 
-/** Each is named by its content, so one that is not what it says is of no use to anybody. */
+/** Each text is named by its content, so one that is not what it says is of no use to anybody. */
 export async function restoreTexts(
   { layout }: BackupPorts,
   folder: string,

@@ -18,7 +18,7 @@ export interface DraftStore {
   read(kind: DraftKind, key: string): Promise<unknown>;
   /** Fails when the disk refuses one of them. */
   write(kind: DraftKind, changes: readonly DraftChange[]): Promise<void>;
-  /** The same for a page that is closing. */
+  /** As write, for a page that is closing. */
   writeAtOnce(kind: DraftKind, changes: readonly DraftChange[]): void;
   /** Whether what an earlier version has kept elsewhere is still to be taken over. */
   wantsEarlier(kind: DraftKind): boolean;
@@ -172,7 +172,7 @@ function waitingIn(draft: unknown): unknown[] {
   return isRecord(queue) && Array.isArray(queue.messages) ? queue.messages.filter(isRecord).map(({ id }) => id) : [];
 }
 
-/** One that the disk does not give takes no other with it, and may be read another time. */
+/** A draft that the disk does not give takes no other with it, and may be read another time. */
 const passOver = (path: string) => (error: unknown) => {
   tellDamage({ path, loss: `暂时无法读取（${diskReason(error)}），少了一段没有发送或保存的文字` });
   return undefined;

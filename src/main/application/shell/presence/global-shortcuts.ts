@@ -55,7 +55,7 @@ export function createGlobalShortcuts({ presence, settings, platform, run }: Glo
   }
 
   return {
-    /** One after the other, or two of them would take each other's keys for those of another program. */
+    /** One registration after the other, or two of them would take each other's keys for those of another program. */
     registerAll(): Promise<Record<string, boolean>> {
       const all = last.then(registerAll, registerAll);
       last = all;

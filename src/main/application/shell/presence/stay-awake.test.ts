@@ -28,7 +28,7 @@ test("the computer stays awake for work that goes on, not for a question all nig
   isRunning = false;
   staying.hear("s");
   expect(await awakeAfter(0, 2)).toEqual([true, false]);
-  // It tries again after a failure; what it rests for longer finds the computer asleep.
+  // The work goes on by itself after a failure; what rests for longer finds the computer asleep.
   staying.hear("s");
   nextAt = inMinutes(15);
   expect(await awakeAfter(14, 10)).toEqual([true, false]);

@@ -4,7 +4,7 @@ import { startWatch } from "@riziro/shared";
 const LOOK_MS = 60_000;
 /** After a failure the work goes on by itself within this time, and a goal has rests. */
 const REST_MS = 20 * 60_000;
-/** It waits for an answer, or for a command in the background that may never end. */
+/** The agent waits for an answer, or for a command in the background that may never end. */
 const LONGEST_WAIT_MS = 2 * 3_600_000;
 
 interface StayAwakePorts {

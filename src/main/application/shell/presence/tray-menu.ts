@@ -30,7 +30,7 @@ export function groupTraySessions(
   workspaces: readonly AgentWorkspace[],
   hasTurn: (sessionId: string) => boolean,
 ): TraySessionGroups {
-  // Those that work for another session are found there.
+  // Sessions that work for another one are found there.
   const isChild = ({ sourceDelegationId, parentSessionId }: AgentSessionRecord) =>
     Boolean(sourceDelegationId && parentSessionId);
   const waitingParents = new Set(

@@ -12,7 +12,7 @@ interface UnsavedWorkPorts {
 }
 
 interface UnsavedWork extends QuitHold {
-  /** The same for the last window, without which nobody could be asked any more. */
+  /** The same question for the last window, without which nobody could be asked any more. */
   mayClose(window: DesktopWindow): Promise<boolean>;
 }
 

@@ -9,7 +9,7 @@ export interface LastWindow {
   follow(window: DesktopWindow): void;
   /** `ask` resolves with whether the application may end. */
   asks(ask: Ask): void;
-  /** The same for any other window, and for what goes with it alone. */
+  /** The same question for any other window, and for what goes with it alone. */
   asksForOthers(ask: Ask): void;
 }
 

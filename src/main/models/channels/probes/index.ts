@@ -101,7 +101,7 @@ export function createChannelProbes({ store, http, timeLimitMs = 15_000 }: Chann
       if (modelId !== undefined && !modelId.trim()) return { success: false, message: "测试模型 ID 不能为空" };
       async function ask(line: ProviderLine): Promise<ChannelTestResult> {
         const result = await (modelId === undefined ? testCatalog(line) : testModel(line, modelId));
-        // It may be another address than the one that the person has typed.
+        // The address may be another than the one that the person has typed.
         const { runtime } = input;
         return runtime && onlyProtocolOf(runtime)
           ? { ...result, message: `${AGENT_RUNTIMES[runtime].name} 端点：${result.message}` }

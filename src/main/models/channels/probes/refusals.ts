@@ -33,7 +33,7 @@ const hints: Readonly<Record<number, string>> = {
 
 const hintFor = (status: number): string => hints[status] ?? (status >= 500 ? "；供应商的服务暂时不可用" : "");
 
-/** Its two protocols have two addresses, which people mix up. */
+/** DeepSeek's two protocols have two addresses, which people mix up. */
 function deepSeekHint({ provider, protocol, baseUrl }: ProbeTarget): string {
   const address = PROVIDER_DIRECTORY.deepseek.agentBaseUrl!;
   if (provider !== "deepseek" || protocol !== "anthropic-messages" || normalizeAddress(baseUrl) === address) return "";

@@ -18,7 +18,7 @@ export interface Proxy {
    * proxy. Throws when nobody can tell: then nothing may be sent.
    */
   inForce(): Promise<ProxyInForce | undefined>;
-  /** The same for one request of ours: undefined also where the system makes an exception. */
+  /** The proxy's address for one request of ours: undefined also where the system makes an exception. */
   address(target?: string): Promise<string | undefined>;
 }
 

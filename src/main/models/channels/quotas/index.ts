@@ -32,7 +32,7 @@ export async function getChannelPlanQuota(ports: QuotaPorts, channelId: string):
       key =
         name === "openai-codex" ? (await subscriptions.credentialsOf(channelId, name)).apiKey : store.keyOf(channel);
     } catch {
-      // It has no key then, which is said next.
+      // The channel has no key then, which is said next.
     }
     if (!key) throw new Error("无法读取渠道 API Key");
     // A renewal changes the channel.

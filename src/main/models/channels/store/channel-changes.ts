@@ -60,7 +60,7 @@ export function changeChannel(
   return settle(next);
 }
 
-/** Its channels hold a key or a login, as the person has chosen. */
+/** The provider's channels hold a key or a login, as the person has chosen. */
 const hasLogin = (provider = "") => describeProvider(provider)?.login === "chosen";
 
 /** Undefined leaves the key as it is, "" removes it. */

@@ -146,14 +146,14 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
     merge(packed) {
       const config = read();
       const foreign = checkChannelsConfig(packed)
-        // Those of an account come with it.
+        // The channels of an account come with it.
         .channels.filter(({ serverManaged }) => !serverManaged)
         .map((channel) => ({
           ...channel,
           apiKey: isEncryptedToken(channel.apiKey) ? channel.apiKey : secrets.encryptToken(channel.apiKey),
         }));
       const newcomers = foreign.filter(({ id }) => !config.channels.some((own) => own.id === id));
-      // It may have come without its key before.
+      // A channel may have come without its key before.
       const completed = config.channels.map((own) => {
         const same = foreign.find(({ id, baseUrl }) => id === own.id && baseUrl === own.baseUrl);
         return !own.apiKey && same?.apiKey ? { ...own, apiKey: same.apiKey } : own;

@@ -11,7 +11,7 @@ const taken = new Set([...builtInTools].flatMap(([{ id }, { name }]) => [id, nam
 export const isCustomToolId = (id: unknown): id is string =>
   isText(id) && /^[A-Za-z_][\w-]{0,63}$/.test(id) && !taken.has(id);
 
-/** It can be shown and offered. Whether its request can be made turns out when it is called. */
+/** Such a tool can be shown and offered. Whether its request can be made turns out when it is called. */
 export function isCustomTool(value: unknown): value is ChatToolMeta {
   if (!isRecord(value)) return false;
   const { id, name, description, params = [], systemPromptAppend = "", httpConfig } = value;

@@ -5,7 +5,7 @@ import type { ToolSettings } from "./settings";
 
 const TOOL_ID = "gpt-image";
 
-/** Its credentials hold the fields of each provider, under names that begin with the provider's. */
+/** The tool's credentials hold the fields of each provider, under names that begin with the provider's. */
 const fieldOf = (provider: PictureProvider, field: "ApiKeyEncrypted" | "BaseUrl" | "Model") => `${provider}${field}`;
 const providerIn = (value: unknown): PictureProvider => (value === "xai" ? "xai" : "openai");
 

@@ -28,7 +28,7 @@ interface ToolSettingsStore {
   /** From the file each time, so that a change by hand counts from the next question on. */
   read(): ToolSettings;
   setEnabled(toolId: string, enabled: boolean): void;
-  /** Those that are not named stay. */
+  /** Credentials that are not named stay. */
   saveCredentials(toolId: string, credentials: Record<string, string>): void;
   addCustomTool(tool: ChatToolMeta): void;
   removeCustomTool(toolId: string): void;
@@ -36,7 +36,7 @@ interface ToolSettingsStore {
   merge(packed: unknown): boolean;
 }
 
-/** These stand among the credentials and are no secrets. */
+/** Fields that stand among the credentials and are no secrets. */
 const OPEN_FIELD = /^(provider|mode)$|(baseUrl|model)$/i;
 
 export function createToolSettings({ path, secrets }: { path: string; secrets: SecretBox }): ToolSettingsStore {

@@ -73,7 +73,7 @@ function folderIn(storageDir: string): string {
 export function createAgentPictures(ports: AgentPicturesPorts) {
   const { storageDirOf, changed } = ports;
   const records = createPictureRecords(storageDirOf);
-  /** Each is paid for, so two windows place the same one only once. */
+  /** Each attempt is paid for, so two windows place the same one only once. */
   const retries = new Map<string, AbortController>();
 
   /** A copy of its own, so that a reply keeps its pictures whatever becomes of the files that they came from. */
