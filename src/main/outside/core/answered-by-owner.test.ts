@@ -18,7 +18,7 @@ const selecting = (selection: () => CoreSelection): CoreTargets => ({
 const desktopAlone = selecting(() => ({ ...current, owner: "desktop" }));
 const owned = { ...current, owner: "local-core", coreId: "here" } as const;
 
-/** It answers with what it was asked. */
+/** A Core that answers with what it was asked. */
 function coreWith(capabilities: string[]) {
   const state = { generation: 0, capabilities, meanwhile() {} };
   const client = {

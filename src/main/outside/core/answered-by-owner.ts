@@ -23,7 +23,7 @@ export type DesktopAnswers = {
   ) => AnswerOf<Name> | Promise<AnswerOf<Name>>;
 };
 
-/** They hear what pages were answered, by whoever it was. */
+/** Such listeners hear what pages were answered, by whoever it was. */
 export type AnswerListeners = { [Name in RequestName]?: (answer: AnswerOf<Name>) => void };
 
 interface Desktop {

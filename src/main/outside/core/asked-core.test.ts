@@ -64,7 +64,7 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
     "is never heard of again",
     ({ onRunEvent, giveUpUnknown }) => {
       onRunEvent("s", started);
-      // It is known by now, and its end will be told.
+      // The turn is known by now, and its end will be told.
       giveUpUnknown();
       vi.advanceTimersByTime(3_600_000);
     },

@@ -39,7 +39,7 @@ export interface AskedCore {
   /** Of a turn that has answered or is stopped: it waits for work in the background, or is about to let go of its session. */
   restOf(sessionId: string): "waiting" | "stopping" | undefined;
   untilIdle(sessionId: string): Promise<void>;
-  /** Its agent has asked something. */
+  /** The session's agent has asked something. */
   waitsForPerson(sessionId: string): boolean;
   /** Resolves when the turn has ended, with what it has left running. */
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
@@ -93,7 +93,7 @@ export function createAskedCore({ targets, isRunning, askedHere }: AskedCorePort
       stopping.delete(sessionId);
       for (const [id, askedIn] of questions) if (askedIn === sessionId) questions.delete(id);
     }
-    // It has made way for another turn while it waited, and the Core says no more of it.
+    // The turn has made way for another one while it waited, and the Core says no more of it.
     if (isFree && answer?.backgroundTasksPending) {
       tell(sessionId, { kind: "run_complete", completion: { ...answer, backgroundTasksPending: false } });
     }
@@ -162,7 +162,7 @@ export function createAskedCore({ targets, isRunning, askedHere }: AskedCorePort
       function end(completion: RunCompletion): void {
         stopWaiting();
         onComplete?.(completion);
-        // Its work in the background ends with another word.
+        // The turn's work in the background ends with another word.
         if (completion.backgroundTasksPending) return;
         release();
         ended.resolve();

@@ -83,7 +83,7 @@ export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: Elsewhere
   };
 }
 
-/** The same work, also with sessions of other machines: they are known by their names. */
+/** The shared work, also with sessions of other machines: they are known by their names. */
 export function withCoresElsewhere(
   shared: SharedWork,
   elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">,

@@ -107,7 +107,7 @@ export interface Core {
   localCore: AskedCore;
   /** The one that has this session. */
   coreOf(sessionId: string): AskedCore;
-  /** Those on other machines. */
+  /** The Cores on other machines. */
   elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">;
   /** Of the team account, while a Core on this machine has the data. */
   accountKeeper(): AccountKeeper | undefined;
@@ -124,7 +124,7 @@ export interface Core {
   /** Hears what pages were answered, by a Core or by this desktop. */
   onAnswered(listeners: AnswerListeners): void;
   askFor(window: DesktopWindow): AskForWindow;
-  /** The same for who lets the person choose meanwhile: another Core than the present one is asked nothing. */
+  /** As askFor, for who lets the person choose meanwhile: another Core than the present one is asked nothing. */
   askPresent(window: DesktopWindow): AskForWindow;
   keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
   /** The agents of a Core may use them in the windows of their sessions. */
@@ -230,7 +230,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   });
   function emitEvent(sessionId: string, event: RiziroEvent): void {
     const coreId = parseCoreSessionId(sessionId)?.coreId;
-    // Those of the Core on this machine have plain names.
+    // Sessions of the Core on this machine have plain names.
     const targetId = coreId ? targets.targetOf(coreId) : "local";
     if (!targetId) return;
     const told = event.type === "preview_requested" ? { ...event, isCopy: true as const } : event;

@@ -8,13 +8,13 @@ import type { CoreReplies } from "./replies";
 import type { CoreRuns } from "./runs";
 
 interface Listeners {
-  /** Those that work with this Core. */
+  /** The windows that work with this Core. */
   windows: readonly DesktopWindow[];
   runs: CoreRuns;
   replies: CoreReplies;
 }
 
-/** They name files of the machine that the agent works on. Here other files may lie at the same places. */
+/** These events name files of the machine that the agent works on. Here other files may lie at the same places. */
 const OF_THE_CORES_FILES = new Set(["preview_requested", "preview_inspection_requested"]);
 
 export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, replies }: Listeners): void {

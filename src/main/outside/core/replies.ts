@@ -20,7 +20,7 @@ export interface CoreReplies {
   /** A window of this desktop has asked for it. Returns what to do when the Core refuses. */
   asked(request: AskedHere): () => void;
   hear<Name extends PushName>(name: Name, payload: ArgumentsOf<Name>[0]): void;
-  /** These are under way, and no others. */
+  /** These replies are under way, and no others. */
   restore(activeRuns: readonly { conversationId: string; runId: string }[]): void;
   inProgress(conversationId: string): ReplyInProgress | undefined;
   /** Too much was missed. */

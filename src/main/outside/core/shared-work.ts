@@ -10,7 +10,7 @@ import type { NewSession, Sessions, StoredAgentSession } from "../../workplace/s
 import type { Core } from ".";
 import { both, followApprovals, goAlong, ownerOn } from "./work-on-core";
 
-/** The same, for who can wait for the answer. */
+/** The same operations, for who can wait for the answer. */
 type Patient<Part> = {
   [Name in keyof Part]: Part[Name] extends (...args: infer Args) => infer Answer
     ? (...args: Args) => Answer | Promise<Awaited<Answer>>

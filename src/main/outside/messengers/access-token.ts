@@ -1,6 +1,6 @@
 import type { BotCredentials } from "./platform";
 
-/** It is fetched anew a while before it runs out. */
+/** A token is fetched anew a while before it runs out. */
 const SPARE_S = 300;
 const SHORTEST_S = 60;
 

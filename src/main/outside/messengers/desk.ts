@@ -27,7 +27,7 @@ export interface Desk {
   filesOf(session: AgentSessionRecord): Soon<readonly { name: string; isDirectory: boolean }[]>;
   /** Under names that are free there. */
   saveFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]>;
-  /** It has taken on what the trigger stands for, in this life of the host or an earlier one. */
+  /** The session has taken on what the trigger stands for, in this life of the host or an earlier one. */
   hasRun(id: string, triggerId: string): Soon<boolean>;
 }
 

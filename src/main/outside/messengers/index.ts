@@ -66,7 +66,7 @@ export function createMessengers(ports: MessengersPorts) {
     sessionMade: mirrors.ensureGroup,
     companions: [
       ...all.map(({ source, beginTurn: begin }): TurnListener => ({ name: `${source} 聊天`, begin })),
-      // It does not repeat what a chat has asked for.
+      // The mirror does not repeat what a chat has asked for.
       mirrors.companion,
     ],
     historyToolsFor: ({ sessionId }: AgentPlace): AgentTool[] => historyToolsFor(feishu, sessionId),

@@ -22,7 +22,9 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   mirrorOf?(sessionId: string): { botId: string; chatId: string; title: string | undefined } | undefined;
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
-  /** It may refuse what nobody in the chat has asked for just now, and take it when they have written again. */
+  /**
+   * The platform may refuse what nobody in the chat has asked for just now, and take it when they have written again.
+   */
   readonly waitsForWord?: boolean;
   /** How its file holds the bots, where that has a form of its own. */
   readonly form?: BotFileForm;
@@ -115,7 +117,7 @@ export interface TurnReply {
 }
 
 export interface BotLine {
-  /** It works, and still there is something that the person should know. */
+  /** The line works, and still there is something that the person should know. */
   warning?: string | undefined;
   close(): void;
 }
@@ -135,7 +137,7 @@ export interface HeardMessage {
   senderId: string;
   senderName?: string | undefined;
   text: string;
-  /** It may come hours later. Absent when the platform does not say. */
+  /** The message may come hours later. Absent when the platform does not say. */
   sentAt?: number | undefined;
   files: readonly HeardFile[];
   /** The message that it answers, when the person has pointed at one. */

@@ -41,7 +41,7 @@ export interface MessengersPorts {
   >;
   /** A Core on this machine runs them. */
   coreHasData(): boolean;
-  /** One on another machine. Its sessions have the names that pages know, also for `runs` and `person`. */
+  /** A Core on another machine. Its sessions have the names that pages know, also for `runs` and `person`. */
   findCore(coreId: string): Pick<AskedCore, "ask"> | undefined;
   runs: Pick<SharedRuns, "ownerOf" | "follow" | "findRunByTrigger">;
   /** The person sits before one of the windows. */

@@ -265,11 +265,11 @@ export function createPhone(ports: PhonePorts) {
     if (port !== 0 && !isOpenPort(port)) throw new Error(PORT_RULE);
     settings.update({ kelvoModePort: port });
     const isWanted = settings.get().kelvoModeEnabled === true;
-    // One that could not start may be able to now.
+    // A service that could not start may be able to now.
     if (service ? service.port !== preferredPort() : isWanted) await restart();
   }
 
-  /** They stay out also when the disk does not take it now. Then the person hears that, and can try again. */
+  /** The phone stays out also when the disk does not take it now. Then the person hears that, and can try again. */
   function sendAway(id: string): void {
     sentAway.add(id);
     service?.dismiss(id);

@@ -61,7 +61,7 @@ interface RelayAccess extends Pick<RelayPorts, "openSocket" | "ticket"> {
 
 /** What whoever starts the program can say about the service. */
 interface PhoneEnvironment {
-  /** It runs although the person has not turned it on: then only this machine reaches it. */
+  /** The service runs although the person has not turned it on: then only this machine reaches it. */
   RIZIRO_REMOTE?: string | undefined;
   RIZIRO_REMOTE_PORT?: string | undefined;
   RIZIRO_REMOTE_HOST?: string | undefined;

@@ -40,7 +40,7 @@ export function createCredentials({ path, secrets, secureStorage }: CredentialsP
   }
 
   return {
-    /** Those that are there and can be used. */
+    /** The credentials that are there and can be used. */
     entered: (manifest: PluginManifest): string[] =>
       declarationsOf(manifest).flatMap((declaration) => (recordOf(manifest, declaration) ? [declaration.id] : [])),
 

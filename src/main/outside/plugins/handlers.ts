@@ -144,7 +144,7 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     assert(now?.package.content === plugin.package.content, "插件已更新，请重新确认权限");
     const { asks } = grants.ofPlugin(now);
     grants.allow(now);
-    // Its pages begin anew with what they may do now.
+    // The plugin's pages begin anew with what they may do now.
     if (asks) views.endPlugin(id);
     changed();
     void begin(id);

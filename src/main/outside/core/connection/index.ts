@@ -54,7 +54,7 @@ export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promi
   return identity;
 }
 
-/** It opens when it is told to, and whoever is told that it was lost has it opened again. */
+/** The connection opens when it is told to, and whoever is told that it was lost has it opened again. */
 export function createCoreConnection(coreId: string, ports: CoreConnectionPorts): CoreConnection {
   let isOver = false;
   /** What was asked by the way that is open now, or was open last. */

@@ -21,7 +21,7 @@ export interface CoreLinePorts {
   hear(event: NumberedEvent): void;
   /** Too much was missed: this is how everything stands now. */
   restore(snapshot: CoreSnapshot): void;
-  /** The same for chats alone, when the rest is told again. */
+  /** How chats alone stand now, when the rest is told again. */
   restoreChat(chat: CoreChatState): void;
   lost(): void;
   /** Never rejects. */
@@ -208,7 +208,7 @@ const withItsConversation = ({ payload, conversationId, ...frame }: ChatFrame): 
   payload: isRecord(payload) ? { ...payload, conversationId } : payload,
 });
 
-/** The same for a session that is deleted: a page has to know which one. */
+/** Puts the session into the news that it is deleted: a page has to know which one. */
 const withItsSession = ({ payload, sessionId, ...frame }: AgentFrame): AgentFrame => ({
   ...frame,
   sessionId,

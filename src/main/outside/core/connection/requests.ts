@@ -10,7 +10,7 @@ export interface CoreWay {
   /** Without a slash at its end. */
   baseUrl: string;
   token: string;
-  /** Its owner has invited this desktop. */
+  /** The Core's owner has invited this desktop. */
   isPaired?: boolean;
 }
 

@@ -91,7 +91,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
       return listOf(next);
     },
 
-    /** One after another: each may bring a program to its host first. */
+    /** Environments open one after another: each may bring a program to its host first. */
     open: (id: string, window: DesktopWindow) =>
       opening.run("open", async () => {
         const targetId = await connect(find(read(), id), window);

@@ -91,7 +91,7 @@ async function borrowFile(
     });
 
   const asked = isRecord(first) ? first.filePath : first;
-  // Its name tells which application opens it.
+  // The file's name tells which application opens it.
   const isNameEnough = name === "shell:get-default-app-for-file";
   const file = isNameEnough ? { path: String(asked), content: Buffer.from("\n") } : await read(asked);
   if (!file || file.content.length > MAX_ATTACHMENT_SIZE) return undefined;

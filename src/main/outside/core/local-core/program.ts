@@ -33,7 +33,7 @@ export interface CoreProgramPorts {
   prepare(): Promise<unknown>;
   /** The data has another owner from now on. */
   changed(): void;
-  /** Its program has been started, answers now, or takes too long. */
+  /** The Core's program has been started, answers now, or takes too long. */
   startingChanged(): void;
 }
 
@@ -42,7 +42,7 @@ const POLL_MS = 250;
 /** From the start of its program until it answers, on a computer that has just been switched on. */
 const START_MS = 60_000;
 const END_MS = 30_000;
-/** One that dies sooner after it was started again is left alone. */
+/** A program that dies sooner after it was started again is left alone. */
 const SOUND_LIFE_MS = 60_000;
 
 export type CoreProgram = ReturnType<typeof createCoreProgram>;
@@ -88,7 +88,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
     const log = openSync(logPath, "a", 0o600);
     const program = spawn(join(folder, PROGRAM), [SCRIPT, "--desktop-independent"], {
       cwd: folder,
-      // It goes on when this desktop ends.
+      // The program goes on when this desktop ends.
       detached: true,
       stdio: ["ignore", log, log],
       env: {
@@ -181,7 +181,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
       return undefined;
     },
 
-    /** Its program asks for the data as any other Core does. */
+    /** The Core's program asks for the data as any other Core does. */
     async start(): Promise<void> {
       if (!ownership.isOurs) return;
       await assertFree();
@@ -207,16 +207,16 @@ export function createCoreProgram(ports: CoreProgramPorts) {
       ports.changed();
     },
 
-    /** One that does not hear that it is to end. What it has stored comes back, and nobody starts it again. */
+    /** For a Core that does not hear that it is to end. What it has stored comes back, and nobody starts it again. */
     endByForce(): void {
-      // It has heard, and is bringing its work to an end.
+      // The Core has heard, and is bringing its work to an end.
       if (readDescriptor() === undefined) return;
       const owner = ownership.otherOwner();
       rmSync(localCorePath, { force: true });
       if (owner !== undefined) process.kill(owner, "SIGKILL");
     },
 
-    /** It has been told to end. */
+    /** The Core has been told to end. */
     async hasEnded(): Promise<void> {
       const until = Date.now() + END_MS;
       while (!ownership.isOurs) {

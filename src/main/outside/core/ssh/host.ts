@@ -28,7 +28,7 @@ export function createSshHost(host: string) {
     return result;
   }
 
-  /** One that must work. Gives what it has written. */
+  /** Runs a command that must work. Gives what it has written. */
   async function must(failure: string, command: string): Promise<string> {
     const result = await run(command);
     if (result.exitCode !== 0) throw new Error(`${failure}：${reasonOf(result)}`);

@@ -8,7 +8,7 @@ import { checkedName, type KnownCores } from "./known-cores";
 import type { Links } from "./links";
 import { labelOfForward, selectedEndpoint, type StoredEndpoint } from "./stored-targets";
 
-/** One to which a port of this machine leads. */
+/** A Core to which a port of this machine leads. */
 export interface ForwardedCore extends Forward {
   name: string;
   environmentId: string;
@@ -47,7 +47,7 @@ export function createChanges({ known, addresses, links, descriptions, ...ports 
     },
     async savePaired(core: PairedCore): Promise<CoreTarget> {
       const target = await addresses.savePaired(core);
-      // It may have refused this desktop until now.
+      // The Core may have refused this desktop until now.
       if (isUsed(target.id)) links.connect(target.id).catch(() => {});
       changed();
       return descriptions.core(target);

@@ -72,7 +72,7 @@ export function createChoices({ otherWindows, gone }: ChoicePorts) {
       return true;
     },
 
-    /** It has been reached anew, or has another owner: what was asked of it before is stale. */
+    /** The Core has been reached anew, or has another owner: what was asked of it before is stale. */
     renew(targetId: string): void {
       const generation = ++lastGeneration;
       const renewed = (choice: Choice) => (choice.targetId === targetId ? { targetId, generation } : choice);

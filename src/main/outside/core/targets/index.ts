@@ -41,7 +41,7 @@ interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPor
 
 /** So long pages wait for the Core of the last start before they open without it. */
 const PATIENCE_MS = 8000;
-/** The same for the Core on this machine, which is there at once or not. */
+/** So long they wait for the Core on this machine, which is there at once or not. */
 const LOCAL_PATIENCE_MS = 2000;
 /** Who has asked for something mostly asks for more. */
 const HELD_ON_MS = 20_000;
@@ -251,7 +251,7 @@ export function createCoreTargets(ports: TargetPorts) {
         return targetId;
       }),
     endForward: forwards.end,
-    /** Those that no window needs. */
+    /** Ends the forwards that no window needs. */
     endUnusedForwards: () =>
       forwards.endAll((environmentId) =>
         known

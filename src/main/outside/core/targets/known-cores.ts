@@ -96,7 +96,7 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
     keepsLocalCore: () => readable().keepsCoreHere === true,
     keepLocalCore: (keepsCoreHere: boolean) => choose({ keepsCoreHere }),
 
-    /** It has answered there, and that is where it is asked first from now on. */
+    /** The Core has answered there, and that is where it is asked first from now on. */
     noteReached(id: string, endpoint: StoredEndpoint, identity: CoreIdentity): void {
       try {
         changeTarget(id, (target) => {

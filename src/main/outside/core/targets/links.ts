@@ -14,7 +14,7 @@ interface LinkPorts {
   isUsed(targetId: string): boolean;
   /** Somebody waits for it before a window. */
   isHurried(): boolean;
-  /** It was lost, is about to be tried again, or has refused. */
+  /** The Core was lost, is about to be tried again, or has refused. */
   changed(): void;
   /** Also when it has come back. */
   connected(targetId: string): void;

@@ -13,9 +13,9 @@ export interface StoredEndpoint {
   identityPin?: string;
   /** The Core's name for what an invitation has granted. */
   bindingId?: string;
-  /** It leads to the Core from anywhere, and no other address stands in for it. */
+  /** The address leads to the Core from anywhere, and no other one stands in for it. */
   tunnel?: true;
-  /** It is a port of this machine that leads to the host of this environment. It is gone at the next start. */
+  /** The address is a port of this machine that leads to the host of this environment. It is gone at the next start. */
   environmentId?: string;
 }
 

@@ -23,7 +23,7 @@ test("a Core whose address has changed is asked where it says that it is now", a
   const asked: string[] = [];
   const found = await openFirstWay(
     target,
-    // It writes its addresses with a slash at their end.
+    // The Core writes its addresses with a slash at their end.
     { known: known as unknown as KnownCores, discover: async () => ["https://10.0.0.3:1/", "https://10.0.0.4:1/"] },
     async ({ baseUrl }) => {
       asked.push(baseUrl);

@@ -28,7 +28,7 @@ export async function previewOf(ask: Ask, path: string, access: FileAccess = {})
   return null;
 }
 
-/** The same as for a file that cannot be previewed. */
+/** Nothing, as for a file that cannot be previewed. */
 function nothingIfMissing(error: unknown): null {
   if (error instanceof CoreClientError && (error.status === 404 || error.status === 415)) return null;
   throw error;

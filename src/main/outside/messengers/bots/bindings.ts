@@ -14,9 +14,9 @@ export interface Bindings {
   /** In the place of the chat's earlier one. */
   put(binding: ImChatBinding): void;
   remove(chatId: string): boolean;
-  /** They no longer own the chats that they have begun. */
+  /** These people no longer own the chats that they have begun. */
   disown(userIds: readonly string[]): void;
-  /** Those of another computer whose sessions have come along. */
+  /** The bindings of another computer whose sessions have come along. */
   adopt(packed: unknown): void;
   /** As the person wants it. Undefined when that cannot be: an unknown place, or the session of another chat. */
   update(change: ImBindingUpdate): ImChatBinding | undefined;
@@ -38,7 +38,7 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
     const { agentChannelId = binding.channelId, agentModelId = binding.modelId } = settings();
     return binding.coreId ? binding : { ...binding, channelId: agentChannelId, modelId: agentModelId };
   }
-  /** Those whose session is gone begin anew with the next message. */
+  /** Chats whose session is gone begin anew with the next message. */
   const read = () =>
     new Map(
       document
@@ -61,7 +61,7 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
     return result;
   }
 
-  /** Its session may have been moved since. */
+  /** The chat's session may have been moved since. */
   const current = (binding: ImChatBinding): ImChatBinding => ({
     ...binding,
     workspaceId: sessions.getSession(binding.sessionId)?.workspaceId ?? binding.workspaceId,

@@ -5,7 +5,7 @@ import type { BotStatus, MessengerBot } from "@riziro/shared/messages";
 import { createJsonDocument } from "@riziro/storage/files";
 import type { SecretBox } from "@riziro/storage/secrets";
 
-/** It becomes a part of file names. */
+/** A bot's id becomes a part of file names. */
 const BOT_ID = /^[\w-]{1,64}$/;
 
 export interface Bot extends Omit<MessengerBot, keyof BotStatus | "hasCredentials" | "names"> {
@@ -47,7 +47,7 @@ export interface BotStore {
   save(input: GivenBot): Bot;
   change(id: string, changes: Partial<Pick<Bot, "defaultWorkspaceId" | "allowedUserIds" | "personId">>): Bot;
   remove(id: string): boolean;
-  /** Those of another computer that are not here yet, switched off: one bot must not answer from two computers. */
+  /** The bots of another computer that are not here yet, switched off: one bot must not answer from two computers. */
   newIn(packed: unknown): Bot[];
   adopt(bots: readonly Bot[]): void;
   secretOf(id: string): string;

@@ -88,7 +88,7 @@ export function openInbox(path: string, secrets: SecretBox) {
       waiting = rest;
       store();
     },
-    /** Those that wait, in the order in which they came. */
+    /** The messages that wait, in the order in which they came. */
     list: () =>
       waiting.flatMap(({ id, at = Date.now(), record: sealed, turn }) =>
         recordsIn(sealed, secrets).map((record) => ({ id, at, record, turn })),

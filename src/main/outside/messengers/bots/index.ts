@@ -32,7 +32,7 @@ export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof cr
 interface BotsParts<Place extends PlatformBot> {
   ports: MessengersPorts;
   platform: Platform<Place>;
-  /** There is news of one of them. */
+  /** There is news of one of the bots. */
   changed?(): void;
 }
 
@@ -162,7 +162,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     await one.start();
   }
 
-  /** One that does not start keeps none of the others from it. */
+  /** A bot that does not start keeps none of the others from it. */
   async function startEach(bots: readonly Bot[]): Promise<void> {
     const starts = bots.map(async ({ id, name }) => {
       await start(id).catch((error: unknown) => {
@@ -251,7 +251,10 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     start,
     placeOf,
     voiceOf,
-    /** It reaches the chat once it is posted. Undefined when no bot that is on can speak there, or nobody may hear it. */
+    /**
+     * The letter reaches the chat once it is posted. Undefined when no bot that is on can speak there, or nobody may hear
+     * it.
+     */
     write(id: string, chatId: string, said: readonly Said[]): Letter | undefined {
       const all = complete();
       // A bot that was set up anew has another id.
@@ -285,7 +288,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
       const bot = store.find(id);
       return bot && personOfBot(bot);
     },
-    /** Its chat hears of a turn that has come of what was asked there. */
+    /** The chat hears of a turn that has come of what was asked there. */
     beginTurn: ((turn) =>
       [...running.values()]
         .map((one) => one.beginTurn(turn))

@@ -112,7 +112,7 @@ export function openOutbox({ folder, name, deliver, mayRead, isPutOff, log }: Ou
 
   return {
     mayRead,
-    /** It is kept at once, and goes out when it is posted. */
+    /** The letter is kept at once, and goes out when it is posted. */
     write(chatId: string, said: readonly Said[], answers?: string): Letter {
       const letter: StoredLetter = { id: randomUUID(), chatId, at: Date.now(), said, answers };
       const stored = atomicWriteFile(pathOf(letter.id), JSON.stringify(letter)).then(

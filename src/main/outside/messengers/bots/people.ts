@@ -32,7 +32,7 @@ export function createPeople(memory: BotMemory) {
     learnReader(chatId: string, userId: string): void {
       if (readers()[chatId] !== userId) memory.write({ readers: { ...readers(), [chatId]: userId } });
     },
-    /** They are not shown again each time that they write. */
+    /** People who were declined are not shown again each time that they write. */
     isDeclined: (userId: string) => declined().includes(userId),
     decline: (userId: string) => memory.write({ declined: [...new Set([...declined(), userId])] }),
     /** As another computer has known them. What is known here counts. */

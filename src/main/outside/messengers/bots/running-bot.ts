@@ -150,7 +150,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   return {
     place,
     start,
-    /** Its line has failed. After a refusal it is left alone for longer each time. */
+    /** The bot's line has failed. After a refusal it is left alone for longer each time. */
     isToBeTriedAgain(): boolean {
       const pause = refusals > 1 ? Math.min(LONGEST_PAUSE_MS * 2 ** (refusals - 1), LONGEST_PATIENCE_MS) : 0;
       return state.status === "error" && Date.now() - failedAt >= pause;
@@ -180,7 +180,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       refused.delete(userId);
       changed();
     },
-    /** They may use it now. */
+    /** These people may use the bot now. */
     admitted(userIds: readonly string[]): void {
       for (const userId of userIds) {
         people.learn(userId, refused.get(userId)?.name);

@@ -71,7 +71,7 @@ interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
   reply: TurnReply;
   /** Of the session, as it was called when the turn began. */
   title: string | undefined;
-  /** Its reply will ask for an answer: about a plan, or with a question. */
+  /** The turn's reply will ask for an answer: about a plan, or with a question. */
   isAsking?: boolean;
 }
 
@@ -121,7 +121,7 @@ export function createChatTurns({
     const mirror = platform.mirrorOf?.(sessionId);
     return mirror?.botId === botId ? { ...mirror, isAtDesk: true } : undefined;
   }
-  /** Those to whom a session has handed work ask where that is followed, or where it was asked for. */
+  /** Sessions that work for another one ask where that is followed, or where it was asked for. */
   function seenIn(sessionId: string): SeenIn | undefined {
     const parentId = sessions.getSession(sessionId)?.parentSessionId;
     const order = parentId ? asked.get(parentId) : undefined;
@@ -241,7 +241,7 @@ export function createChatTurns({
       ...words,
       channelId: choice?.channel.id ?? wanted,
       modelId: choice && models.modelOn(choice, modelId ?? agentModelId),
-      // It may have been moved since the chat began.
+      // The session may have been moved since the chat began.
       workspaceId: session?.workspaceId ?? undefined,
       ...RIGHTS,
       triggerId: triggerFor(message),

@@ -27,7 +27,7 @@ interface Written {
   message: HeardMessage;
   /** What the chat was bound to when it came. */
   then: ImChatBinding | undefined;
-  /** It was asked for before, and has not begun. */
+  /** The turn that was asked for with this message before, and has not begun. */
   turnId?: string | undefined;
 }
 
@@ -85,7 +85,7 @@ export function createChats(parts: ChatsParts) {
     inbox.done(ids);
     putBack(ids);
   }
-  /** They are taken up again when the bot is there (again). */
+  /** The messages are taken up again when the bot is there (again). */
   const putBack = (ids: readonly string[]) => ids.forEach((id) => inHand.delete(id));
 
   /** What has not begun: before, a turn can be stopped, its bot switched off, and its sender shut out. */
@@ -93,7 +93,7 @@ export function createChats(parts: ChatsParts) {
     const ofChat = [...orders].filter(([, asked]) => asked.chatId === chatId);
     for (const [order, { ids }] of ofChat) {
       order.abort(new Withdrawn());
-      // Its session may be busy for long, and after a kill nobody would know that it was called off.
+      // The turn's session may be busy for long, and after a kill nobody would know that it was called off.
       done(ids);
     }
     const waiting = gathering.drop(chatId).map(({ message }) => message.id);
@@ -110,7 +110,7 @@ export function createChats(parts: ChatsParts) {
     if (sessionOf(chatId) !== before) goOn.get(chatId)?.();
     const card = place.draw?.(answer);
     const { isSafe, isOver } = outbox.write(chatId, [card ? { card } : textOfAnswer(answer)]).post();
-    // It has been done, and must not be again after a quit.
+    // The command has been done, and must not be again after a quit.
     await isSafe;
     done([id]);
     await isOver.catch(() => {});
@@ -135,7 +135,7 @@ export function createChats(parts: ChatsParts) {
     function ensureWanted(): void {
       order.signal.throwIfAborted();
       const isGone = binding && !binding.coreId && !ports.sessions.getSession(binding.sessionId);
-      // It is taken up again: without whom was shut out, and for another session when this one was deleted.
+      // The order is taken up again: without whom was shut out, and for another session when this one was deleted.
       if (isGone || !messages.every(isAllowed)) throw new Withdrawn({ isPutOff: true });
     }
     const isDone = carefully(together, ids, async () => {
@@ -179,7 +179,7 @@ export function createChats(parts: ChatsParts) {
       if (error instanceof Withdrawn) {
         if (!error.isPutOff) return done(ids);
         putBack(ids);
-        // It may have been switched on again since.
+        // The bot may have been switched on again since.
         return isOpen ? resume() : undefined;
       }
       const why = diskReason(error);

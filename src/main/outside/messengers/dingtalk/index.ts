@@ -62,7 +62,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
         [],
       );
       if (!answer.isSuccess) throw new Error(`HTTP ${answer.status}`);
-      // Its refusals come as successes.
+      // The platform's refusals come as successes.
       const { errcode, errmsg } = answerIn(answer);
       const refusal = `${String(errmsg)} (${String(errcode)})`;
       if (TOO_FAST.includes(Number(errcode))) throw new Error(refusal);

@@ -54,7 +54,7 @@ export async function openStream(
     const { type, headers, data } = frame;
     if (type === "SYSTEM") {
       if (headers.topic === "ping") answer(frame, data);
-      // It ends the line soon, and delivers nothing more over it.
+      // The platform ends the line soon, and delivers nothing more over it.
       if (headers.topic !== "disconnect") return;
       socket.close();
       return lost();

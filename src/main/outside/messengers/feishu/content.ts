@@ -25,7 +25,7 @@ export function summaryOf(type: string, content: string | undefined): string {
 type Element = Record<string, unknown>;
 
 function paragraphsOf(post: Record<string, unknown>): Element[][] {
-  // One that was written in several languages holds each under its name.
+  // A post that was written in several languages holds each under its name.
   const body = Array.isArray(post.content) ? post : (Object.values(post).find(isRecord) ?? {});
   const paragraphs = Array.isArray(body.content) ? body.content : [];
   return paragraphs.map((one) => (Array.isArray(one) ? one.filter(isRecord) : []));
@@ -45,7 +45,7 @@ function textOfElement(element: Element, isPlain: boolean): string {
     case "a":
       return `${text} (${textIn(element, "href")})`;
     case "at":
-      // Its number stands in the list of whom the message mentions.
+      // The person's number stands in the list of whom the message mentions.
       return textIn(element, "user_id");
     case "code_block":
       return `\n\`\`\`${textIn(element, "language").toLowerCase()}\n${text}\n\`\`\`\n`;

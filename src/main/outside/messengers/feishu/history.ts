@@ -37,7 +37,7 @@ async function fetchChatHistory(
     container_id: chatId,
     sort_type: "ByCreateTimeDesc",
     page_size: Math.min(pageSize, MOST_MESSAGES),
-    // It counts in seconds.
+    // The platform counts in seconds.
     end_time: beforeTimestamp === undefined ? undefined : Math.floor(beforeTimestamp / 1000),
   };
   const answer = await ask("/open-apis/im/v1/messages", { query }).catch((error: unknown) => {
@@ -106,7 +106,7 @@ function createHistoryTool(find: () => HistoryParts | undefined): AgentTool {
       const { service, groups, chatId } = group;
       const messages = await fetchChatHistory(service, chatId, { pageSize: limit, beforeTimestamp });
       if (messages.length === 0) return textOutcome("没有更多历史消息。");
-      // Its members are known by the names that they have there.
+      // The group's members are known by the names that they have there.
       await groups.find(chatId);
       const history = await formatChatHistory(messages, groups);
       return textOutcome(

@@ -7,7 +7,7 @@ import { createSpeaking, insist } from "../speaking";
 import { dataOf, type FeishuService } from "./service";
 
 const MOST_CHARACTERS = 20_000;
-/** Those that the platform can preview. */
+/** The kinds of files that the platform can preview. */
 const FILE_TYPES: Readonly<Record<string, string>> = {
   ".pdf": "pdf",
   ".doc": "doc",
@@ -42,7 +42,7 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
       });
     const reply = (id: string) =>
       ask(`/open-apis/im/v1/messages/${encodeURIComponent(id)}/reply`, { method: "POST", body: message });
-    // It may have been taken back.
+    // The message may have been taken back.
     const answer = messageId ? await reply(messageId).catch(create) : await create();
     const id = textIn(dataOf(answer), "message_id");
     if (!id) throw new Error("飞书没有确认消息");

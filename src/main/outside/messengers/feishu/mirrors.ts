@@ -32,7 +32,7 @@ export function createSessionMirrors(parts: MirrorParts) {
     const { mode, botId } = settings().feishuSessionMirror;
     if (mode !== "stream") return undefined;
     const all = bots.store.list();
-    // One that was removed leaves its place to the first.
+    // A bot that was removed leaves its place to the first.
     const chosen = all.find(({ id }) => id === botId) ?? all.find(({ enabled }) => enabled);
     return chosen?.enabled ? chosen : undefined;
   }

@@ -24,7 +24,7 @@ export function homeOf({ address, isOurs }: PlatformSite, { address: own = "" }:
 
 export type FeishuService = ReturnType<typeof createFeishuService>;
 
-/** It says that it does not do what was asked, and by which number it calls the reason. */
+/** The platform says that it does not do what was asked, and by which number it calls the reason. */
 export class FeishuRefusal extends PlatformRefusal {
   constructor(
     readonly code: number,
@@ -66,7 +66,7 @@ export function createFeishuService(site: PlatformSite, credentials: () => BotCr
           const code = error instanceof FeishuRefusal ? error.code : 0;
           const isTokenGone = TOKEN_GONE.includes(code);
           const isTooFast = TOO_FAST.includes(code);
-          // It may take it later, which a refusal would deny.
+          // The platform may take it later, which a refusal would deny.
           if (tries === MOST_TRIES && isTooFast) throw new Error(messageOf(error), { cause: error });
           if (tries === MOST_TRIES || !(isTokenGone || isTooFast)) throw error;
           if (isTokenGone) token.forget();

@@ -36,7 +36,7 @@ export async function openTurnReply(
   let state = newRunState();
   const drawn = (shown = state) =>
     runCard(shown, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
-  /** Its text has followed. A card that still says that the agent works would be wrong for ever. */
+  /** The reply's text has followed. A card that still says that the agent works would be wrong for ever. */
   const closeCard = () =>
     card?.finish(drawn({ ...state, steps: [{ id: "", thinking: "", blocks: ["回复见下方消息。"] }] }).card);
   let card: GrowingCard | undefined;

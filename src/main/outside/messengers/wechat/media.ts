@@ -20,7 +20,7 @@ export function createMedia(site: Pick<PlatformSite, "http" | "isOurs">, mediaAd
   };
 }
 
-/** It comes as 32 hexadecimal digits, or in Base64: the key itself, or those digits. */
+/** The key comes as 32 hexadecimal digits, or in Base64: the key itself, or those digits. */
 export function readMediaKey(text: string): Uint8Array {
   const decoded = Buffer.from(text, "base64");
   if (decoded.length === 16) return decoded;

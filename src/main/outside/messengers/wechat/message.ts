@@ -30,7 +30,7 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
   return { id, chatId, senderId: chatId, text, sentAt: timeIn(sent, "create_time_ms"), files, record: sent };
 }
 
-/** It has to come along with every answer. */
+/** The message's context has to come along with every answer. */
 export const contextOf = (record: unknown): string => asText(readRecord(record)?.context_token);
 
 /** What was spoken comes with its words. */

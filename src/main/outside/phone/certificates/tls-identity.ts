@@ -55,7 +55,7 @@ export function createTlsIdentityStore(directory: string, { encryptToken, decryp
       return checkTlsIdentity({ ...found, key: decryptToken(found.encryptedKey) }, at);
     });
   }
-  /** One that was made while the clock was ahead counts only later. */
+  /** A certificate that was made while the clock was ahead counts only later. */
   function isFresh({ cert }: TlsIdentity): boolean {
     const now = Date.now();
     return isValidAt(new X509Certificate(cert), now) && daysLeftOf(cert, now) > LEAST_DAYS_LEFT;

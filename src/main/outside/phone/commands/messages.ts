@@ -40,7 +40,7 @@ export function createMessages(
         const ofSession = underWay.get(sessionId) ?? new Set();
         underWay.set(sessionId, ofSession.add(callOff));
         try {
-          // It may have been sent to this desktop before its last restart.
+          // The message may have been sent to this desktop before its last restart.
           if (await find(sessionId, uuid, 1)) return;
           await runs.deliver(message, { interrupt, signal: callOff.signal });
         } catch (error) {

@@ -52,7 +52,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
   const answerOnce = <Answer>(answer: Answer, give: (answer: Answer) => unknown) =>
     once(`answer ${JSON.stringify(answer)}`, () => give(answer));
   const item = (sessionId: string) => ({ session: sessionItem(known(sessionId), runs.isRunning(sessionId)) });
-  /** Those with which such a session can run. */
+  /** The channels with which such a session can run. */
   const channelsFor = ({ agentRuntime }: Pick<AgentSessionRecord, "agentRuntime">) =>
     listChannels().filter((channel) => usableModels(channel, normalizeAgentRuntime(agentRuntime))?.length);
   function known(sessionId: string) {
@@ -100,7 +100,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         return { ...page, messages: page.messages.map(lightMessage) };
       },
     }),
-    /** One of them with all that it holds, such as what a tool was to do and what came of it. */
+    /** One message with all that it holds, such as what a tool was to do and what came of it. */
     get_message: command({
       isWhole: true,
       fields: z.object({ ...inSession, uuid: id }),

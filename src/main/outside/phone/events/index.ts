@@ -32,7 +32,7 @@ interface RestoredStreams extends EventSpan {
 
 interface ReaderPorts {
   send(frame: string): void;
-  /** It has listened for too long without saying what it has seen. */
+  /** The reader has listened for too long without saying what it has seen. */
   overflow(): void;
 }
 

@@ -4,7 +4,7 @@ import type { OwnedProcess } from "@riziro/desktop/processes";
 
 const MOST_RESTARTS = 3;
 const MOST_LOG_LINES = 100;
-/** It gets a second to tidy up, and is ended by force then. */
+/** The tunnel's program gets a second to tidy up, and is ended by force then. */
 const LONGEST_END_MS = 4000;
 
 /** Ends it also when the host is killed: it would keep the port of the person's server, which then turns the next one away. */

@@ -115,8 +115,8 @@ echo "frps 已启动。回到 Riziro 点「开始连接」。"
 const END_OF_COMMAND = "RIZIRO_DEPLOY";
 
 /**
- * The same for a terminal: one command, so that a failed step does not end the person's login. The blank before it keeps
- * its keys out of many shells' history.
+ * The script for a terminal: one command, so that a failed step does not end the person's login. The blank before it
+ * keeps its keys out of many shells' history.
  */
 export const deployCommand = (...parts: Parameters<typeof deployScript>): string =>
   ` $([ "$(id -u)" = 0 ] || echo sudo) sh <<'${END_OF_COMMAND}'\n${deployScript(...parts)}${END_OF_COMMAND}\n`;

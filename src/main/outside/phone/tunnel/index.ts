@@ -243,7 +243,7 @@ export function createTunnel(ports: TunnelPorts) {
     async generate(input) {
       await saveFirst(input);
       const { serverAddr, publicMode } = ensureMaterial().config;
-      // Its certificate may be over by now. Phones still know the key.
+      // The certificate for this address may be over by now. Phones still know the key.
       if (publicMode !== "system" && !client.isBusy()) keys.renew(serverAddr);
       return status();
     },

@@ -80,7 +80,7 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
     /** The one gate before everything that a plugin does through the host. */
     permit: async (pluginId: string, permission: PluginPermission): Promise<PermittedPlugin> =>
       check(await library.find(pluginId), permission),
-    /** The same, for a plugin that has been read. */
+    /** As permit, for a plugin that has been read. */
     check,
 
     /** The person has allowed all that this package asks for. */

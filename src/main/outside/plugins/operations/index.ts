@@ -44,7 +44,7 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
       .update(JSON.stringify([input]))
       .digest("base64");
     const result = await row.run(input, { ...permitted, view, inputHash, signal });
-    // It may have been taken away meanwhile.
+    // The permission may have been taken away meanwhile.
     await grants.permit(pluginId, row.permission);
     return result;
   }

@@ -16,7 +16,7 @@ export interface NetworkPorts {
 const MOST_BYTES = 2 * 1024 * 1024;
 const MOST_HEADERS = 30;
 const TOLD: readonly PluginResponseHeader[] = ["content-type", "etag", "last-modified", "retry-after"];
-/** They belong to the connection, which is ours. */
+/** These headers belong to the connection, which is ours. */
 const OURS = /^(host|cookie|connection|upgrade|content-length|transfer-encoding|te|trailer|proxy-.*)$/i;
 const KEYS = /^(authorization|x-api-key)$/i;
 

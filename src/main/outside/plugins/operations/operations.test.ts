@@ -129,6 +129,6 @@ test("wrong arguments get into no operation", async () => {
       expect(await ask({ ...view, pageId: "main" }, request), operation).toMatchObject({ ok: false });
     }
   }
-  // There was nothing behind them that could have answered.
+  // Nothing stood behind these operations that could have answered.
   expect(console.warn).not.toHaveBeenCalled();
 });

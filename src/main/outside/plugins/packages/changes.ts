@@ -58,7 +58,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
     const target = library.placeOf(id);
     const usable = await library.readNow(id);
     const entry = registry.entryOf(id);
-    // One that is too old for this version of the program is still there, with all that the person has given it.
+    // A plugin that is too old for this version of the program is still there, with all that the person has given it.
     const existing = usable?.package ?? (entry && (await readContent(target).catch(() => undefined)));
     if (existing && !replace) {
       const { name: present } = usable?.manifest ?? found.manifest;

@@ -89,7 +89,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
       if (root !== join(folder, name)) await rmdir(join(folder, name)).catch(() => {});
       if (!registry.entryOf(manifest.id)) registry.set(manifest.id, newEntry());
     } catch {
-      // It is no plugin.
+      // The folder holds no plugin.
     }
   }
 
@@ -121,13 +121,13 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
     /** As it was read last. */
     find: async (id: string): Promise<Plugin | undefined> => known.get(id) ?? inTurn(() => readNow(id)),
 
-    /** The same at once, also while it is read anew. Nothing is served from it. */
+    /** As find, but at once, also while the plugin is read anew. Nothing is served from it. */
     lastRead: (id: string): Plugin | undefined => lastRead.get(id),
 
     /** All that can be read, in the order of their ids. It looks at every file. */
     list,
 
-    /** The same as they were read last. */
+    /** All plugins, as they were read last. */
     async findAll(): Promise<Plugin[]> {
       if (!wasListed) return list();
       return [...lastRead.keys()].sort().map((id) => lastRead.get(id)!);

@@ -77,7 +77,7 @@ export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingP
     // A display may have gone since.
     if (floating.place) floating.place = fitIntoDisplays(floating.place, await windows.workAreas());
     const window = await popup.show();
-    // Its plugin was switched off meanwhile, or has another version.
+    // The plugin was switched off meanwhile, or has another version.
     if (find(pluginId, page.id) !== floating) {
       await popup.close();
       throw new PluginHostError("PLUGIN_PAGE_CLOSED", "悬浮窗口已关闭");
@@ -121,7 +121,7 @@ export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingP
       throw new PluginHostError("PLUGIN_OPERATION_NOT_SUPPORTED", "这个系统的窗口不能让点击穿过");
     },
 
-    /** It is gone, or may do nothing any more. Its next version can want other windows. */
+    /** The plugin is gone, or may do nothing any more. Its next version can want other windows. */
     endPlugin(pluginId: string): void {
       for (const [key, floating] of pages) {
         if (floating.pluginId !== pluginId) continue;

@@ -28,7 +28,7 @@ const policyOf = (nonce: string, appOrigin: string): string => {
     `font-src ${own}`,
     `connect-src ${own}`,
     `frame-src ${own}`,
-    // One of the package's own files could answer in our place.
+    // As a service worker, one of the package's own files could answer in our place.
     "worker-src blob:",
     "base-uri 'none'",
     "form-action 'none'",

@@ -57,7 +57,7 @@ export function createUnseenPages({
       try {
         return await run(await page.view);
       } catch (error) {
-        // It may hang, and the next call gets one that does not.
+        // The page may hang, and the next call gets one that does not.
         page.isStuck ||= error instanceof PluginHostError && error.code === "PLUGIN_REQUEST_TIMEOUT";
         throw error;
       } finally {

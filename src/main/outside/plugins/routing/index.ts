@@ -99,7 +99,7 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
     },
     /** A conversation is gone. */
     forgetConversation: (key: string): void => file.setSession(key),
-    /** The other one goes on as this does. */
+    /** The other conversation goes on as this one does. */
     copy(key: string, other: string): void {
       const { pluginId } = file.sessionOf(key) ?? {};
       if (pluginId) file.setSession(other, { pluginId });

@@ -42,7 +42,7 @@ export interface DispatchPorts {
   resolveExecutor(node: TaskNode): TaskExecutor | undefined;
 }
 
-/** Those that wait for the person leave their place to others, up to this number. */
+/** Tasks that wait for the person leave their place to others, up to this number. */
 const MOST_WAITING = 5;
 
 const hasStarted = ({ status }: Task) => !["created", "queued"].includes(status);
@@ -185,7 +185,7 @@ export function createTaskDispatch({ nodes, store, events, resolveExecutor }: Di
       pump();
     },
 
-    /** Its place is free at once, also while its run is still ending. */
+    /** The task's place is free at once, also while its run is still ending. */
     cancel(task: Task, producer: string): Task {
       const { taskId, targetAgentId } = task.request;
       const node = nodes.get(targetAgentId);

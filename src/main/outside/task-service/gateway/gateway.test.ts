@@ -122,7 +122,7 @@ test("writers of a workspace follow one another, and readers need only a free pl
 
   reporters.get("first")!.complete(result);
   expect(states()).toMatchObject({ first: "completed", second: "running", late: "queued" });
-  // Its place is free at once, and nothing that it still says counts.
+  // The cancelled task's place is free at once, and nothing that it still says counts.
   gateway.cancelTask(ann, "second");
   expect(cancel).toHaveBeenCalledWith("second");
   reporters.get("second")!.complete(result);

@@ -11,7 +11,7 @@ export type TaskGateway = ReturnType<typeof createTaskGateway>;
 /** A client that runs wild shall not order more turns of agents than a person would notice. */
 const MOST_UNFINISHED = 100;
 
-/** Those that early versions took are for programs that these have let in. */
+/** Tasks that early versions took are for programs that these have let in. */
 const pairingsOf = ({ pairingIds = ["", ""] }: Task) => pairingIds;
 const ownerOf = ({ request }: Task) => request.origin?.actor.id ?? request.requesterAgentId;
 

@@ -11,7 +11,7 @@ export function createKeptDocuments(folder: string) {
   let writing: Promise<void> | undefined;
   let retry: NodeJS.Timeout | undefined;
 
-  /** One after another, so that after a crash no file knows of something that another has lost. */
+  /** One document after another, so that after a crash no file knows of something that another has lost. */
   async function writeAll(): Promise<void> {
     for (let [next] = waiting; next; [next] = waiting) {
       const [name, read] = next;

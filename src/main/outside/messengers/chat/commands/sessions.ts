@@ -72,7 +72,7 @@ export const listSessions: Command = async ({ chatSessions, desk, lists }, { cha
   const homeOf = ({ workspaceId }: AgentSessionRecord) => (workspaceId && known.has(workspaceId) ? workspaceId : "");
   const groups = [...workspaces, { id: "", name: "未分配工作区" }].map(({ id, name }) => {
     const inIt = all.filter(({ session }) => homeOf(session) === id);
-    // Those of a Core are shown nowhere else.
+    // Sessions of a Core are shown nowhere else.
     const most = desk.isOnCore ? Infinity : MOST_LISTED;
     return { id, name, sessions: inIt.slice(0, most).map(({ listed }) => listed) };
   });

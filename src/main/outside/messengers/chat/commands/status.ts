@@ -34,7 +34,7 @@ export const showStatus: Command = async ({ ports, chatSessions, desk, place }, 
   const { mcpServers, skills } = await capabilitiesOf(workspace.slug);
   const switched = ({ name, enabled }: { name: string; enabled?: boolean }) => ({ name, enabled: enabled !== false });
   const isHidden = (name: string) => sessions.isOwnState(sessionId, name);
-  // Its project may be away.
+  // The session's project may be away.
   const icons = place.draw && { dirIcon: "", fileIcon: "" };
   const folders = attempt(() => sessions.foldersOf(sessionId));
   return {
@@ -57,7 +57,7 @@ async function statusOnCore(
   const [workspaces, channels, files] = await Promise.all([
     desk.listWorkspaces(),
     desk.listChannels(),
-    // Its project may be away.
+    // The session's project may be away.
     (async () => desk.filesOf(session))().catch(() => []),
   ]);
   const nameOf = (all: readonly { id: string; name: string }[], id: string | null | undefined) =>

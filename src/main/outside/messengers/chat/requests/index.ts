@@ -25,7 +25,7 @@ const NOT_SHOWN =
 export interface SeenIn {
   chatId: string;
   title: string | undefined;
-  /** It was asked for at the computer: who still sits there needs no word. */
+  /** The turn was asked for at the computer: who still sits there needs no word. */
   isAtDesk?: boolean;
 }
 

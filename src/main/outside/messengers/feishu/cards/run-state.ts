@@ -43,7 +43,7 @@ export const newRunState = (): RunState => ({
 export function reduceRunState(state: RunState, payload: AgentStreamPayload): RunState {
   if (payload.kind !== "sdk_message") return state;
   const { message } = payload;
-  // Those who work for the agent report to it.
+  // Sub-agents report to the agent.
   if (message.parent_tool_use_id) return state;
   if (message.type === "user") return withResults(state, message.message.content);
   if (message.type === "result") {
