@@ -34,7 +34,7 @@ export interface Ground {
  * a part of it, which somebody else has written.
  */
 export const QUIT_ARGUMENT = "--quit";
-/** The same, and it gives its data to the Core that says so. */
+/** As `--quit`, and the host gives its data to the Core that says so. */
 export const GIVE_DATA_ARGUMENT = "--give-data-to-core";
 
 /** Undefined when a running Riziro took over this start, or when there is none to end. Throws when another program owns the root. */

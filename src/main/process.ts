@@ -27,7 +27,7 @@ export function prepareProcess(): void {
 function takeThreads(): void {
   if (process.env.UV_THREADPOOL_SIZE) return;
   process.env.UV_THREADPOOL_SIZE = "16";
-  // They begin with the first work. The programs that we start choose for themselves.
+  // The threads begin with the first work. The programs that we start choose for themselves.
   access(process.execPath, () => {});
   delete process.env.UV_THREADPOOL_SIZE;
 }

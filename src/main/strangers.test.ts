@@ -8,7 +8,7 @@ import { openKeyRelay } from "./agents/runtimes/claude/key-relay";
 import { startDebugChannel } from "./application/shell/debug-channel";
 import { startTaskServer } from "./outside/task-service/http/server";
 
-/** Each answers its port. */
+/** Each listener answers its port. */
 const listeners: Record<string, () => Promise<string | number>> = {
   async "a runtime's relay"() {
     const credentials = { provider: "anthropic", baseUrl: "", apiKey: "key" };

@@ -87,7 +87,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await page.call("automation:delete", id);
     await until(async () => (await page.call("agent:get-session-meta", targetSessionId))!.stoppedByUser);
 
-    // It has not failed when the person deletes the session in which it runs.
+    // The run has not failed when the person deletes the session in which it runs.
     provider.play({ steps: [{ call: "Bash", with: { command: "touch counting; sleep 600" } }] });
     const again = (await page.call("automation:create", { ...created, name: "数第三遍" } as never)).id;
     await page.call("automation:run-now", again);
@@ -110,7 +110,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
     expect(host.asked()).toHaveLength(before);
 
-    // It was done, and only the automation had not heard of it yet.
+    // The run was done, and only the automation had not heard of it yet.
     const index = JSON.parse(readFileSync(layout.automationsPath, "utf8"));
     const trigger = index.triggers.find(({ triggerId }: { triggerId: string }) => triggerId === done!.triggerId);
     trigger.status = "running";

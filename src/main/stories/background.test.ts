@@ -13,7 +13,7 @@ import { provideHome } from "./test-home";
 
 const home = provideHome();
 
-/** It has a child, and says who they are once it listens. Nothing in its name gives a server away. */
+/** This program has a child, and says who they are once it listens. Nothing in its name gives a server away. */
 const LISTENER = join(home, "app.cjs");
 writeFileSync(
   LISTENER,

@@ -185,7 +185,7 @@ test.each(["pi", "claude"] as const)(
     expect(readdirSync(root).sort()).toEqual([".env", ".git", ".gitignore", ".riziro", "报告.md"]);
     expect(statSync(join(root, ".git/hooks/pre-commit")).mode & 0o100).toBe(0);
     expect(readFileSync(join(root, ".riziro/mcp.local.json"), "utf8")).toContain("sk-env");
-    // It waits for an approval here. "Off" in this file would be everybody's.
+    // The server waits for an approval here. "Off" in this file would be everybody's.
     const shared = (folder: string) => readFileSync(join(folder, ".riziro/mcp.json"), "utf8");
     expect(shared(root)).toBe(shared(cwd));
     expect((await next.page.call("agent:get-project-status", workspace.id)).claims).toMatchObject([

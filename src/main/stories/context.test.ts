@@ -34,7 +34,7 @@ test.concurrent.for(["pi", "claude"] as const)(
     const host: AgentHost = await startAgentHost(runtime, {
       project: true,
       model: "riziro-64k",
-      // It can sum up only what it is shown.
+      // The model can sum up only what it is shown.
       answer(question) {
         const knowsTask = JSON.stringify(host.provider.requests.at(-1)!.body).includes("红樱桃");
         return question.wantsSummary ? { steps: [{ say: knowsTask ? "摘要：清点红樱桃" : "摘要：无" }] } : undefined;

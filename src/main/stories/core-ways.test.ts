@@ -74,7 +74,7 @@ test("an invitation leads to a Core, which is found again at the next start and 
   await expect(pageOf(second).call("core-target:remove-endpoint", id, selectedEndpointId)).rejects.toThrow("请先换用");
   await expect(pageOf(second).call("core-target:remove", id)).rejects.toThrow("请先切回本机");
 
-  // Its owner takes the right away: that heals only with a new invitation.
+  // The Core's owner takes the right away: that heals only with a new invitation.
   const { bindings } = core.sharing.run("state", []) as { bindings: { id: string }[] };
   for (const binding of bindings) core.sharing.run("revoke", [binding.id]);
   core.breakLines();

@@ -81,7 +81,7 @@ test.skipIf(!knowsLinks)(
     await new Promise((resolve) => setTimeout(resolve, 1000));
     expect([dataIn(root), reminders()]).toEqual([data, 0]);
 
-    // It ends, and this desktop goes on with the data.
+    // The Core ends, and this desktop goes on with the data.
     core.end();
     await until(() => done.includes("startPlanningReminderScheduler"));
     await until(() => reminders() === 1);

@@ -501,7 +501,7 @@ test("an automation reports to a group, whose agent can look back", async () => 
   await feishu.write({ chatId, text: "/stop", mentions: [BOT_OPEN_ID] });
   await until(async () => (await host.page.call("agent:get-pending-requests")).askUsers.length === 0);
 
-  // One that broke off with the host is told too.
+  // A run that broke off with the host is told too.
   host.provider.play({ steps: ["silence"] });
   const before = host.asked().length;
   await host.page.call("automation:run-now", created.id);

@@ -130,7 +130,8 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
   expect(readFileSync(join(worktree, "feature.txt"), "utf8")).toBe("1\n");
   expect((await page.call("git:get-worktree-changes", worktree, "--output=x", sessionId)).isGitRepo).toBe(false);
 
-  // One that lies outside all of it can be looked at once the person has added it, and until they take it off again.
+  // A repository that lies outside all of it can be looked at once the person has added it, and until they take it off
+  // again.
   const elsewhere = join(folder, "elsewhere");
   commitFiles(elsewhere, { "a.txt": "a\n" });
   const repo = { name: "别处", repoPath: elsewhere, worktreesPath: folder };

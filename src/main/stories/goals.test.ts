@@ -81,7 +81,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect(await goal()).toMatchObject({ status: "paused", reasonCode: "user_interrupt" });
     await host.page.call("agent:goal-clear", sessionId);
 
-    // It needs the person, says so in their todos, and goes on when they have answered.
+    // The goal needs the person, says so in their todos, and goes on when they have answered.
     provider.play({ steps: [{ say: "先看看" }, { waitMs: 1000 }, { say: "看完了" }] });
     const talk = await host.send("看看目录");
     provider.play(...report("blocked", "需要数据库密码"));
@@ -110,7 +110,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await new Promise((resolve) => setTimeout(resolve, 1500));
     expect(host.asked()).toHaveLength(asked);
 
-    // Its budget runs out, and more of it lets the goal go on.
+    // The goal's budget runs out, and more of it lets the goal go on.
     await host.page.call("agent:goal-update", sessionId, { limits: { maxIterations: 3 } });
     provider.play(...report("continue", "还差一点"));
     await host.page.call("agent:goal-resume", sessionId);

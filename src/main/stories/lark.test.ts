@@ -28,7 +28,7 @@ else if (words[0] === "login") {
 }
 `;
 
-/** It knows no login before it has an app. */
+/** This CLI knows no login before it has an app. */
 const larkCli = `#!/usr/bin/env node
 const { existsSync, writeFileSync } = require("fs");
 const config = process.env.HOME + "/lark-config.json";

@@ -23,7 +23,7 @@ const work: Record<string, ScriptStep[]> = {
   问9: [bash("sleep 1", { run_in_background: true, description: "问10" })],
 };
 
-/** It answers the newest number, after the work that this asks for. */
+/** The model answers the newest number, after the work that this asks for. */
 function answer({ text, results, wantsSummary, toolNames }: Question): Script | undefined {
   if (wantsSummary) return { steps: [{ say: "摘要" }] };
   const asked = toolNames.length > 0 && text.match(/问\d+/g)?.at(-1);

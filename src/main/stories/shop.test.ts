@@ -113,7 +113,7 @@ test("whoever is away hears everything of theirs, once, and a colleague on the s
   sleepUntil(at(10));
   await answered("⏰ 提醒：盘点", "oc_clerk");
 
-  // Its daily question is answered with a stop. That is no failure, however often.
+  // The automation's daily question is answered with a stop. That is no failure, however often.
   const automation = async () => (await host.page.call("automation:list"))[0]!;
   const questions = [{ question: "算退货吗？", header: "退货", options: [{ label: "算" }, { label: "不算" }] }];
   play([{ call: "AskUserQuestion", with: { questions } }]);

@@ -48,7 +48,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     const [client, other, stranger] = [clientOf(address!, token), clientOf(address!, otherToken), clientOf(address!)];
     expect(readFileSync(join(host.layout.taskServiceDir, "clients.json"), "utf8")).not.toContain(token);
 
-    // It runs once, and what it must not do it cannot do, although nothing else is ever asked about here.
+    // The task runs once, and what it must not do it cannot do, although nothing else is ever asked about here.
     const attempts = [
       { call: "Write", with: { file_path: "written.txt", content: "x" } },
       { call: "Bash", with: { command: "touch touched.txt" } },
@@ -98,7 +98,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await host.page.call("task-service:let-client-write", "脚本", false);
     await until(async () => (await client("GET", "tasks/write")).payload.task.status === "cancelled");
 
-    // One that waits for the person leaves its place to the next.
+    // A task that waits for the person leaves its place to the next.
     provider.play({ steps: [{ call: "Read", with: { file_path: "~/.ssh/id_rsa" } }] }, { steps: [{ say: "第二个" }] });
     await client("POST", "tasks", taskFor(host, "asks"));
     const statusOf = async (taskId: string) => (await client("GET", `tasks/${taskId}`)).payload.task.status;

@@ -47,7 +47,7 @@ async function startCoreHere(root: string, shadowThreadProgram: string) {
 
 /** The desktop's host is made after that of its Core. */
 const placeOfHostWithData = () => (process.env.ON_CORE ? -2 : -1);
-/** Those of the host that has the data. The test has put a spy on `../runs`. */
+/** The runs of the host that has the data. The test has put a spy on `../runs`. */
 export const runsAtWork = () => vi.mocked(createRuns).mock.results.at(placeOfHostWithData())!.value as Runs;
 export const locksAtWork = () => vi.mocked(createRuns).mock.calls.at(placeOfHostWithData())![0].locks;
 

@@ -62,7 +62,7 @@ test.skipIf(process.platform !== "linux")("a phone scans, and comes through the 
   await phone.command("list_sessions");
   phone.leave();
 
-  // It comes back with a service that has moved, and goes with it.
+  // The tunnel comes back with a service that has moved, and goes with it.
   const { codeKey } = await host.page.call("settings:set-kelvo-mode-port", await freePort());
   const moved = await act("status");
   expect(moved).toMatchObject({ running: true });

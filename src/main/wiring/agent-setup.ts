@@ -14,7 +14,7 @@ import { createSkills } from "../agents/agent-setup/skills";
 import { createUserProfile } from "../application/user-profile";
 import type { With } from "./areas";
 
-/** It goes into projects, so no key that people have written into it does. */
+/** The address goes into projects, so no key that people have written into it does. */
 const addressOfChannel = ({ baseUrl, provider }: { baseUrl: string; provider: string }): string =>
   turnServerKeys({ url: baseUrl || provider }, () => "").url.replace(/\/*([?#].*)?$/, "");
 
@@ -59,7 +59,7 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     },
   });
   presets.registerHandlers(desktop.messages);
-  /** Those of a Core come out of files of this machine too, and are saved here. */
+  /** Presets of a Core come out of files of this machine too, and are saved here. */
   function transferWithCore(window: DesktopWindow) {
     const ask = core.askPresent(window);
     const keeper = {
@@ -119,7 +119,7 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     presets,
     skills,
     memory,
-    /** They run under presets, so none of those goes without them. */
+    /** Automations run under presets, so none of those goes without them. */
     connectAutomations: automations.connect,
   };
 }

@@ -10,7 +10,7 @@ import { mergeSettings, replacedSettings } from "../application/backup/settings"
 import { readTranscript } from "../way-back/forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
 
-/** The others are for whoever works meanwhile. */
+/** The other processors are for whoever works meanwhile. */
 const PACKING_THREADS = 2;
 
 export function wireBackup(areas: Areas): void {

@@ -36,7 +36,7 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
   const namesOf = async (work: readonly Work[]) => (await Promise.all(work.map((name) => name()))).flat();
   const standby: (() => readonly string[])[] = [];
   const restingWork: ((sessionId: string) => number | undefined | Promise<number | undefined>)[] = [];
-  /** They show a picture to who follows a session from elsewhere, and say for its agent what has become of that. */
+  /** Viewers show a picture to who follows a session from elsewhere, and say for its agent what has become of that. */
   const pictureViewers: ((sessionId: string, picture: SentPicture) => Promise<string | undefined>)[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   const unsaved: { list(): readonly string[]; save(): Promise<unknown> }[] = [];

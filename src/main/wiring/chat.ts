@@ -16,7 +16,7 @@ export function wireChat(areas: With<"services">) {
     if (change) desktop.messages.sendToAll("chat:conversation-changed", change);
     else catalogChanged("conversations");
   };
-  // Its key is kept among the settings of Chat's tools.
+  // The search's key is kept among the settings of Chat's tools.
   const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
   const pictures: Pictures = createPictures({
     http: channels.http,
@@ -47,7 +47,7 @@ export function wireChat(areas: With<"services">) {
   chat.registerHandlers(desktop.messages);
   areas.carried.documents.push(
     { place: rootPlaces.systemPromptsPath, merge: chat.mergePrompts },
-    // Its watcher tells the windows.
+    // The file's watcher tells the windows.
     {
       place: rootPlaces.chatToolsPath,
       packedAs: "config/chat-tools.json",

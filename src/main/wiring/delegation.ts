@@ -24,7 +24,7 @@ export function wireDelegation(areas: Areas) {
   const reminders = createPlanReminders(graphs);
   const isKnown = (sessionId: string) => sessions.getSession(sessionId) !== undefined;
   registerTaskGraphHandlers(desktop.messages, graphs, isKnown, reminders.changedByHand);
-  // Its file lies beside the session's log, and goes with it.
+  // The graph's file lies beside the session's log, and goes with it.
   sessions.addSessionData({
     kind: "任务图",
     onMove: "stays",

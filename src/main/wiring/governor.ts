@@ -9,7 +9,7 @@ export function wireGovernor(areas: Areas, { graphs }: { graphs: TaskGraphs }) {
   const governor = createGovernor({ sessions, graphs });
   governor.registerHandlers(desktop.messages, runs);
   runs.addCompanion(governor.companion);
-  // Its file lies beside the session's log, and goes with it.
+  // The ledger's file lies beside the session's log, and goes with it.
   sessions.addSessionData({
     kind: "Du Vuzuzod 账本",
     onMove: "stays",

@@ -28,7 +28,7 @@ export function wirePictures({ desktop, chat, sessions, files, runs, pictureView
     { name: "agent-image-output", group: "image", toolsFor: (turn) => [pictures.sendingToolFor(turn)] },
     { name: "agent-gpt-image", group: "image", toolsFor: pictures.toolsFor },
   );
-  // They lie in its folder, and are listed by the calls that its log holds.
+  // Pictures lie in the session's folder, and are listed by the calls that its log holds.
   sessions.addSessionData({
     kind: "图片",
     onMove: "stays",

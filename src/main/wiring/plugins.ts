@@ -59,7 +59,7 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
       merge: async (packed, { beside, warn }) =>
         plugins.merge(packed as string, await beside(rootPlaces.pluginsIndexPath.path), warn),
     },
-    // It has been read with the folder.
+    // The index has been read with the folder.
     { place: rootPlaces.pluginsIndexPath, merge: () => false },
     { place: rootPlaces.pluginDataDir, isFolder: true, merge: (packed) => plugins.mergeData(packed as string) },
   );
@@ -118,7 +118,7 @@ function conversations({ chat, core, sessions, services }: Areas): Some<"latestM
           .slice(-most)
           .map(({ id, role, content }) => ({ id, role, text: content }));
       }
-      // One that the person has chosen may lie far back.
+      // A message that the person has chosen may lie far back.
       const found = messageId
         ? [await agentMessage(sessionId, messageId, askCore)]
         : await agentMessages(sessionId, most, askCore);

@@ -62,7 +62,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
   let tray: Tray | undefined;
   /** A turn that ends still counts as running for a moment. */
   const renewTraySoon = () => void setTimeout(() => tray?.renew(), TRAY_DELAY_MS).unref();
-  /** Their keys may also come with a backup. */
+  /** The keys of shortcuts may also come with a backup. */
   const whichAreWanted = () => {
     const { shortcutAccelerators: own = {} } = settings.get();
     return JSON.stringify(globalShortcutIds.map((id) => isGlobalShortcutWanted(id, settings.get()) && [own[id]]));

@@ -133,7 +133,7 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   for (const path of filesIn(join(place, "third"))) if (/(session|index)\.json/.test(path)) rmSync(path);
   const again = await open(join(place, "third"));
   expect(sessions.getSession(id)).toMatchObject({ workspaceId: again.workspace.id, attachedDirectories: [place] });
-  // Its way back lies under the id.
+  // The workspace's way back lies under its id.
   expect([again.workspace.id, filesIn(sessions.foldersOf(id).workspaceFilesDir)]).toEqual([workspace.id, [shared]]);
   expect(await said(id)).toEqual([LONG, "之后"]);
 
@@ -226,7 +226,7 @@ test("what was deleted on one computer does not come back from another that shar
   await here.sessions.resumeWork();
   await there.open(root);
   await here.remove(deleted.id);
-  // The other one has not looked yet.
+  // The other host has not looked yet.
   there.sessions.updateSession(deleted.id, { pinned: true });
   await wait(1100);
   const idsIn = async (host: typeof here) => {
@@ -354,7 +354,7 @@ test("a move that was cut off takes nothing from a session that the list has los
   await remove("lost");
   expect([existsSync(copy), json(layout.agentSessionMovesPath).transfers]).toEqual([false, []]);
 
-  // Its workspace is not deleted either, as long as the new place cannot take what is left there.
+  // A workspace is not deleted either, as long as the new place cannot take what is left there.
   const old = await page.call("agent:create-workspace", "旧的");
   const moved = await newSession("搬出去", workspace.id);
   const leaving = { title: moved.title, from: { id: moved.id, workspaceId: old.id }, to: { ...from, id: moved.id } };
@@ -369,7 +369,7 @@ test("a move that was cut off takes nothing from a session that the list has los
     expect.stringContaining("唯一.txt"),
   ]);
 
-  // One that has left a project which was removed since is not warned of for ever.
+  // A session that has left a project which was removed since is not warned of for ever.
   const { id } = await newSession();
   const left = { title: "已搬走", from: { ...from, id, workspaceId: "removed" }, to: { ...to, id } };
   fileAt(layout.agentSessionMovesPath, { version: 1, transfers: [left] });

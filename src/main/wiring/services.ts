@@ -87,7 +87,7 @@ function provideAgentModel({ get, update }: Base["settings"], channels: readonly
   const capable = channels.filter((channel) => channel.enabled && hasAgentEndpoint(channel.provider));
   const [first] = capable;
   if (agentChannelIds.some(isThere) || !first) return;
-  // Those of an earlier account are no choice any more.
+  // Channels of an earlier account are no choice any more.
   const { agentChannelId, agentModelId } = isThere(defaults.agentChannelId) ? defaults : {};
   try {
     update({

@@ -45,7 +45,7 @@ export function wireSessions(areas: With<"services" | "chat">) {
   return {
     ...sessions,
     locks,
-    /** They lie in workspaces, and each session is bound to one. */
+    /** Presets lie in workspaces, and each session is bound to one. */
     connectPresets: presets.connect,
     async recover(): Promise<void> {
       await recoverLists();

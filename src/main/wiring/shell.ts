@@ -103,7 +103,10 @@ export function wireShell(base: Base) {
   const openSession = (window: DesktopWindow, session: { sessionId: string; title: string }) =>
     window.send("tray:open-agent-session", session);
 
-  /** One with the whole application that works with the same Core. Where there is none, the main one goes over to it. */
+  /**
+   * A window with the whole application that works with the same Core. Where there is none, the main one goes over to
+   * it.
+   */
   async function showWindowBeside(window: DesktopWindow): Promise<DesktopWindow | undefined> {
     const { targetId } = core.targets.selection(window.id);
     const beside = [windows.appWindows.primary(), ...windows.appWindows.all()].find(

@@ -140,7 +140,7 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   expect([run(promoted), existsSync(join(promoted, ".source.json"))]).toEqual(["ok\n", false]);
   const [inFirst, inOther] = [await page.call("global-skill:list", slug), await page.call("global-skill:list", other)];
   expect([inFirst[0], inOther[0]]).toMatchObject([{ enabledInWorkspace: false }, { enabledInWorkspace: true }]);
-  // Its own comes first where it was, and is not in the way of the global one elsewhere.
+  // The workspace's own Skill comes first where it was, and is not in the way of the global one elsewhere.
   await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [], true)).rejects.toThrow(
     "全局 Skill slug 已存在: weekly",
   );

@@ -54,7 +54,7 @@ export function wireToolServers({
       name: "windows-shell",
       async toolsFor({ sessionId, initiator }) {
         if (process.platform !== "win32") return [];
-        // It may have been installed since Riziro looked last.
+        // A shell may have been installed since Riziro looked last.
         const known = environment.getRuntimeStatus()?.shell;
         const shell = known?.recommended ? known : (await environment.reinitRuntime()).shell;
         if (shell?.recommended || !(await findShellInstaller(environment.installers, process.arch))) return [];
@@ -72,7 +72,10 @@ export function wireToolServers({
   );
 }
 
-/** It is offered in every turn, so that the tools at the head of a request stay the same whoever has woken the agent. */
+/**
+ * Such a tool is offered in every turn, so that the tools at the head of a request stay the same whoever has woken the
+ * agent.
+ */
 const onlyWithPerson = (tool: AgentTool, initiator: RunInitiator): AgentTool =>
   initiator === "user"
     ? tool

@@ -21,7 +21,7 @@ export function wireVisualizations({ layout, core, desktop, sessions, files, run
       runs.emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
   visualizations.registerHandlers(desktop.messages);
-  // Those of a Core are shown by pages of this desktop, and saved on it.
+  // Visualizations of a Core are shown by pages of this desktop, and saved on it.
   core.answerOnDesktop({
     "visualization:read": async ({ window }, input) =>
       visualizations.framed(await core.askFor(window)("visualization:read", input)),

@@ -127,7 +127,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     return service.updateAutomation({ id: checkedId(id), active }) ?? null;
   });
   messages.handle("automation:run-now", async (_, id) => {
-    // It may take hours; whoever asked sees it among the sessions, and in the history.
+    // The run may take hours; whoever asked sees it among the sessions, and in the history.
     const run = runAutomationNow(checkedId(id));
     const begun = new Promise<void>((resolve) => setTimeout(resolve, 500));
     run.catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));

@@ -64,7 +64,7 @@ function parse(stored: unknown): AutomationIndex {
 
 const emptyIndex = (): AutomationIndex => ({ version: VERSION, automations: [], triggers: [] });
 
-/** Those in a file of another computer. */
+/** The automations in a file of another computer. */
 export const automationsIn = (stored: unknown): Automation[] => parse(stored).automations;
 
 /** For who does not run them: a Core that has this desktop's data writes the file. */

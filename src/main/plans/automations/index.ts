@@ -61,7 +61,7 @@ export interface AutomationsPorts {
   findChannel(id: string): RunChannel | undefined;
   /** Why a channel's service cannot be reached now. */
   whyUnreachable(channelId: string): Promise<string | undefined>;
-  /** Those to which a session has handed work have ended, and it has heard of that; or the time is over. */
+  /** The sessions to which this one has handed work have ended, and it has heard of that; or the time is over. */
   childrenEnded(sessionId: string, time: WorkTime): Promise<void>;
   /** A turn of this session has asked them something. */
   waitsForPerson(sessionId: string | undefined): boolean;
@@ -183,14 +183,17 @@ export function createAutomations(ports: AutomationsPorts) {
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     await runAutomation(automation, true);
   }
-  /** Its run, and those to whom that has handed work: they may still be at it when its own turn has ended. */
+  /**
+   * Ends the automation's run, and the sessions to which that has handed work: they may still be at it when its own
+   * turn has ended.
+   */
   function stopWorkOf(automationId: string, runsIn: string | undefined): void {
     const isItsOwn = ({ sourceAutomationId, automationGraduated }: StoredAgentSession) =>
       sourceAutomationId === automationId && !automationGraduated;
     const handedOn = sessions
       .listSessions(true)
       .filter((each) => isItsOwn(each) && each.delegationStatus === "running");
-    // They would wake it with what they have done.
+    // The ended sessions would wake their parents with what they have done.
     for (const id of new Set(handedOn.flatMap(({ parentSessionId }) => parentSessionId ?? [])))
       sessions.updateSession(id, { stoppedByUser: true }, { inPassing: true });
     for (const sessionId of [...(runsIn ? [runsIn] : []), ...handedOn.map(({ id }) => id)]) {
@@ -241,7 +244,7 @@ export function createAutomations(ports: AutomationsPorts) {
       scheduler.stop();
       opened = undefined;
     },
-    /** Those that have a next time, in words for the person. */
+    /** The automations that have a next time, in words for the person. */
     due: () =>
       (opened?.service.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
         active && nextRunAt !== undefined ? `定时任务「${name}」` : [],

@@ -83,7 +83,7 @@ function checkedCopy(entry: Readonly<Record<string, unknown>>): Copy {
     dayOfMonth: toDayOfMonthList(given.dayOfMonth),
   };
   computeNextRunAt(execution as unknown as Automation);
-  // One from the future would go before everything that the person changes here.
+  // A time from the future would go before everything that the person changes here.
   const past = (time: unknown) => (isWhole(time) ? Math.min(Math.max(time, 0), Date.now()) : 0);
   return { ...execution, id, name, updatedAt: past(updatedAt), createdAt: past(createdAt) };
 }
@@ -128,7 +128,7 @@ export function createProjectMirrors({ sessions, storageOf, tellPerson }: Mirror
     const before =
       own ?? ({ permissionMode: "bypassPermissions", runCount: 0, runHistory: [] } as unknown as Automation);
     const next = { ...before, ...copy, editedAt, workspaceId: workspace.id };
-    // Its preset lies in the project too, and is looked up when the person turns it on.
+    // The automation's preset lies in the project too, and is looked up when the person turns it on.
     return {
       ...next,
       active: false,

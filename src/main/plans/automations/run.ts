@@ -17,7 +17,7 @@ import { chooseSession, isToday } from "./session-choice";
 
 const LATE_MS = 30 * 60_000;
 const RUN_LIMIT_MS = 4 * 3_600_000;
-/** Its agent has answered, and a command that it has started goes on: nobody knows whether that ever ends. */
+/** The run's agent has answered, and a command that it has started goes on: nobody knows whether that ever ends. */
 const LEFT_RUNNING_MS = 30 * 60_000;
 /** Services are down for an hour now and then, and what was to be done is still wanted after that. */
 const restBefore = (attempt: number) => restBeforeAttempt(attempt) ?? (attempt === 4 ? 3_600_000 : undefined);
@@ -41,7 +41,10 @@ export function createAutomationRunner(parts: RunnerParts) {
   const tellHindrance = (automation: Automation, reason: string) =>
     tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, reason);
 
-  /** It is looked at again and again, and only a new reason is news: every change makes the scheduler look once more. */
+  /**
+   * A hindrance is looked at again and again, and only a new reason is news: every change makes the scheduler look once
+   * more.
+   */
   function block(automation: Automation, triggerId: string, error: string, isNews = true): void {
     const trigger = service.getAutomationTrigger(triggerId);
     if (trigger?.status === "blocked" && trigger.error === error) return;
@@ -49,7 +52,7 @@ export function createAutomationRunner(parts: RunnerParts) {
     if (isNews) tellHindrance(automation, error);
   }
 
-  /** It stays due. Whoever asks for a run hears themselves that the disk is full. */
+  /** The automation stays due. Whoever asks for a run hears themselves that the disk is full. */
   function enqueue(automation: Automation, trigger: AutomationTrigger): AutomationTrigger {
     const { id } = automation;
     try {
@@ -75,7 +78,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       outage?: Outage | undefined;
       /** The person wants nothing more of it. */
       isCalledOff?: boolean;
-      /** They have stopped it, and it goes on the next time. */
+      /** The person has stopped the run, and the automation goes on the next time. */
       isStopped?: boolean;
     },
   ): void {

@@ -4,14 +4,14 @@ import type { AutomationService } from "./service";
 
 /** Nobody waits longer than this for a look: clocks are set, and a busy session becomes free. */
 const LONGEST_WAIT_MS = 30_000;
-/** Each may be a program of its own. The others stay due, and follow. */
+/** Each run may be a program of its own. The other automations stay due, and follow. */
 const MOST_AT_ONCE = 6;
 
 interface SchedulerPorts {
   service: Pick<AutomationService, "listAutomations" | "getAutomation" | "correctDueTimes">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   run(automation: Automation): Promise<void>;
-  /** Its run has asked the person something, and may wait for hours. */
+  /** The automation's run has asked the person something, and may wait for hours. */
   waitsForPerson(id: string): boolean;
 }
 

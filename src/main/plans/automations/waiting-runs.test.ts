@@ -129,7 +129,7 @@ test("a run that was asked for waits for its session, and takes no due time's pl
   await runner.run(automation, true);
   expect(runUnattended).not.toHaveBeenCalled();
   isRunning.mockReturnValue(false);
-  // It begins before nine and ends after it.
+  // The run begins before nine and ends after it.
   await vi.advanceTimersByTimeAsync(12 * 60_000);
   expect(history()).toHaveLength(2);
   await vi.advanceTimersByTimeAsync(60 * 60_000);
@@ -217,7 +217,7 @@ test("a morning without a network is made up for, and a service that does not an
   expect([states(), runUnattended.mock.calls.length]).toEqual([["blocked"], 0]);
   expect(service.getAutomation(automation.id)!.dispatchBlockReason).toContain("恢复后会自动执行");
 
-  // It is there again, but breaks off once.
+  // The network is there again, but breaks off once.
   whyUnreachable.mockResolvedValue(undefined);
   const messages = [{ type: "assistant", _errorCode: "network_error" }] as unknown as SDKMessage[];
   const cutOff: UnattendedOutcome = { status: "failed", error: "断了", completion: { messages } as RunCompletion };

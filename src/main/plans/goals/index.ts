@@ -131,7 +131,7 @@ export function createGoals(ports: GoalsPorts) {
     const steps = [
       () => records.keep(goal),
       () => file().saveLive(runner.list()),
-      // Its single turns are no news, so the end is what makes the session unread.
+      // The goal's single turns are no news, so the end is what makes the session unread.
       () => notice && sessions.updateSession(goal.sessionId, { completedButUnconfirmed: true }),
       () => ports.changed(goal),
       () => notice && ports.tellPerson(goal, notice),

@@ -22,7 +22,7 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
     remove: (id: string) => pending.delete(id),
     forgetSession: (sessionId: string) => inSession(sessionId).forEach(({ id }) => pending.delete(id)),
 
-    /** It never waits for the person: the turn goes on. */
+    /** The tool never waits for the person: the turn goes on. */
     toolFor: (
       sessionId: string,
       policy: Exclude<GoalProposalPolicy, "disabled">,

@@ -141,7 +141,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     if (status !== "active" || pursuit.turn) return;
     if (retry) {
       const isWorthTrying = await isReachable(sessionId);
-      // It was paused, somebody has spoken with the agent, or somebody else goes on with the goal.
+      // The goal was paused, somebody has spoken with the agent, or somebody else goes on with the goal.
       if (pursuit.goal.retry !== retry || pursuit.turn || pursuits.get(sessionId) !== pursuit) return;
       // A night without a network uses up no attempts.
       if (!isWorthTrying) {
@@ -197,7 +197,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     cost: Partial<AgentGoal>,
   ): void {
     const { goal } = pursuit;
-    // It was paused or stopped meanwhile, or the session has gone: only what the turn has cost still counts.
+    // The goal was paused or stopped meanwhile, or the session has gone: only what the turn has cost still counts.
     if (isOverruled) return void change(pursuit, cost);
     const { status, outcome, summary, evidence, error, usage } = result;
     if (outcome === "stopped" || (isInterrupted && result.hindrance)) return void change(pursuit, cost, INTERRUPTED);
@@ -265,7 +265,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     if (to === "stopped" && !canStop) throw new Error("当前 Goal 不能停止");
     const reason = to === "paused" ? "user_pause" : "user_stop";
     clearTimeout(pursuit.timer);
-    // Their end would wake the agent, and it would go on.
+    // The end of the children would wake the agent, and it would go on.
     ports.stopChildren(sessionId);
     if (!pursuit.turn) return change(pursuit, {}, { to, reason });
     pursuit.turn.isOverruled = true;
@@ -425,7 +425,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       change(pursuit, { usage: sumOf(pursuit.goal.usage, usage) });
     },
 
-    /** Its last turn has been taken back. Only a word of the person about the goal itself lets it go on. */
+    /** The goal's last turn has been taken back. Only a word of the person about the goal itself lets it go on. */
     holdStill(sessionId: string): void {
       const pursuit = pursuits.get(sessionId);
       const status = pursuit?.goal.status;

@@ -86,7 +86,7 @@ function resultOf(completion: RunCompletion | undefined, report: GoalTurnResult 
   if (!completion) return { ...failed("运行没有产生终态"), hindrance: "passing" };
   const { outcomeStatus = "completed", endReason = "completed", resultErrors = [], messages } = completion;
   if (outcomeStatus === "stopped") return { ...silent, outcome: "stopped", summary: "用户已停止 Goal" };
-  // It may have come to its end with the last reply that it had.
+  // The goal may have been reached with the last reply that the turn had.
   if (AT_LIMIT.includes(endReason) && report?.status === "complete") return report;
   // A reply was too long: there is more to do, and a next turn to do it in.
   if (outcomeStatus === "failed" && endReason !== "max_tokens") {
