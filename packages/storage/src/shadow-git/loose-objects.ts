@@ -57,6 +57,7 @@ export function createLooseObjects(repoDir: string) {
     return tree;
   }
 
+  /** Undefined when it is not there, or damaged from its start. */
   function sizeOf(sha: string): number | undefined {
     if (!existsSync(fileOf(sha))) return undefined;
     const file = openSync(fileOf(sha), "r");
@@ -66,6 +67,9 @@ export function createLooseObjects(repoDir: string) {
       const head = inflateSync(start.subarray(0, length), { finishFlush: constants.Z_SYNC_FLUSH });
       const size = /^blob (\d+)\0/.exec(head.toString("latin1"))?.[1];
       return size === undefined ? undefined : Number(size);
+    } catch (error) {
+      if (errorCode(error)?.startsWith("Z_")) return undefined;
+      throw error;
     } finally {
       closeSync(file);
     }

@@ -297,7 +297,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       const fileOf = (sha: string) => join(folder, sha);
       const damaged = new Set<string>();
       return {
-        /** Whether git has failed to extract it. */
+        /** Whether it could not be extracted. */
         isDamaged: (sha: string) => damaged.has(sha),
         read(sha: string): Buffer {
           if (damaged.has(sha)) throw new Error(DAMAGED);
@@ -312,7 +312,11 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
           const wanted = shas.filter((sha) => !damaged.has(sha) && !existsSync(fileOf(sha)));
           if (wanted.length === 0) return;
           if (loose) {
-            for (const sha of wanted) writeFileSync(fileOf(sha), loose.readBlob(sha) ?? missing(sha), { mode: 0o600 });
+            for (const sha of wanted) {
+              const bytes = loose.readBlob(sha);
+              if (bytes) writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
+              else damaged.add(sha);
+            }
             return;
           }
           const place = { workTree: folder, indexFile: join(folder, `index-${randomUUID()}`) };
@@ -332,10 +336,6 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       };
     },
   };
-}
-
-function missing(sha: string): never {
-  throw new Error(`文件快照缺少内容 ${sha}`);
 }
 
 async function initialize(maker: Git | LooseObjects, repoDir: string): Promise<void> {

@@ -700,18 +700,24 @@ test("what a call names is safe before it runs, however long the first capture t
   expect(bench.read("film3")).toMatch(/\0old\n$/);
 });
 
-test("a version that the disk has damaged is named, and the others come back", async () => {
-  const bench = setUp({ good: "good\n".repeat(99), bad: "bad\n".repeat(99) });
-  const id = inShell("git hash-object bad", { cwd: bench.project }).trim();
-  await bench.turn((agent) => agent.run("sed -i s/d/t/ good bad"));
-  const { repoDir } = shadowPathsOf(bench.layout.shadowGitDir, "w");
-  const object = join(repoDir, "objects", id.slice(0, 2), id.slice(2));
-  const bytes = readFileSync(object);
-  rmSync(object);
-  writeFileSync(object, bytes.fill(0, bytes.length - 4));
-  expect(await bench.takeBack()).toEqual({ good: "restore restored-verbatim", bad: "skip boundary-unreadable" });
-  expect(["good", "bad"].map((name) => bench.read(name)?.slice(0, 4))).toEqual(["good", "bat\n"]);
-});
+test.for([undefined, ""])(
+  "versions that the disk has damaged are named, and the others come back (git: %o)",
+  async (gitPath) => {
+    const bench = setUp({ good: "good\n".repeat(99), bad: "bad\n".repeat(99), worse: "dead\n".repeat(99) }, gitPath);
+    const ids = inShell("git hash-object bad worse", { cwd: bench.project }).trim().split("\n");
+    await bench.turn((agent) => agent.run("sed -i s/d/t/ good bad worse"));
+    const { repoDir } = shadowPathsOf(bench.layout.shadowGitDir, "w");
+    for (const [place, id] of ids.entries()) {
+      const object = join(repoDir, "objects", id.slice(0, 2), id.slice(2));
+      const bytes = readFileSync(object);
+      rmSync(object);
+      writeFileSync(object, place === 0 ? bytes.fill(0, bytes.length - 4) : bytes.fill(0));
+    }
+    const named = "skip boundary-unreadable";
+    expect(await bench.takeBack()).toEqual({ good: "restore restored-verbatim", bad: named, worse: named });
+    expect(["good", "bad"].map((name) => bench.read(name)?.slice(0, 4))).toEqual(["good", "bat\n"]);
+  },
+);
 
 test("a session tells what its agent has made of files, and nothing that is again as it was", async () => {
   const bench = setUp({ plan: "old", table: "old", back: "old", mine: "old" });
