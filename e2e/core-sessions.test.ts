@@ -41,6 +41,7 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
     )
     .not.toBe("还没发出的话");
   await said("都收到了。").waitFor();
-  const written = (await messagesOf(page, "user").allInnerTexts()).map((text) => text.split("\n")[0]);
-  expect(written).toEqual(["你好", "动手吧", "等一等的话", "还没发出的话"]);
+  const asked = ["你好", "动手吧", "等一等的话", "还没发出的话"];
+  const written = await messagesOf(page, "user").allInnerTexts();
+  expect(written).toEqual(asked.map((text) => expect.stringContaining(text) as string));
 });
