@@ -26,6 +26,8 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
    * The platform may refuse what nobody in the chat has asked for just now, and take it when they have written again.
    */
   readonly waitsForWord?: boolean;
+  /** Of one message: what is longer goes in several. */
+  readonly mostCharacters: number;
   /** How its file holds the bots, where that has a form of its own. */
   readonly form?: BotFileForm;
   /** Resolves with what has been proven. Takes no message from a line that is open. */

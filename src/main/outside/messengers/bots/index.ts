@@ -113,6 +113,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
       openOutbox({
         folder: layout.botLettersDir,
         name: `${source}.${id}`,
+        mostCharacters: platform.mostCharacters,
         async deliver(chatId, said, key) {
           const place = placeFor(id);
           await (typeof said === "string" ? place.say(chatId, said, key) : place.sendCard?.(chatId, said.card, key));

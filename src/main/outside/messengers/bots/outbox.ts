@@ -11,7 +11,7 @@ import { writeTime } from "@riziro/shared/written-times";
 import { atomicWriteFile, diskReason, namesIn } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { Said } from "../platform";
-import { PlatformRefusal } from "../speaking";
+import { PlatformRefusal, splitText } from "../speaking";
 
 const MINUTE_MS = 60_000;
 const LATE_MS = 10 * MINUTE_MS;
@@ -20,7 +20,10 @@ interface StoredLetter {
   id: string;
   chatId: string;
   at: number;
+  /** Each is one message there. */
   said: readonly Said[];
+  /** How many of them the chat has already. */
+  sent: number;
   /** The message that it answers. */
   answers?: string | undefined;
 }
@@ -43,6 +46,7 @@ interface OutboxPorts {
   folder: string;
   /** Of this bot: its letters begin with it. */
   name: string;
+  mostCharacters: number;
   /** With the same `key` a platform that can tell takes it once. */
   deliver(chatId: string, said: Said, key: string): Promise<unknown>;
   /** Whoever reads there may still do so. */
@@ -54,11 +58,19 @@ interface OutboxPorts {
 
 export type Outbox = ReturnType<typeof openOutbox>;
 
-export function openOutbox({ folder, name, deliver, mayRead, isPutOff, log }: OutboxPorts) {
+export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isPutOff, log }: OutboxPorts) {
   const chats = createKeyedQueue();
   /** By id. The others wait until the bot is there (again). */
   const inHand = new Map<string, StoredLetter>();
   const pathOf = (id: string) => join(folder, `${name}.${id}.json`);
+  const keep = (letter: StoredLetter) =>
+    atomicWriteFile(pathOf(letter.id), JSON.stringify(letter)).then(
+      () => true,
+      (error: unknown) => {
+        log(`消息没能保存: ${diskReason(error)}`);
+        return false;
+      },
+    );
 
   function letterOf(letter: StoredLetter, stored: Promise<boolean>, isLeft = false): Letter {
     const { id, chatId, at, said } = letter;
@@ -74,7 +86,11 @@ export function openOutbox({ folder, name, deliver, mayRead, isPutOff, log }: Ou
       if (!inHand.has(id)) return;
       try {
         if (!mayRead(chatId)) return log(`聊天的人已不能使用这个 Bot，消息没有发出: ${chatId}`);
-        for (const [place, one] of said.entries()) await deliver(chatId, one, `${id}-${place}`);
+        for (const [place, one] of [...said.entries()].slice(letter.sent)) {
+          await deliver(chatId, one, `${id}-${place}`);
+          // After a quit it goes on from there.
+          if (place + 1 < said.length && (await stored) && inHand.has(id)) await keep({ ...letter, sent: place + 1 });
+        }
         if (isLeft || Date.now() - at > LATE_MS) await tellTime().catch((error: unknown) => log(String(error)));
       } catch (error) {
         log(`发送消息失败: ${String(error)}`);
@@ -113,16 +129,12 @@ export function openOutbox({ folder, name, deliver, mayRead, isPutOff, log }: Ou
   return {
     mayRead,
     /** The letter is kept at once, and goes out when it is posted. */
-    write(chatId: string, said: readonly Said[], answers?: string): Letter {
-      const letter: StoredLetter = { id: randomUUID(), chatId, at: Date.now(), said, answers };
-      const stored = atomicWriteFile(pathOf(letter.id), JSON.stringify(letter)).then(
-        () => true,
-        (error: unknown) => {
-          log(`消息没能保存: ${diskReason(error)}`);
-          return false;
-        },
+    write(chatId: string, written: readonly Said[], answers?: string): Letter {
+      const said = written.flatMap((one): readonly Said[] =>
+        typeof one === "string" ? splitText(one, mostCharacters) : [one],
       );
-      return letterOf(letter, stored);
+      const letter: StoredLetter = { id: randomUUID(), chatId, at: Date.now(), said, sent: 0, answers };
+      return letterOf(letter, keep(letter));
     },
     /** The answer to this message is on its way. */
     answers: (messageId: string) => [...inHand.values()].some((letter) => letter.answers === messageId),
@@ -143,7 +155,8 @@ function readLetter(id: string, text: string): StoredLetter | undefined {
     const stored: unknown = JSON.parse(text);
     if (!isRecord(stored) || typeof stored.chatId !== "string" || !Array.isArray(stored.said)) return undefined;
     const said = stored.said.filter((one): one is Said => typeof one === "string" || isRecord(one));
-    return { id, chatId: stored.chatId, at: Number(stored.at) || Date.now(), said, answers: asText(stored.answers) };
+    const [at, sent] = [Number(stored.at) || Date.now(), Number(stored.sent) || 0];
+    return { id, chatId: stored.chatId, at, said, sent, answers: asText(stored.answers) };
   } catch {
     return undefined;
   }

@@ -108,6 +108,7 @@ function startLife() {
   }
   const outbox = openOutbox({
     folder: join(folder, "letters"),
+    mostCharacters: 1000,
     name: "feishu.bot",
     deliver: (chatId, one) => say(chatId, one as string),
     mayRead: () => true,

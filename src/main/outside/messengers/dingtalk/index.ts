@@ -91,6 +91,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
 
   return {
     source: "dingtalk",
+    mostCharacters: MOST_CHARACTERS,
     form: usualForm({ account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" }),
     incomplete: "请先配置 Client ID 和 Client Secret",
     titleOfSessions: (botName) => `钉钉-${botName}会话`,

@@ -13,7 +13,7 @@ import { createOpenCards } from "./cards/open-cards";
 import { createGroups, isOneToOneGroup, type GroupInfo } from "./groups";
 import { openLine } from "./line";
 import { readMessageEvent, type LoadResource } from "./message-event";
-import { createMessenger } from "./messenger";
+import { createMessenger, MOST_CHARACTERS } from "./messenger";
 import { buildPrompt, fetchQuotedMessage } from "./prompt";
 import { registerApp } from "./registration";
 import { PlatformRefusal } from "../speaking";
@@ -30,6 +30,7 @@ export function createFeishu({ http, address: tried }: PlatformParts): Platform<
   const site = { http, address, isOurs: placesOf(address, DOMAINS) };
   return {
     source: "feishu",
+    mostCharacters: MOST_CHARACTERS,
     form: usualForm({ account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" }),
     incomplete: "请先配置 App ID 和 App Secret",
     takesPicturesAlone: true,

@@ -6,7 +6,7 @@ import { textIn } from "../read-record";
 import { createSpeaking, insist } from "../speaking";
 import { dataOf, type FeishuService } from "./service";
 
-const MOST_CHARACTERS = 20_000;
+export const MOST_CHARACTERS = 20_000;
 /** The kinds of files that the platform can preview. */
 const FILE_TYPES: Readonly<Record<string, string>> = {
   ".pdf": "pdf",

@@ -117,6 +117,7 @@ export function createWeChat({ http, secrets, address: tried }: PlatformParts): 
 
   return {
     source: "wechat",
+    mostCharacters: MOST_CHARACTERS,
     waitsForWord: true,
     form: formOfWeChat,
     incomplete: "没有已保存的微信凭证，请先扫码登录",
