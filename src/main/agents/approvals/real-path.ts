@@ -32,7 +32,7 @@ export async function matchesOf(pattern: string, folder: string): Promise<string
 
 async function namesLike(segment: string, folder: string): Promise<string[]> {
   const names = await readdir(folder).catch(() => undefined);
-  // Only its fixed beginning and end are compared: no shell matches more than that.
+  // Only the segment's fixed beginning and end are compared: no shell matches more than that.
   const beginning = folded(/^[^*?[]*/.exec(segment)![0]);
   const end = folded(segment.slice(Math.max(...[..."*?[]"].map((sign) => segment.lastIndexOf(sign))) + 1));
   return (names ? [".", "..", ...names] : []).filter(

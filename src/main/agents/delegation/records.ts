@@ -29,9 +29,9 @@ export interface Delegation {
   /** Otherwise it stands on its own: it neither ends with its parent nor wakes it. */
   readonly isSubtask: boolean;
   status: DelegationStatus;
-  /** That one has taken its turn along, and it has not gone on since. */
+  /** The earlier host has taken the child's turn along, and the child has not gone on since. */
   isOfEarlierHost?: boolean;
-  /** That of the child's current turn for its parent. */
+  /** The trigger of the child's current turn for its parent. */
   triggerId?: string;
   /** Its task may still wait for whoever has the child, and does not reach it any more. */
   withhold?(): void;
@@ -51,7 +51,7 @@ export interface Delegation {
   takenBack?: { wasRunning: boolean; wasKnown: boolean } | undefined;
   /** The child is about to go on, and its parent waits for that. */
   isReturning?: boolean;
-  /** Its task, which it has not read: it was stopped while it stood in line. */
+  /** The child's task, which it has not read: it was stopped while it stood in line. */
   unread?: string | undefined;
   blockedEvents: BlockedEvent[];
 }

@@ -75,7 +75,7 @@ function describe(result: HarnessToolResult): Description {
 
 /** The tools for commands answer only to exit code 0 with a result, and name every other one in an error. */
 function exitCodeOf({ input, text, isError }: HarnessToolResult): number | undefined {
-  // That one was started in the background proves nothing.
+  // That a command was started in the background proves nothing.
   if (!isError) return input["run_in_background"] === true ? undefined : 0;
   // The tool's last words. Anywhere else they would be the command's own.
   const code = /exited with code (\d+)\s*$/.exec(text.slice(-100))?.[1];

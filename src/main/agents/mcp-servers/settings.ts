@@ -32,7 +32,7 @@ export interface SettingsPorts {
 export interface ListedServer {
   name: string;
   entry: McpServerEntry;
-  /** It is switched on, and a project's own one has been allowed. */
+  /** The server is switched on, and a project's own one has been allowed. */
   isUsable: boolean;
 }
 

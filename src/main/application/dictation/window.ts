@@ -11,7 +11,7 @@ interface DictationWindowPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes">;
   savedPlace(): VoiceDictationSettings["windowPosition"];
   savePlace(place: VoiceDictationSettings["windowPosition"]): void;
-  /** Its page is gone, or begins anew. */
+  /** The window's page is gone, or begins anew. */
   onPageGone(window: DesktopWindow): void;
 }
 
@@ -53,7 +53,7 @@ export function createDictationWindow(ports: DictationWindowPorts) {
     show: async () => follow(await popup.show()),
     hide: () => popup.hide(),
     close: () => popup.close(),
-    /** Its page also asks when the person has moved it. */
+    /** The page also asks when the person has moved the window. */
     async resize(window: DesktopWindow, { height: asked, isMoved }: { height: number; isMoved?: boolean }) {
       if (!Number.isFinite(asked)) throw new Error("窗口高度无效");
       const height = Math.round(Math.min(Math.max(asked, LEAST_HEIGHT), MOST_HEIGHT));

@@ -13,7 +13,7 @@ interface SessionTrace {
 
 export interface Leftover extends Room {
   path: string;
-  /** It is in use as soon as one of these exists. */
+  /** The leftover is in use as soon as one of these exists. */
   ids: readonly string[];
 }
 

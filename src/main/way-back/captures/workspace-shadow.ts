@@ -114,7 +114,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string,
       hasRecovered = false;
     });
 
-  /** It can take a while, so it is left for when nobody waits. */
+  /** Thinning out can take a while, so it is left for when nobody waits. */
   const thinOut = () =>
     queue.run(workspaceId, async () => {
       if (witnesses.size > 0 || !thread || thread.hasEnded) return;

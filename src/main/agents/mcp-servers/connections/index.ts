@@ -68,7 +68,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
     try {
       return ports.managedPlace?.(entry);
     } catch {
-      // Its start says why there are none.
+      // The server's start says why there are no credentials.
       return undefined;
     }
   }

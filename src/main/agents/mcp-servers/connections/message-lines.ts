@@ -4,7 +4,7 @@ const OPENING_BRACE = 123;
 const LARGEST_MESSAGE_BYTES = 64 * 2 ** 20;
 /** A greeting, or the progress of an installation. After so much of it no message will come. */
 const MOST_STRAY_BYTES = 2 ** 20;
-/** Some go on telling of their work there, between their messages. */
+/** Some programs go on telling of their work there, between their messages. */
 const MOST_STRAY_BYTES_BETWEEN = 16 * 2 ** 20;
 /** What it costs to find out that a line is no message. */
 const LINE_COST = 64;

@@ -16,7 +16,7 @@ if (manner === "works" || manner === "stays") {
   const { McpServer } = await import("@modelcontextprotocol/sdk/server/mcp.js");
   const { StdioServerTransport } = await import("@modelcontextprotocol/sdk/server/stdio.js");
   const { z } = await import("zod");
-  // Some greet their user where only messages belong.
+  // Some servers greet their user where only messages belong.
   console.log("Welcome!");
   const server = new McpServer({ name: "small", version: "1.0.0" });
   server.registerTool(
@@ -34,7 +34,7 @@ if (manner === "works" || manner === "stays") {
   await server.connect(new StdioServerTransport());
 }
 if (manner === "stays") {
-  // It heeds neither the end of its input nor a request to end.
+  // This server heeds neither the end of its input nor a request to end.
   process.on("SIGTERM", () => {});
   setInterval(() => {}, 1000);
 }

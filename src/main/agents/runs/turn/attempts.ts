@@ -51,7 +51,7 @@ interface Failure {
   /** As the provider or the library said it. */
   text: string;
   kind?: string | undefined;
-  /** It came as the model's reply, so the runtime's session holds the prompt. */
+  /** The failure came as the model's reply, so the runtime's session holds the prompt. */
   isReply?: boolean;
 }
 

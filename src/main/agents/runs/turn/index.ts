@@ -14,12 +14,12 @@ import { createTurn, type Turn, type TurnServices } from "./turn";
 /** Who waits for a turn: a window, or a caller inside the host. */
 export interface Asker {
   window?: DesktopWindow;
-  /** It tells the person of a refusal itself, as a window does. */
+  /** The asker tells the person of a refusal itself, as a window does. */
   tellsRefusals?: boolean;
   source?: string | undefined;
-  /** It wants the work done: when another turn takes over from one that waits, it hears of that one's end. */
+  /** The asker wants the work done: when another turn takes over from one that waits, it hears of that one's end. */
   staysForWork?: boolean;
-  /** It waits no longer for a Core, which may still work on it then. */
+  /** The asker waits no longer for a Core, which may still work on it then. */
   limitMs?: number;
   /** The user's message is stored, by this turn or by an earlier one. */
   onAccepted?(): void;

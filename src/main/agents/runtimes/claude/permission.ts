@@ -28,7 +28,7 @@ interface Call {
 interface Check {
   call: Call;
   result: Promise<PermissionResult>;
-  /** It goes no further before the person can be asked. */
+  /** The check goes no further before the person can be asked. */
   needsPerson: Promise<void>;
   letAsk(): void;
   endWith(signal: AbortSignal): void;

@@ -18,7 +18,7 @@ export interface PlannedWorkspace {
   /** Its folder in the package, with "/" at the end; blank when its resources lie at the top. */
   prefix: string;
   target: AgentWorkspace;
-  /** It was created with all the files of its project. */
+  /** The workspace was created with all the files of its project. */
   hasProjectFiles: boolean;
   /** A project that begins as an empty folder: the person brings its files in another way, and then shows us where. */
   isAway: boolean;

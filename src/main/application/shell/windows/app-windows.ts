@@ -21,7 +21,7 @@ export interface AppWindowRecord {
   /** Set while the window waits for its page to take over a tab. */
   handoffId?: string;
   bootstrapReady: boolean;
-  /** Its page has loaded once; when it loads again, it starts anew. */
+  /** The window's page has loaded once; when it loads again, it starts anew. */
   hasLoaded: boolean;
 }
 

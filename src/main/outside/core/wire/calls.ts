@@ -24,7 +24,7 @@ const PROMPT_MS = 20_000;
 /** Somebody sits before an empty list. */
 const LIST_MS = 30_000;
 
-/** Its answer is a list; of files it is a tree. */
+/** The operation's answer is a list; of files it is a tree. */
 export const answersList = (operation: string): boolean => /list/i.test(operation) && !operation.endsWith("Files");
 
 export const callFor = (family: CoreFamilyName, [operation, args]: Operation, profilePassword?: string): CoreCall => ({

@@ -10,9 +10,9 @@ export type WireForm<Name extends ServedName> =
   | ArgumentsOf<Name>["length"]
   /** The Core calls it otherwise, or takes something else. */
   | { readonly operation: (...args: ArgumentsOf<Name>) => Operation }
-  /** It has a route of its own. The sessions in it have the Core's names already. */
+  /** The request has a route of its own. The sessions in it have the Core's names already. */
   | { readonly call: (...args: ArgumentsOf<Name>) => CoreCall }
-  /** It takes several calls, or the answer has to be made for the page. */
+  /** The request takes several calls, or the answer has to be made for the page. */
   | { readonly answer: (ask: Ask, ...args: ArgumentsOf<Name>) => Promise<AnswerOf<Name>> }
   /** This desktop answers it for the Core. */
   | "here";

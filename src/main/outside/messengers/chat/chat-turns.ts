@@ -57,7 +57,7 @@ interface TurnOrder {
   attachments?: string;
   /** Throws when it is no longer to begin. */
   ensureWanted(): void;
-  /** Its sender may still hear what comes of it. */
+  /** The sender may still hear what comes of the order. */
   mayHear(): boolean;
 }
 

@@ -96,7 +96,7 @@ function connectFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Con
     const group = await (isCalled ? groups.find(chatId) : groups.findSurely(chatId));
     const people = { senderId, ownerId: ownerOf(chatId), botOpenId: groups.botOpenId() };
     if (!isCalled && !isOneToOneGroup(group, people)) return;
-    // Its own name may have been learned just now.
+    // The bot's own name may have been learned just now.
     await hear({
       ...(readEvent(event) ?? found).message,
       groupName: group?.name,

@@ -37,7 +37,7 @@ export async function registerApp(
       body: new URLSearchParams(fields).toString(),
       signal,
     } as const;
-    // That nobody has scanned it yet comes as a failure too.
+    // That nobody has scanned the code yet comes as a failure too.
     const { status, text } = await askService(http, request, []);
     const answer = readRecord(text);
     if (!answer) throw new Error(`飞书没有给出二维码: HTTP ${status}`);
@@ -64,7 +64,7 @@ export async function registerApp(
   while (Date.now() < end) {
     const answer = await ask(home, { action: "poll", device_code }).catch((error: unknown): Record<string, unknown> => {
       signal.throwIfAborted();
-      // Who scans it may wait in a lift. The next question may get through.
+      // Who scans the code may wait in a lift. The next question may get through.
       console.warn("[飞书] 没有收到扫码结果，稍后再问:", error);
       return {};
     });

@@ -20,7 +20,7 @@ import { sessionItem } from "./session-item";
 
 interface Command {
   fields: z.ZodType;
-  /** Its answer may hold a whole file. Elsewhere long texts are cut. */
+  /** The command's answer may hold a whole file. Elsewhere long texts are cut. */
   isWhole?: boolean;
   /** Without a session it is about the one that the phone has named last. */
   ofLastSession?: boolean;

@@ -9,7 +9,7 @@ interface RunStream {
   /** The number of its first event. */
   since: number;
   hasTerminalEvent: boolean;
-  /** Its beginning is gone. */
+  /** The stream's beginning is gone. */
   truncated: boolean;
   completedAt?: number | undefined;
 }

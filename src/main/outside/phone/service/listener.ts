@@ -22,7 +22,7 @@ export interface Visitor {
   address: string;
   road: Road;
   isOurs: boolean;
-  /** It has proven itself, and may stay. */
+  /** The visitor has proven itself, and may stay. */
   trust(): void;
   /** For what a stranger does. */
   note: VisitorLog;

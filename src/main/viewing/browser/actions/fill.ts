@@ -36,7 +36,7 @@ export async function fillElement(
       send("Input.insertText", { text }),
     ]);
     assertCurrent();
-    // Some editors take it over a moment later.
+    // Some editors take the text over a moment later.
     for (const begun = performance.now(); performance.now() - begun <= TAKING_OVER_MS; await pause(25, signal)) {
       if (await inElement("holds", text)) return false;
     }

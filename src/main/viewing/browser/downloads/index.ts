@@ -31,7 +31,7 @@ type Progress = (received?: number, total?: number) => void;
 export interface DownloadingTab {
   page: WebPage;
   address(): string;
-  /** It was opened by a link that gives no page. The browser closes its page at once. */
+  /** The tab was opened by a link that gives no page. The browser closes its page at once. */
   isOnlyForFile(): boolean;
   /** An agent works in it, and so cannot make the person save something. */
   isOperated(): boolean;

@@ -94,9 +94,9 @@ export interface PageListener {
   moved(isNewDocument: boolean, failure?: string): void;
   loading(isLoading: boolean): void;
   dialog(dialog: BrowserDialog | null): void;
-  /** It may not load something from elsewhere, by its own rules. */
+  /** The page may not load something from elsewhere, by its own rules. */
   refusedPart(): void;
-  /** It wants the person to choose one of their files. */
+  /** The page wants the person to choose one of their files. */
   asksForFile(): void;
   /** Nobody knows any more what the page shows. */
   unsure(): void;

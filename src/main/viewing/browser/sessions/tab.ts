@@ -58,14 +58,14 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
 
 export interface TabOptions {
   openedByAgent: boolean;
-  /** Its live page is there already. */
+  /** The tab's live page is there already. */
   opened?: OpenedWebPage;
 }
 
 export interface TabListener {
   /** What windows see of the tab is different now. */
   changed(): void;
-  /** Its live page has come or gone. */
+  /** The tab's live page has come or gone. */
   pageChanged(): void;
   /** A page is there that has loaded nothing yet. */
   pageBegun(page: WebPage): void;
