@@ -94,6 +94,14 @@ test("what is postponed reminds again, also when somebody has dealt with the fir
   expect(triggersOf(store.updateTodo({ id: todo.id, dueAt: today })!)).toEqual([4 * 60]);
 });
 
+test("an event that was ordered in a chat reminds there, also when the person moves it at the computer", () => {
+  const toldIn = '{"platform":"feishu","botId":"b","chatId":"c"}';
+  const startAt = now + 60 * minute;
+  const { id } = store.createCalendarEvent({ title: "见房东", startAt, reminders: [{ triggerAt: startAt }], toldIn });
+  const moved = { startAt: startAt + minute, reminders: [{ triggerAt: startAt + minute }] };
+  expect(store.updateCalendarEvent({ id, ...moved })!.reminders).toMatchObject([{ toldIn }]);
+});
+
 test("a reminder is told once, however late, and of an event that is long over it leaves by itself then", () => {
   store.createCalendarEvent({ title: "会", startAt: now, reminders: [{ triggerAt: now }] });
   store.createTodo({ title: "a", dueAt: now + minute });

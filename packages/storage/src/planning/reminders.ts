@@ -58,6 +58,11 @@ export function replaceReminders(
 ): void {
   const own = "target_type = :targetType AND target_id = :targetId";
   const times = JSON.stringify(reminders.map(({ triggerAt }) => triggerAt));
+  // Who has asked for it in a chat is still told there when its time is changed at the computer.
+  const before = database.get<{ toldIn: string }>(
+    `SELECT told_in AS toldIn FROM planning_reminders WHERE ${own} AND told_in IS NOT NULL`,
+    { targetType, targetId },
+  );
   database.run(
     `DELETE FROM planning_reminders
      WHERE ${own} AND trigger_at NOT IN (SELECT value FROM json_each(:times))`,
@@ -68,7 +73,7 @@ export function replaceReminders(
     targetId,
   });
   const isNew = ({ triggerAt }: { triggerAt: number }) => !known.some(({ at }) => at === triggerAt);
-  addReminders(database, targetType, targetId, reminders.filter(isNew), { toldIn });
+  addReminders(database, targetType, targetId, reminders.filter(isNew), { toldIn: toldIn ?? before?.toldIn });
 }
 
 /**
