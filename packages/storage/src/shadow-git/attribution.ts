@@ -137,11 +137,11 @@ function claimAll(
     const isNamed = isAimedAt(own, absolutePath) || own.some((call) => names(call, absolutePath));
     if (!isNamed && !concerns(evidence, absolutePath)) return [];
     const others = elsewhere.filter((call) => mayHaveMade(call, change, absolutePath));
-    const { overtaken } = change;
+    const { overtaken, isAged } = change;
     const hasMoved = !change.before && left.has(shaOf(change.after) ?? "");
     const signs = {
       isAlone: isAlone(change),
-      isWrittenAlone: !hasMoved && (overtaken !== undefined || isOneOfFew(change)),
+      isWrittenAlone: !hasMoved && (overtaken !== undefined || isAged === true || isOneOfFew(change)),
       isInHand: isInHand(change, absolutePath),
       isOvertakenByMany: overtaken !== undefined && isOvertakenByMany(change, overtaken),
     };
@@ -170,7 +170,7 @@ function claimAll(
 interface Judged extends SeenChange {
   absolutePath: string;
   isAlone: boolean;
-  /** Neither moved there, nor with many others. */
+  /** Neither moved there, nor with many others, unless these have earlier times, as from a sync program. */
   isWrittenAlone: boolean;
   isInHand: boolean;
   isOvertakenByMany: boolean;

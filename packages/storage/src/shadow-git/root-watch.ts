@@ -341,7 +341,12 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   };
 }
 
-const timesOf = ({ ctimeMs, mtimeMs, size }: Stats) => ({ changedAt: ctimeMs, writtenAt: mtimeMs, size });
+/** Sync programs give a file the time that it has elsewhere, but nobody can have written it before it was there. */
+const timesOf = ({ ctimeMs, mtimeMs, birthtimeMs, size }: Stats) => ({
+  changedAt: ctimeMs,
+  writtenAt: Math.max(mtimeMs, birthtimeMs),
+  size,
+});
 
 function statsAt(path: string): Stats | undefined {
   try {

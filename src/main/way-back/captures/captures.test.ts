@@ -1,7 +1,7 @@
 /** Real git, a real thread and real commands; the test plays the runtime and the person. */
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
-import { statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { renameSync, statSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, relative, sep } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -104,7 +104,8 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
     foldersOf.set(sessionId, own);
     let taskEnd: Promise<void> | undefined;
     const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
-    const bytesWritten: AccompaniedTurn["bytesWritten"] = () => undefined;
+    let written: number | undefined;
+    const bytesWritten: AccompaniedTurn["bytesWritten"] = () => written;
     const turn = {
       request,
       session: { id: sessionId },
@@ -126,6 +127,8 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
         call("Write", { file_path: path }, () => (write(path, content), meanwhile?.())),
       run: (command: string, meanwhile?: () => unknown) =>
         call("Bash", { command }, () => (inShell(command, { cwd: project }), meanwhile?.())),
+      /** The system tells that its commands write nothing. */
+      writesNothing: () => void (written = 0),
       /** Resolves with the way to end it. */
       async start(command: string) {
         const { promise, resolve } = Promise.withResolvers<void>();
@@ -716,6 +719,32 @@ test.for([undefined, ""])(
     const named = "skip boundary-unreadable";
     expect(await bench.takeBack()).toEqual({ good: "restore restored-verbatim", bad: named, worse: named });
     expect(["good", "bad"].map((name) => bench.read(name)?.slice(0, 4))).toEqual(["good", "bat\n"]);
+  },
+);
+
+// Elsewhere no system tells how much a command has written.
+test.runIf(process.platform === "linux")(
+  "what a sync program brings while a command writes nothing stays, though it has the times of another machine",
+  async () => {
+    const names = Array.from({ length: 12 }, (_, index) => `方案${index}`);
+    const bench = setUp(Object.fromEntries(names.map((name) => [name, "old"])));
+    const bring = (name: string) => {
+      bench.write(".coming", `theirs ${name}`);
+      utimesSync(join(bench.project, ".coming"), 1e9, 1e9);
+      renameSync(join(bench.project, ".coming"), join(bench.project, name));
+    };
+    for (const brought of [["方案0", "new"], names]) {
+      await bench.turn(async (agent) => {
+        agent.writesNothing();
+        await agent.run("true", async () => {
+          await setTimeout(500);
+          brought.forEach(bring);
+          await setTimeout(500);
+        });
+      });
+      await bench.takeBack();
+      expect(brought.map(bench.read)).toEqual(brought.map((name) => `theirs ${name}`));
+    }
   },
 );
 
