@@ -42,7 +42,8 @@ async function received({ page, provider }: Chat, sending: () => Promise<void>):
   await replyHasEnded(page);
   const { messages } = questions().at(-1)!.body as { messages: { content: string | { text: string }[] }[] };
   const { content } = messages.at(-1)!;
-  return typeof content === "string" ? content : content[0]!.text;
+  // Each question begins with its time.
+  return (typeof content === "string" ? content : content[0]!.text).replace(/^<asked-at>.*\n/, "");
 }
 
 const terminal = "  $ cat a_b.py\n# 注释\ndef __init__(self):\n\treturn  2 * x * y\n\n\n    C:\\Users\\_me\\*.txt";

@@ -227,7 +227,8 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   await host.turn("改一下");
   const [chatId, group] = await until(() => [...feishu.groups][0]!);
   await answered("改好了", chatId);
-  expect(answersIn(chatId)).toEqual([expect.stringContaining(`${group.name} · Agent 已完成`)]);
+  await answered(`${group.name} · Agent 已完成`, chatId);
+  expect(answersIn(chatId)).toHaveLength(1);
 
   host.provider.play({ steps: [{ say: "测过了" }] });
   await feishu.write({ chatId, text: "再测一下" });
