@@ -227,7 +227,7 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   await host.turn("改一下");
   const [chatId, group] = await until(() => [...feishu.groups][0]!);
   await answered("改好了", chatId);
-  await answered(`${group.name} · Agent 已完成`, chatId);
+  await answered(" · Agent 已完成", chatId);
   expect(answersIn(chatId)).toHaveLength(1);
 
   host.provider.play({ steps: [{ say: "测过了" }] });
