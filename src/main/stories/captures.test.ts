@@ -92,7 +92,11 @@ test.concurrent.for(["pi", "claude"] as const)(
       call(read!, { file_path: at("文档/长文.md") }),
       call(edit!, { file_path: at("文档/长文.md"), old_string: "第 3 行", new_string: "Agent 的第三行" }),
       // The person is writing in both files all the while.
-      { ...call(bash!, { command: shell.join("\n") }), when: () => (writesBefore(), true) },
+      {
+        // The look at what the agent has edited comes a moment after the edit.
+        steps: [{ waitMs: 4000 }, { call: bash!, with: { command: shell.join("\n") } }],
+        when: () => (void setTimeout(2000).then(writesBefore), true),
+      },
       { when: ({ toolNames }) => toolNames.length > 0, steps: [{ say: "好了" }] },
     );
     const turnIds = [crypto.randomUUID()];
