@@ -252,8 +252,13 @@ export function createChats(parts: ChatsParts) {
     async hear(message: HeardMessage): Promise<void> {
       if (inbox.knows(message.id)) return;
       if (!isAllowed(message)) return refused(message);
-      place.admitted?.(message);
-      admitted(message);
+      try {
+        place.admitted?.(message);
+        admitted(message);
+      } catch (error) {
+        // On a full disk nothing can be noted of who writes.
+        return carefully(message, [message.id], () => Promise.reject(error as Error));
+      }
       inbox.add(message);
       if (isOpen) answer(message);
     },
