@@ -3,7 +3,7 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
 import type { Account } from "./models/account";
 import type { ToolServer } from "./agents/agent-setup";
-import { shareWork } from "./outside/core/shared-work";
+import { shareWork } from "./outside/core/without-window/shared-work";
 import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
 import type { PersonActions } from "./agents/runs";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./application/shell/quit/quit-passes";

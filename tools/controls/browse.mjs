@@ -5,7 +5,7 @@ import { chromium } from "playwright-core";
 import { createServer } from "vite";
 // By its path, because plain Node.js cannot read the package's TypeScript.
 // eslint-disable-next-line riziro/import-direction
-import { findBrowser } from "../../packages/desktop/src/chromium/find-browser.mjs";
+import { findBrowser } from "../../packages/desktop/src/chromium/browser/find-browser.mjs";
 import { projectFolder } from "../setup/project.mjs";
 
 /** Serves the page with all controls; edits show at once. */

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 // By its path, because packages have no names before the dependencies are installed.
 // eslint-disable-next-line riziro/import-direction
-import { findBrowser } from "../../packages/desktop/src/chromium/find-browser.mjs";
+import { findBrowser } from "../../packages/desktop/src/chromium/browser/find-browser.mjs";
 import { run, SetupError } from "./run.mjs";
 
 const isLinux = process.platform === "linux";

@@ -7,7 +7,7 @@ import { createEnvironments, registerEnvironmentHandlers } from "../outside/core
 import { createPairingLinks } from "../outside/core/pairing/links";
 import { bringCoreTo } from "../outside/core/ssh";
 import { findArtifacts } from "../outside/core/ssh/deploy";
-import { createCoreNotices } from "../outside/core/notices";
+import { createCoreNotices } from "../outside/core/heard/notices";
 import { noticeOfReminders } from "../plans/planning/reminder-notice";
 import { createRunStream } from "../agents/runs/stream";
 import { exportMarkdown } from "../workplace/sessions/markdown-export";

@@ -2,8 +2,8 @@ import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { Automations } from "../plans/automations";
 import { createMessengers } from "../outside/messengers";
 import { withPlatformTime } from "../outside/messengers/platform-time";
-import { withCoresElsewhere } from "../outside/core/elsewhere";
-import type { SharedWork } from "../outside/core/shared-work";
+import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
+import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Areas } from "./areas";
 
 interface MessengersNeeds {

@@ -1,4 +1,4 @@
-import type { SharedWork } from "../outside/core/shared-work";
+import type { SharedWork } from "../outside/core/without-window/shared-work";
 import { createPhone } from "../outside/phone";
 import type { Areas } from "./areas";
 

@@ -11,7 +11,7 @@ import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { version } from "../../../package.json";
 import type { AskForWindow } from "../outside/core/ask-core";
 import { readWholeMessages } from "../outside/core/export-markdown";
-import type { SharedWork } from "../outside/core/shared-work";
+import type { SharedWork } from "../outside/core/without-window/shared-work";
 import { createPlugins, type HostPorts } from "../outside/plugins";
 import type { Areas } from "./areas";
 

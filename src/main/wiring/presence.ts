@@ -7,7 +7,7 @@ import { createQuickTask } from "../application/shell/presence/quick-task";
 import { createStayingAwake } from "../application/shell/presence/stay-awake";
 import { askToQuit } from "../application/shell/windows/ask-to-stop";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../application/shell/presence/tray-menu";
-import type { SharedWork } from "../outside/core/shared-work";
+import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Dictation } from "../application/dictation";
 import type { Areas } from "./areas";
 

@@ -1,7 +1,7 @@
 import { version } from "../../../package.json";
 import type { Delegations } from "../agents/delegation";
 import { createTaskService } from "../outside/task-service";
-import type { SharedWork } from "../outside/core/shared-work";
+import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Areas } from "./areas";
 
 interface TaskServiceNeeds {

@@ -1,7 +1,7 @@
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createWaitingMessages, type SessionHost } from "../agents/waiting-messages";
-import { withCoresElsewhere } from "../outside/core/elsewhere";
-import type { SharedWork } from "../outside/core/shared-work";
+import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
+import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Areas } from "./areas";
 import { windowsOfTarget } from "./windows-of-target";
 

@@ -5,7 +5,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { findBrowser, startChromiumDesktop } from "./index";
-import { commandLineOf } from "./left-over-browser";
+import { commandLineOf } from "./browser/left-over-browser";
 
 const browserPath = findBrowser().path!;
 let profileDirectory: string;

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "../devtools";
 import type { FileFilter } from "../runtime";
-import type { PageTarget } from "./page-arrivals";
+import type { PageTarget } from "./browser/page-arrivals";
 
 export interface AskedFiles {
   multiple: boolean;

@@ -5,9 +5,9 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { UnavailableError, type DesktopWindow, type Dialogs } from "../runtime";
-import type { DevToolsPipe } from "./devtools-pipe";
-import { openHiddenPage } from "./hidden-page";
-import type { PageTarget } from "./page-arrivals";
+import type { DevToolsPipe } from "./browser/devtools-pipe";
+import { openHiddenPage } from "./browser/hidden-page";
+import type { PageTarget } from "./browser/page-arrivals";
 
 const PREFERENCES = "chrome://prefs-internals/";
 const LOOKS = 100;

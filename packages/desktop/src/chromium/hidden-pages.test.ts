@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WindowClosedError, type DesktopRuntime } from "../runtime";
 import { findBrowser, startChromiumDesktop } from "./index";
-import { commandLineOf } from "./left-over-browser";
+import { commandLineOf } from "./browser/left-over-browser";
 
 let profileDirectory: string;
 let desktop: DesktopRuntime;

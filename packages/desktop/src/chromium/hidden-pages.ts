@@ -7,10 +7,10 @@ import {
   type PageView,
   type Release,
 } from "../runtime";
-import type { BackgroundBrowser } from "./background-browser";
-import type { Browser } from "./browser-process";
-import type { PageTarget } from "./page-arrivals";
-import { attachToFrames, tellOfCrash } from "./frame-processes";
+import type { BackgroundBrowser } from "./browser/background-browser";
+import type { Browser } from "./browser/browser-process";
+import type { PageTarget } from "./browser/page-arrivals";
+import { attachToFrames, tellOfCrash } from "./browser/frame-processes";
 import { startAddress, type PageServer } from "./page-server";
 
 export async function openEmptyPage(browser: Browser): Promise<PageTarget> {

@@ -1,4 +1,4 @@
-export { showFailedStart } from "./failed-start";
-export { findBrowser } from "./find-browser.mjs";
+export { showFailedStart } from "./browser/failed-start";
+export { findBrowser } from "./browser/find-browser.mjs";
 export { startChromiumDesktop, type ChromiumDesktopOptions } from "./start";
-export { startBrowser } from "./browser-process";
+export { startBrowser } from "./browser/browser-process";

@@ -1,6 +1,6 @@
 import type { DesktopWindow, Notice, NoticeEnd, Notices } from "../runtime";
 import { createBusNotices } from "../system/linux/notices";
-import type { PageTarget } from "./page-arrivals";
+import type { PageTarget } from "./browser/page-arrivals";
 
 /** Through the desktop's own service where the host can reach it, else through the browser. */
 export function createNotices(targetOf: (window: DesktopWindow) => PageTarget): Notices {

@@ -2,7 +2,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { createListeners } from "../listeners";
 import type { PowerEvent, Presence } from "../runtime";
-import type { Browser } from "./browser-process";
+import type { Browser } from "./browser/browser-process";
 
 const tickMs = 10_000;
 /** A host that is merely busy never misses that much. */

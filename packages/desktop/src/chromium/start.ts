@@ -11,21 +11,28 @@ import { whyBrowserLacks } from "./abilities";
 import { followTimeZone } from "../system/time-zone";
 import { createAppearance, systemPrefersDark } from "./appearance";
 import { createApplication } from "./application";
-import { createBackgroundBrowser } from "./background-browser";
-import { createBrowserLife } from "./browser-life";
-import { startBrowser, type Browser } from "./browser-process";
+import { createBackgroundBrowser } from "./browser/background-browser";
+import { createBrowserLife } from "./browser/browser-life";
+import { startBrowser, type Browser } from "./browser/browser-process";
 import { pathOfPickedFile, type AskedFiles } from "./file-chooser";
-import { prepareFirstFrame, recolour, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
+import {
+  prepareFirstFrame,
+  recolour,
+  rememberTone,
+  startPage,
+  type Tone,
+  type WindowColours,
+} from "./browser/first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
 import { createHiddenPages, openEmptyPage } from "./hidden-pages";
 import { createNotices } from "./notices";
 import { createPageServer, startAddress } from "./page-server";
 import { createPower } from "./power";
-import { startProvenBrowser } from "./proven-browser";
-import { mayReloadSilentPage } from "./silent-page";
-import { readScreenDensity } from "./screen-density";
-import { usableProfile } from "./snap-profile";
-import { createStrayPages } from "./stray-pages";
+import { startProvenBrowser } from "./browser/proven-browser";
+import { mayReloadSilentPage } from "./windows/silent-page";
+import { readScreenDensity } from "./windows/screen-density";
+import { usableProfile } from "./browser/snap-profile";
+import { createStrayPages } from "./browser/stray-pages";
 import { createWebPages } from "./web-pages";
 import { createWindows, type WindowSet } from "./windows";
 

@@ -1,6 +1,6 @@
 /**
  * The person's work as one file: for another computer of theirs, or a part of it for a colleague. What there is to take
- * along stands in the root's list of places (`session-store/root/places`), in the rows of each session's data
+ * along stands in the root's list of places (`storage/src/root/places`), in the rows of each session's data
  * (`packedAs`), and in `carried`, where features stand that own a list. Projects bring their folders, and pages their
  * drafts. An export reads while everything goes on. A package is foreign input: it is unpacked aside, shown, and then
  * is merged with what is here through its owners.

@@ -22,7 +22,7 @@ export async function innerGoal(path: string, name: string): Promise<string | un
 }
 
 /** Only its beginning may lead up: behind a name, ".." can be anywhere, since that may be a link itself. */
-export function staysInside(name: string, goal: string): boolean {
+function staysInside(name: string, goal: string): boolean {
   const [folder] = WORK_FOLDER.exec(name) ?? [];
   if (!folder || /^([/\\]|[a-z]:)/i.test(goal)) return false;
   const steps = goal.split(/[/\\]/).filter((step) => step !== "" && step !== ".");

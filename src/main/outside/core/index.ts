@@ -3,7 +3,8 @@
  * Core, and nothing of either is ever taken for the other's:
  *
  *     page → answered-by-owner (scope) → its handler here, or ask-core (capability, names, wire) → connection
- *     connection → relay (names) → runs (which window) → news → the windows of that Core
+ *     connection → heard (names, and which window) → the windows of that Core
+ *     phones, chats, other programs → without-window → ask-core
  *     connection → host-requests → what only this desktop has
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family. `wire` has for
@@ -42,8 +43,8 @@ import type { ChannelKeeper, ChannelLogin } from "../../models/channels";
 import { createCoreAccount } from "./account";
 import { answeredByOwner, type AnswerListeners, type DesktopAnswers } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
-import { createAskedCore, type AskedCore } from "./asked-core";
-import { createCoresElsewhere, type CoresElsewhere } from "./elsewhere";
+import { createAskedCore, type AskedCore } from "./without-window/asked-core";
+import { createCoresElsewhere, type CoresElsewhere } from "./without-window/elsewhere";
 import { keeperOfLogin } from "./channel-logins";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createAutomationMaintenance } from "./automation-maintenance";
@@ -55,18 +56,18 @@ import { createHints } from "./hints";
 import { createHostRequests } from "./host-requests";
 import { createLending } from "./host-requests/lending";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
-import { keepNewsApart } from "./news";
+import { keepNewsApart } from "./heard/news";
 import { createCoreProgram, type CoreProgramPorts } from "./local-core/program";
 import { pairCore } from "./pairing";
 import { createProfileAccess } from "./profile-access";
-import { relayEvent } from "./relay";
-import { createCoreReplies } from "./replies";
-import { createCoreRuns, type CoreRuns } from "./runs";
+import { relayEvent } from "./heard/relay";
+import { createCoreReplies } from "./heard/replies";
+import { createCoreRuns, type CoreRuns } from "./heard/runs";
 import { markSelection } from "./selection";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
-export type { AskedCore } from "./asked-core";
-export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
+export type { AskedCore } from "./without-window/asked-core";
+export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./without-window/shared-work";
 
 /** What is there only when the features are connected. */
 interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush" | "prepare"> {

@@ -1,9 +1,9 @@
 import { createListeners } from "../../listeners";
 import { WindowClosedError, type Release } from "../../runtime";
-import type { Browser } from "../browser-process";
+import type { Browser } from "../browser/browser-process";
 import type { DevToolsSession } from "../../devtools";
-import type { PageTarget } from "../page-arrivals";
-import type { TakeStrayPage } from "../stray-pages";
+import type { PageTarget } from "../browser/page-arrivals";
+import type { TakeStrayPage } from "../browser/stray-pages";
 
 export interface BrowserPages {
   open(): Promise<PageTarget>;

@@ -2,7 +2,7 @@ import type { ViewClipboard } from "@riziro/shared/web-view";
 import { createListeners } from "../../listeners";
 import type { Release } from "../../runtime";
 import type { DevToolsSession } from "../../devtools";
-import type { Browser } from "../browser-process";
+import type { Browser } from "../browser/browser-process";
 
 export interface BrowserClipboard {
   /** A page has copied something. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { removePatiently } from "../../files";
 import { createListeners } from "../../listeners";
 import type { PageDownload } from "../../web-pages";
-import type { Browser } from "../browser-process";
+import type { Browser } from "../browser/browser-process";
 
 export interface BrowserDownloads {
   /**

@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { removePatiently } from "../../files";
 import type { WebPageOptions, WebPages } from "../../web-pages";
-import { createBackgroundBrowser, type BackgroundBrowser } from "../background-browser";
-import type { Browser } from "../browser-process";
+import { createBackgroundBrowser, type BackgroundBrowser } from "../browser/background-browser";
+import type { Browser } from "../browser/browser-process";
 import type { AskedFiles } from "../file-chooser";
-import type { PageTarget } from "../page-arrivals";
+import type { PageTarget } from "../browser/page-arrivals";
 import type { PageServer } from "../page-server";
-import type { TakeStrayPage } from "../stray-pages";
+import type { TakeStrayPage } from "../browser/stray-pages";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";

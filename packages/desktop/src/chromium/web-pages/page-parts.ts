@@ -1,6 +1,6 @@
 import type { WebPagePart } from "../../web-pages";
 import type { DevToolsEvent } from "../../devtools";
-import type { DevToolsPipe } from "../devtools-pipe";
+import type { DevToolsPipe } from "../browser/devtools-pipe";
 
 type Prepare = (part: WebPagePart) => Promise<unknown>;
 

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { DevToolsEvent, DevToolsSession } from "../../devtools";
 import type { ProxyLogin } from "../../web-pages";
-import type { Browser } from "../browser-process";
+import type { Browser } from "../browser/browser-process";
 
 /** The proxy asks for its login whatever the address is. This one belongs to nobody. */
 const anyAddress = "http://login.invalid/";

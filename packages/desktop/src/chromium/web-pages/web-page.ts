@@ -3,7 +3,7 @@ import { createListeners } from "../../listeners";
 import { WindowClosedError, type Release } from "../../runtime";
 import type { DevToolsEvent } from "../../devtools";
 import type { PageDownload, WebPage, WebPagePart } from "../../web-pages";
-import type { PageTarget } from "../page-arrivals";
+import type { PageTarget } from "../browser/page-arrivals";
 import type { PageServer } from "../page-server";
 import type { BrowserPages } from "./browser-pages";
 import type { BrowserDownloads } from "./downloads";

@@ -10,7 +10,7 @@ const CLOSED =
   "macOS 不让登录时启动的程序读取“文稿”“桌面”和“下载”文件夹。请把 Riziro 的文件夹移到别处，再打开开机自启动";
 
 /** What starts at login can ask nobody for the folders that the system guards, and would fail without a word. */
-export function isClosedAtLogin(file: string): boolean {
+function isClosedAtLogin(file: string): boolean {
   const [folder] = path.relative(homedir(), file).split(path.sep);
   return path.isAbsolute(file) && ["Documents", "Desktop", "Downloads"].includes(folder!);
 }

@@ -2,7 +2,7 @@ import type { WorkspaceSkill } from "@riziro/shared/messages";
 import type { SkillSet } from "@riziro/shared/skills";
 import type { FolderLook } from "@riziro/storage/skills";
 
-export interface FoundSkillSet extends SkillSet {
+interface FoundSkillSet extends SkillSet {
   /** By path, what was just found in the folders of the person's own Skills. Those of a project need a look of their own. */
   looks?: ReadonlyMap<string, FolderLook>;
   /** By path, the hash of what the person has allowed. Missing where all Skills are their own. */

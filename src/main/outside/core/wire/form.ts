@@ -5,7 +5,7 @@ import type { CoreCall, Operation } from "./calls";
 export type Ask = CoreClient["ask"];
 
 /** How a page's request is written for a Core, and its answer for the page. */
-export type WireForm<Name extends ServedName> =
+type WireForm<Name extends ServedName> =
   /** So many of the page's arguments go along as they are. Those after them are between the page and this desktop. */
   | ArgumentsOf<Name>["length"]
   /** The Core calls it otherwise, or takes something else. */

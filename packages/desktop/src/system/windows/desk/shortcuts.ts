@@ -34,7 +34,7 @@ const keyCodes: Readonly<Record<string, number>> = {
   "'": 0xde,
 };
 
-export function codeOfKey(key: string): number | undefined {
+function codeOfKey(key: string): number | undefined {
   if (Object.hasOwn(keyCodes, key)) return keyCodes[key];
   const number = /^F(\d{1,2})$/i.exec(key)?.[1];
   if (number) return 0x6f + Number(number);
