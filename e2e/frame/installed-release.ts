@@ -15,7 +15,10 @@ export interface InstalledRelease {
   installation: Installation;
   server: UpdateServer;
   environment: Record<string, string>;
-  /** The same program under another number, which is enough to tell them apart. A broken one fails while it starts, or its page does. */
+  /**
+   * The same program under another number, which is enough to tell them apart. A broken one fails while it starts, or
+   * its page does.
+   */
   offer(version: string, options?: { notes?: string; breaks?: "start" | "page" }): Promise<void>;
   remove(): Promise<void>;
 }

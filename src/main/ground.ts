@@ -37,7 +37,10 @@ export const QUIT_ARGUMENT = "--quit";
 /** As `--quit`, and the host gives its data to the Core that says so. */
 export const GIVE_DATA_ARGUMENT = "--give-data-to-core";
 
-/** Undefined when a running Riziro took over this start, or when there is none to end. Throws when another program owns the root. */
+/**
+ * Undefined when a running Riziro took over this start, or when there is none to end. Throws when another program owns
+ * the root.
+ */
 export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground | undefined> {
   const isPackaged = environment.RIZIRO_DEV !== "1";
   const homeDirectory = homedir();

@@ -22,8 +22,8 @@ export interface ServiceRequest {
 
 export interface SearchService {
   /**
-   * `/search` searches and `/extract` reads a page. For trying tools of one's own, `/echo/…` answers with what it was sent, and `/silence/…`
-   * never answers.
+   * `/search` searches and `/extract` reads a page. For trying tools of one's own, `/echo/…` answers with what it was
+   * sent, and `/silence/…` never answers.
    */
   readonly url: string;
   readonly requests: readonly ServiceRequest[];

@@ -202,7 +202,10 @@ export interface DesktopWindow {
   /** The last known state; `changed` tells of every new one. */
   readonly state: WindowState;
   readonly isFocused: boolean;
-  /** When somebody has come to it, or used keys or pointer there: within a few seconds. A window keeps the focus of who has left. */
+  /**
+   * When somebody has come to it, or used keys or pointer there: within a few seconds. A window keeps the focus of who
+   * has left.
+   */
   readonly lastInputAt: number;
   on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Release;
 
@@ -314,7 +317,10 @@ export interface PageMessages {
   handledNames(): readonly string[];
 }
 
-/** A scheme is one site of its own: its pages share no cookies with those of another. The rest of the code says "riziro-file"; only `addressOf` knows how it is served. */
+/**
+ * A scheme is one site of its own: its pages share no cookies with those of another. The rest of the code says
+ * "riziro-file"; only `addressOf` knows how it is served.
+ */
 export type PageScheme =
   | "app"
   | "riziro-file"

@@ -1,4 +1,7 @@
-/** What a browser cannot do with its windows, where the system lets others do it: keep one above all, hide it, let clicks through. */
+/**
+ * What a browser cannot do with its windows, where the system lets others do it: keep one above all, hide it, let
+ * clicks through.
+ */
 import type { PopupManner } from "../runtime";
 import { hasScreenServer, reachesPrograms } from "./linux/x11/connection";
 import * as screen from "./linux/x11/windows";

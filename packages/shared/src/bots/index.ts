@@ -1,4 +1,7 @@
-/** From which people reach their agents, in the order of the settings. What each adds stands in a table of the host and one of the settings. */
+/**
+ * From which people reach their agents, in the order of the settings. What each adds stands in a table of the host and
+ * one of the settings.
+ */
 export const messagingPlatforms = { feishu: "飞书", wechat: "微信", dingtalk: "钉钉" } as const;
 export type MessagingPlatform = keyof typeof messagingPlatforms;
 export const messagingPlatformIds = Object.keys(messagingPlatforms) as MessagingPlatform[];

@@ -21,7 +21,10 @@ export const waitingMessageMessages = {
   /** One window tells the person. */
   "waiting-messages:refused": push<[reason: string]>().as("onWaitingMessageRefused"),
 
-  /** Puts files that the host holds into the session's folder, once each, and lets its agent read those that stay where they lie. */
+  /**
+   * Puts files that the host holds into the session's folder, once each, and lets its agent read those that stay where
+   * they lie.
+   */
   "waiting-messages:place-files": request<
     [sessionId: string, files: readonly { filename: string; localPath: string }[]],
     PlacedFile[]

@@ -10,7 +10,10 @@ const groups = (table: string) => `
     updated_at INTEGER NOT NULL
   );`;
 
-/** As the first version has made them. They stay so, also what a CHECK allows: SQLite cannot change that in a file that is there. */
+/**
+ * As the first version has made them. They stay so, also what a CHECK allows: SQLite cannot change that in a file that
+ * is there.
+ */
 const tables = `
   ${groups("planning_groups")}
   ${groups("calendar_groups")}

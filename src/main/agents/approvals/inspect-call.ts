@@ -1,4 +1,7 @@
-/** Finds out what a call would do. All looking at the disk happens here and in what it calls, so that the verdict is a pure rule. */
+/**
+ * Finds out what a call would do. All looking at the disk happens here and in what it calls, so that the verdict is a
+ * pure rule.
+ */
 import { resolve } from "node:path";
 import { asText } from "@riziro/shared";
 import type { AgentTool } from "@riziro/agent-core/contract";

@@ -1,6 +1,7 @@
 /**
- * Keeps the books on the turns of agents that can be told where their work stands: which goal each served, what its tools have proven, and what could come next. It
- * tells the model where its work stands, and never starts anything by itself.
+ * Keeps the books on the turns of agents that can be told where their work stands: which goal each served, what its
+ * tools have proven, and what could come next. It tells the model where its work stands, and never starts anything by
+ * itself.
  */
 import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";

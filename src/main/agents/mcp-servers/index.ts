@@ -24,7 +24,10 @@ export interface McpServers {
   toolServers: readonly ToolServer[];
   /** Keeps the connections of a workspace open as long as one of its turns runs. */
   companion: TurnCompanion;
-  /** What a workspace has, for lists such as those of mentions: one that waits for approval counts as switched off. Throws when its file cannot be read. */
+  /**
+   * What a workspace has, for lists such as those of mentions: one that waits for approval counts as switched off.
+   * Throws when its file cannot be read.
+   */
   serversIn(workspaceSlug: string): WorkspaceCapabilities["mcpServers"];
   /** For who looks after a server of its own in a workspace. */
   show: McpSettings["show"];

@@ -19,8 +19,8 @@ interface DeliveryOptions extends HeadlessRunCallbacks {
 export interface RunEntries {
   /**
    * Gives a session a message, once, however it stands: a running turn reads it next, one that is ending is waited for,
-   * and so is a rewind or a fork; otherwise a turn begins. Resolves when the message is stored; when it rejects, it is not. The callbacks hear of
-   * the turn that took it, or of the one that took over from that.
+   * and so is a rewind or a fork; otherwise a turn begins. Resolves when the message is stored; when it rejects, it is
+   * not. The callbacks hear of the turn that took it, or of the one that took over from that.
    */
   deliver(request: RunRequest, options?: DeliveryOptions): Promise<void>;
   /** Resolves as soon as the person's message is stored. When it rejects, the message is not. */

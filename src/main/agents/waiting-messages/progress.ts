@@ -44,7 +44,10 @@ export function createProgress(ports: { isRunning(sessionId: string): boolean; c
       if (ports.isRunning(sessionId)) stopping.set(sessionId, false);
       set(sessionId, false);
     },
-    /** Answers whether a turn can begin now. To the person one ends with the agent's answer, whatever goes on in the background. */
+    /**
+     * Answers whether a turn can begin now. To the person one ends with the agent's answer, whatever goes on in the
+     * background.
+     */
     hear(sessionId: string, payload: AgentStreamPayload): boolean {
       if (payload.kind === "sdk_message") {
         // Also when it was stopped at once, a message is told.

@@ -112,7 +112,10 @@ export interface TurnReply {
   hear(payload: AgentStreamPayload): void;
   /** The chat has stopped it. What still comes is shown to nobody. */
   stopped(): void;
-  /** The agent has answered. Resolves when no quit can lose that. When work of its goes on in the background, it may answer again. */
+  /**
+   * The agent has answered. Resolves when no quit can lose that. When work of its goes on in the background, it may
+   * answer again.
+   */
   end(completion: RunCompletion): Promise<void>;
   /** No turn came of it, and this is why. */
   refused(why: string): Promise<void>;

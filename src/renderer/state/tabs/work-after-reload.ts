@@ -11,7 +11,10 @@ import { activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
 import { isWorkTab, ownerOf, type TabRecord } from "./tab-record";
 import { splitGroupsAtom } from "./work-surfaces";
 
-/** What a reload, or a look at another Core, must not take from its window: the files and terminals, the pairs, and what is in front. */
+/**
+ * What a reload, or a look at another Core, must not take from its window: the files and terminals, the pairs, and what
+ * is in front.
+ */
 interface OpenWork {
   readonly tabs: readonly TabRecord[];
   readonly activeTabId: string | null;

@@ -1,4 +1,7 @@
-/** What an agent's calls in pages are about, in words for people: its input names elements by numbers, and typed texts are private. */
+/**
+ * What an agent's calls in pages are about, in words for people: its input names elements by numbers, and typed texts
+ * are private.
+ */
 import { parseJson } from "@riziro/shared";
 import { isKeyPress, wordsFor, type PageCondition } from "@riziro/shared/page-visitor";
 import { nameOf } from "../../lib/paths";

@@ -33,8 +33,8 @@ const endLimitMs = 3_000;
 export const firstWindowMark = "#first";
 
 /**
- * Starts the browser, with one empty window where there is a display. It lives as long as its pipe: when this process ends in whatever way, the
- * browser ends too.
+ * Starts the browser, with one empty window where there is a display. It lives as long as its pipe: when this process
+ * ends in whatever way, the browser ends too.
  */
 export async function startBrowser(
   browserPath: string,

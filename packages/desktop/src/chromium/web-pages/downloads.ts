@@ -19,7 +19,10 @@ interface Running {
   failed(size: number): void;
 }
 
-/** With less room than this beside the file the disk was full: the browser removes what it has got before it tells that it gives up. */
+/**
+ * With less room than this beside the file the disk was full: the browser removes what it has got before it tells that
+ * it gives up.
+ */
 const NEARLY_FULL_BYTES = 16 * 1024 * 1024;
 
 /** The browser asks nobody where its files go: all lie in this folder, under names that nobody can choose. */

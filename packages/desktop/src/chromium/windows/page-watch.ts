@@ -10,7 +10,10 @@ export type WatchMessage =
   | { kind: "tone"; isDark: boolean }
   /** The window may have another place, size or state. */
   | { kind: "place" }
-  /** The key that ends a program on macOS. The browser would close one window after the other, and stop at the first that asks. */
+  /**
+   * The key that ends a program on macOS. The browser would close one window after the other, and stop at the first
+   * that asks.
+   */
   | { kind: "quit" }
   /** The page cannot show what it is there for, and may be unable to tell us otherwise. */
   | { kind: "broken" }

@@ -138,7 +138,10 @@ export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isP
     },
     /** The answer to this message is on its way. */
     answers: (messageId: string) => [...inHand.values()].some((letter) => letter.answers === messageId),
-    /** What waits for its platform goes out, also what an earlier life of the host has left. One look at a time: no letter is sent twice. */
+    /**
+     * What waits for its platform goes out, also what an earlier life of the host has left. One look at a time: no
+     * letter is sent twice.
+     */
     resume: (): Promise<void> =>
       (takingUp = takingUp.then(takeUp).catch((error: unknown) => log(`消息没能读取: ${diskReason(error)}`))),
     /** Nobody speaks for this bot any more. */

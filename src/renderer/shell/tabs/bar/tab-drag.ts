@@ -24,7 +24,10 @@ interface TabDrag {
   below: DropPlace;
 }
 
-/** Follows a press on a tab until it is over. Once the pointer has left the spot, the tab goes with it, and the others make room. */
+/**
+ * Follows a press on a tab until it is over. Once the pointer has left the spot, the tab goes with it, and the others
+ * make room.
+ */
 export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel, dropOutside, below }: TabDrag): void {
   const gripX = press.clientX - tab.getBoundingClientRect().left;
   let pointerX = press.clientX;

@@ -10,7 +10,10 @@ interface TitleFieldProps {
   onEnd(isByKey: boolean): void;
 }
 
-/** Stands in the place of a tab or row while its title is written. A title that could not be saved stays there to be tried again. */
+/**
+ * Stands in the place of a tab or row while its title is written. A title that could not be saved stays there to be
+ * tried again.
+ */
 export function TitleField({ label = "会话标题", title, save, onEnd }: TitleFieldProps) {
   const [text, setText] = useState(title);
   const input = useRef<HTMLInputElement>(null);

@@ -1,4 +1,7 @@
-/** Tells what becomes of a document: its title, whether the Tab key has left it, and how many of its players play without being heard. */
+/**
+ * Tells what becomes of a document: its title, whether the Tab key has left it, and how many of its players play
+ * without being heard.
+ */
 export const documentScript = `
   // Each blink of a caret costs a picture. So it rests some time after the last key, as on other desktops. For a browser out
   // of sight every page has the focus all the time; the page hears from here when the person turns to something else, and
