@@ -291,3 +291,14 @@ test("a picture that the model's service refuses does not pass for seen", async 
   await ask(page, "谢谢");
   expect(await page.getByText("图片没有发给模型").count()).toBe(1);
 });
+
+test("files that wait in a conversation stay out of the next one, also after it was closed", async ({ startChat }) => {
+  const { page, riziro, provider } = await startChat();
+  await pick(page, fileOf(riziro, "病历.txt", "血压 180"));
+  await expect.poll(() => tilesOf(page)).toEqual(["病历.txt"]);
+  await page.keyboard.press("Control+w");
+  await page.reload();
+  await page.getByRole("button", { name: "新建对话" }).first().click();
+  await ask(page, "想一个聚会游戏");
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).not.toContain("血压");
+});

@@ -40,6 +40,12 @@ export function draftTrayOf(conversationId: string, keeperOf = conversationKeepe
   return tray;
 }
 
+/** Tells in which drafts files lie, also in those that this window has not shown yet. */
+export async function findDraftsWithFiles(): Promise<(conversationId: string) => boolean> {
+  const stored = await kept.readAll();
+  return (id) => stored.has(id) || (trays.get(id)?.tray.entries().length ?? 0) > 0;
+}
+
 /** For as long as the page lives. */
 function followOthers(): void {
   if (isFollowing) return;

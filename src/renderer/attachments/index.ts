@@ -2,7 +2,7 @@ export { AttachButton } from "./attach-button";
 export { AttachmentTiles } from "./attachment-tiles";
 export { attachmentsIn, createAttachmentTray, entryOf, useTrayEntries, type AttachmentTray } from "./attachment-tray";
 export { isTooComplexInline, useIsTooComplex } from "./complex-drawings";
-export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
+export { draftTrayOf, findDraftsWithFiles, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { useFilePicker } from "./file-picker";
 export { conversationKeeper } from "./file-keeper";

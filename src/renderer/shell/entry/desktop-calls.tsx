@@ -9,15 +9,14 @@ import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
 import { toast } from "../../lib/toast";
 import { desktopAPI } from "../../lib/desktop-api";
-import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, createSession } from "../../state";
-import { openSession, type Store } from "../../state";
+import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, openSession, type Store } from "../../state";
 import { sendWhenShown } from "../../state/agents";
 import { showAutomationAtom } from "../../state/automations/automations";
 import { leaveTarget } from "../../state/core-target/leave-target";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
 import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
-import { hasFiles } from "../sidebar/new-session";
+import { createFreeSession } from "../sidebar/new-session";
 import { insertSpokenText } from "../dictation/insert-spoken-text";
 
 /** Shows nothing; does in this window what the tray and the quick task ask for. */
@@ -26,7 +25,7 @@ export function DesktopCalls() {
   useEffect(() => {
     const releases = [
       desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
-      desktopAPI.onTrayCreateSession(({ mode }) => void createSession(store, mode)),
+      desktopAPI.onTrayCreateSession(({ mode }) => void createFreeSession(store, mode)),
       desktopAPI.onTodoAgentSessionReady((started) => void startTodoSession(store, started)),
       desktopAPI.onShowPlanning(({ section, id }) => {
         if (id && section === "todos") store.set(showTodoAtom, id);
@@ -58,9 +57,7 @@ function workWith(store: Store, targetId: string, goOn = () => {}): void {
 async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
   const { mode, text, files } = task;
   const given = files.map(({ data, filename, mediaType }) => fileOfBase64(data, filename, mediaType));
-  const sessionId = await (mode === "agent"
-    ? createAgentSession(store)
-    : createSession(store, "chat", { isTaken: hasFiles("chat") }));
+  const sessionId = await (mode === "agent" ? createAgentSession(store) : createFreeSession(store, "chat"));
   if (!sessionId) return offerAgain(store, task);
   // The given files lie in the draft until the message takes them along.
   if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);

@@ -1,19 +1,27 @@
-import { draftTrayOf } from "../../attachments";
-import { agentTrayOf } from "../../conversation/agent";
+import { findDraftsWithFiles } from "../../attachments";
 import { appModeAtom, createSession, type SessionType, type Store } from "../../state";
 import { focusHome } from "../../state/keys";
 import { listViewAtom } from "./sidebar-atoms";
 
-/** For a new session: an empty one with files that the person has put there is taken. */
-export const hasFiles = (type: SessionType) => (id: string) =>
-  (type === "agent" ? agentTrayOf : draftTrayOf)(id).entries().length > 0;
+/** Like `createSession`, but an empty one with files that the person has put there is not used again. */
+export async function createFreeSession(
+  store: Store,
+  type: SessionType,
+  workspaceId?: string,
+): Promise<string | undefined> {
+  const isTaken = await findDraftsWithFiles().catch((error: unknown) => {
+    console.error("[创建会话] 读取草稿的附件失败:", error);
+    return () => true;
+  });
+  return createSession(store, type, { workspaceId, isTaken });
+}
 
 /** Creates a session of the window's mode to write in at once, and shows the list in which it will stand. */
 export async function newSession(store: Store, workspaceId?: string): Promise<void> {
   store.set(listViewAtom, "current");
   const focused = document.activeElement;
   const mode = store.get(appModeAtom);
-  const id = await createSession(store, mode, { workspaceId, isTaken: hasFiles(mode) });
+  const id = await createFreeSession(store, mode, workspaceId);
   // Not for whoever has gone on to something else meanwhile.
   if (id) requestAnimationFrame(() => document.activeElement === focused && focusHome());
 }
