@@ -207,11 +207,11 @@ test("links, doubled names, shared bodies and locked entries are refused before 
   await refused("无效的迁移文件");
 });
 
-test("what is larger than it claims is left out", async () => {
+test("of what is larger than it claims comes no more than that", async () => {
   await put("a.bin", "b.txt");
   doctor((header, index) => index === 0 && header.writeUInt32LE(4, 24));
   const { names, warnings } = await unpackArchive(at("out.zip"), at("in"));
-  expect([names, warnings.length, readdirSync(at("in"))]).toEqual([["b.txt"], 1, ["b.txt"]]);
+  expect([names, warnings.length, readFileSync(at("in/a.bin"), "utf8")]).toEqual([["a.bin", "b.txt"], 1, "cont"]);
 });
 
 test("of a damaged entry stays what can be had, with a warning", async () => {
@@ -224,6 +224,24 @@ test("of a damaged entry stays what can be had, with a warning", async () => {
   expect(warnings).toEqual(["校验和不匹配，内容可能损坏: 图/一.png"]);
   expect(readFileSync(at("in/图/一.png"))).toHaveLength("content of 图/一.png".length + 4);
   expect(readFileSync(at("in/b.txt"), "utf8")).toBe("content of b.txt");
+});
+
+test.each([5_000, 60_000])("wherever a bit of a log with %i lines has flipped, what lies before it is there", async (lines) => {
+  const log = Array.from({ length: lines }, (_, index) => `{"line":${index},"of":${(index * 7_919) % 10_007}}\n`).join("");
+  await archive((writer) => writer.addBytes(log, "log.jsonl"));
+  const whole = readFileSync(at("out.zip"));
+  const size = whole.readUInt32LE(whole.indexOf("PK\u0001\u0002", 0, "latin1") + 20);
+  for (let step = 1; step < 40; step++) {
+    const bytes = Buffer.from(whole);
+    const place = Math.floor((size * step) / 40);
+    bytes[30 + "log.jsonl".length + place]! ^= 1 << (step % 8);
+    writeFileSync(at("damaged.zip"), bytes);
+    const { names, warnings } = await unpackArchive(at("damaged.zip"), at(`${step}`));
+    expect([names, warnings.length]).toEqual([["log.jsonl"], 1]);
+    const text = readFileSync(at(`${step}/log.jsonl`), "latin1");
+    const same = [...log].findIndex((letter, index) => text[index] !== letter);
+    expect(same / log.length).toBeGreaterThan(step / 40 - 0.1);
+  }
 });
 
 test("names that other systems cannot have, or take for each other, get ones that lie side by side everywhere", () => {

@@ -5,9 +5,9 @@
 import { createReadStream, createWriteStream, mkdirSync, readSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, open, rm, statfs, utimes, type FileHandle } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { Transform, type Readable } from "node:stream";
+import { PassThrough, Transform, type Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { crc32, inflateRawSync } from "node:zlib";
+import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
 import type { Entry, RandomAccessReader, ZipFile } from "yauzl";
 import { isDiskFull } from "../files";
 import { createPace } from "../work";
@@ -18,6 +18,7 @@ const SPARE_BYTES = 64 * 1024 * 1024;
 const MOST_ENTRIES = 2_000_000;
 /** Smaller ones are read, unpacked and written in one go: each wait for another thread costs more than they do. */
 const SMALL_BYTES = 256 * 1024;
+const inTurn = { readableHighWaterMark: 1 };
 const LINK = 0o120000;
 const FILE_TYPE = 0o170000;
 
@@ -86,7 +87,12 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
       } catch (error) {
         await rm(target, { force: true }).catch(() => {});
         if (signal?.aborted || isDiskFull(error)) throw error;
-        unpacked.warnings.push(`解压失败，已跳过: ${name} (${(error as Error).message})`);
+        if (await rescueEntry(archive, path, entry, target, signal)) {
+          unpacked.names.push(name);
+          unpacked.warnings.push(`内容已损坏，只恢复了能读出的部分: ${name}`);
+        } else {
+          unpacked.warnings.push(`解压失败，已跳过: ${name} (${(error as Error).message})`);
+        }
       }
     }
     return unpacked;
@@ -230,4 +236,40 @@ async function unpackEntry(
   const modifiedAt = entry.getLastModDate({ timezone: "local" });
   await utimes(target, modifiedAt, modifiedAt);
   return checksum === entry.crc32;
+}
+
+/**
+ * Writes what can be read of a damaged entry, and never more than the directory has said. Answers whether there was any.
+ * Reading, inflating and writing take turns, since what waits between them is lost where the damage begins.
+ */
+async function rescueEntry(
+  archive: ZipFile,
+  path: string,
+  entry: Entry,
+  target: string,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
+  const inflate = { 0: () => new PassThrough(inTurn), 8: () => createInflateRaw(inTurn) }[entry.compressionMethod];
+  if (!inflate) return false;
+  let left = entry.uncompressedSize;
+  const file = await open(target, "wx", 0o600);
+  try {
+    const { fileDataStart: start } = await archive.readLocalFileHeaderPromise(entry, { minimal: true });
+    const packed = createReadStream(path, { start, end: start + entry.compressedSize - 1, highWaterMark: 512 });
+    const write = async (pieces: AsyncIterable<Buffer>) => {
+      for await (const piece of pieces) {
+        const part = piece.subarray(0, left);
+        await file.write(part);
+        if ((left -= part.length) === 0) return;
+      }
+    };
+    await pipeline(packed, inflate(), write, { signal });
+  } catch (error) {
+    if (signal?.aborted || isDiskFull(error)) throw error;
+  } finally {
+    await file.close();
+  }
+  if (left < entry.uncompressedSize) return true;
+  await rm(target, { force: true }).catch(() => {});
+  return false;
 }
