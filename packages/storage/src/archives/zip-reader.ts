@@ -5,9 +5,9 @@
 import { createReadStream, createWriteStream, mkdirSync, readSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, open, rm, statfs, utimes, type FileHandle } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { PassThrough, Transform, type Readable } from "node:stream";
+import { PassThrough, Transform, type Readable, type TransformOptions } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
+import { crc32, createInflateRaw, inflateRawSync, type ZlibOptions } from "node:zlib";
 import type { Entry, RandomAccessReader, ZipFile } from "yauzl";
 import { isDiskFull } from "../files";
 import { createPace } from "../work";
@@ -18,7 +18,7 @@ const SPARE_BYTES = 64 * 1024 * 1024;
 const MOST_ENTRIES = 2_000_000;
 /** Smaller ones are read, unpacked and written in one go: each wait for another thread costs more than they do. */
 const SMALL_BYTES = 256 * 1024;
-const inTurn = { readableHighWaterMark: 1 };
+const inTurn: ZlibOptions & TransformOptions = { readableHighWaterMark: 1 };
 const LINK = 0o120000;
 const FILE_TYPE = 0o170000;
 
@@ -252,9 +252,10 @@ async function rescueEntry(
   const inflate = { 0: () => new PassThrough(inTurn), 8: () => createInflateRaw(inTurn) }[entry.compressionMethod];
   if (!inflate) return false;
   let left = entry.uncompressedSize;
-  const file = await open(target, "wx", 0o600);
   try {
     const { fileDataStart: start } = await archive.readLocalFileHeaderPromise(entry, { minimal: true });
+    await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+    const file = await open(target, "wx", 0o600);
     const packed = createReadStream(path, { start, end: start + entry.compressedSize - 1, highWaterMark: 512 });
     const write = async (pieces: AsyncIterable<Buffer>) => {
       for await (const piece of pieces) {
@@ -263,11 +264,9 @@ async function rescueEntry(
         if ((left -= part.length) === 0) return;
       }
     };
-    await pipeline(packed, inflate(), write, { signal });
+    await pipeline(packed, inflate(), write, { signal }).finally(() => file.close());
   } catch (error) {
     if (signal?.aborted || isDiskFull(error)) throw error;
-  } finally {
-    await file.close();
   }
   if (left < entry.uncompressedSize) return true;
   await rm(target, { force: true }).catch(() => {});

@@ -99,6 +99,18 @@ test.skipIf(process.platform === "win32")(ofLoginShell, async () => {
   expect((await start(machine).executionEnv(TURN)).env["PATH"]).toBe(env["PATH"]);
 });
 
+test.skipIf(process.platform === "win32").each([
+  ["sets the path only for terminals", 'PATH="/of/bashrc:$PATH"', "/of/bashrc:/of/profile:"],
+  ["starts a program that needs a terminal", "exec false", "/of/profile:"],
+])("bash is asked as in a terminal; where it %s, what it knows is there", async (_, line, path) => {
+  const { home, start } = temporaryHome();
+  writeFileSync(join(home, ".profile"), 'PATH="/of/profile:$PATH"\n. "$HOME/.bashrc"');
+  writeFileSync(join(home, ".bashrc"), `case $- in *i*) ;; *) return ;; esac\n${line}`);
+  const machine = { ...thisMachine(), env: { HOME: home, SHELL: "/bin/bash", PATH: "/of/host" } };
+  const { env } = await start(machine).executionEnv(TURN);
+  expect(env["PATH"]).toMatch(new RegExp(`^${path}`));
+});
+
 test("an agent's git tells Chinese file names as they are, opens no editor, and hears the person's settings", async () => {
   const { home, start } = temporaryHome();
   const own = { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "status.short", GIT_CONFIG_VALUE_0: "true" };

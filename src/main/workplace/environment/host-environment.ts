@@ -64,7 +64,16 @@ function mergePathEntries({ env, platform, exists }: Machine, folders: readonly 
   return taken.length;
 }
 
+/**
+ * Version managers write themselves into the file that these shells read, or read whole, only when they are interactive.
+ * Some people's then start a program that needs a terminal, tmux or another shell, and only the plain way has an answer.
+ */
 export async function loadLoginShellEnv(machine: Machine, shellPath: string): Promise<Record<string, string>> {
+  if (!/^(zsh|bash)$/.test(posix.basename(shellPath))) return askLoginShell(machine, shellPath, ["-l"]);
+  return askLoginShell(machine, shellPath, ["-i", "-l"]).catch(() => askLoginShell(machine, shellPath, ["-l"]));
+}
+
+async function askLoginShell(machine: Machine, shellPath: string, manner: readonly string[]) {
   const env = {
     HOME: machine.env["HOME"],
     USER: machine.env["USER"],
@@ -73,8 +82,6 @@ export async function loadLoginShellEnv(machine: Machine, shellPath: string): Pr
     APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: "1",
     GIT_TERMINAL_PROMPT: "0",
   };
-  // Version managers write themselves into the file that these read, or read whole, only when they are interactive.
-  const manner = /^(zsh|bash)$/.test(posix.basename(shellPath)) ? ["-i", "-l"] : ["-l"];
   const { exitCode, stdout, stderr } = await machine
     .run(shellPath, [...manner, "-c", `echo ${MARKER}; /usr/bin/env`], { env, timeoutMs: LOGIN_SHELL_MS })
     .catch((cause: unknown) => Promise.reject(new Error("执行 login shell 失败", { cause })));
