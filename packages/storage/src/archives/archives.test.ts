@@ -226,23 +226,29 @@ test("of a damaged entry stays what can be had, with a warning", async () => {
   expect(readFileSync(at("in/b.txt"), "utf8")).toBe("content of b.txt");
 });
 
-test.each([5_000, 60_000])("wherever a bit of a log with %i lines has flipped, what lies before it is there", async (lines) => {
-  const log = Array.from({ length: lines }, (_, index) => `{"line":${index},"of":${(index * 7_919) % 10_007}}\n`).join("");
-  await archive((writer) => writer.addBytes(log, "a/log.jsonl"));
-  const whole = readFileSync(at("out.zip"));
-  const size = whole.readUInt32LE(whole.indexOf("PK\u0001\u0002", 0, "latin1") + 20);
-  for (let step = 1; step < 40; step++) {
-    const bytes = Buffer.from(whole);
-    const place = Math.floor((size * step) / 40);
-    bytes[30 + "a/log.jsonl".length + place]! ^= 1 << (step % 8);
-    writeFileSync(at("damaged.zip"), bytes);
-    const { names, warnings } = await unpackArchive(at("damaged.zip"), at(`${step}`));
-    expect([names, warnings.length]).toEqual([["a/log.jsonl"], 1]);
-    const text = readFileSync(at(`${step}/a/log.jsonl`), "latin1");
-    const same = [...log].findIndex((letter, index) => text[index] !== letter);
-    expect(same / log.length).toBeGreaterThan(step / 40 - 0.1);
-  }
-});
+test.each([5_000, 60_000])(
+  "wherever a bit of a log with %i lines has flipped, what lies before it is there",
+  async (lines) => {
+    const log = Array.from(
+      { length: lines },
+      (_, index) => `{"line":${index},"of":${(index * 7_919) % 10_007}}\n`,
+    ).join("");
+    await archive((writer) => writer.addBytes(log, "a/log.jsonl"));
+    const whole = readFileSync(at("out.zip"));
+    const size = whole.readUInt32LE(whole.indexOf("PK\u0001\u0002", 0, "latin1") + 20);
+    for (let step = 1; step < 40; step++) {
+      const bytes = Buffer.from(whole);
+      const place = Math.floor((size * step) / 40);
+      bytes[30 + "a/log.jsonl".length + place]! ^= 1 << (step % 8);
+      writeFileSync(at("damaged.zip"), bytes);
+      const { names, warnings } = await unpackArchive(at("damaged.zip"), at(`${step}`));
+      expect([names, warnings.length]).toEqual([["a/log.jsonl"], 1]);
+      const text = readFileSync(at(`${step}/a/log.jsonl`), "latin1");
+      const same = [...log].findIndex((letter, index) => text[index] !== letter);
+      expect(same / log.length).toBeGreaterThan(step / 40 - 0.1);
+    }
+  },
+);
 
 test("names that other systems cannot have, or take for each other, get ones that lie side by side everywhere", () => {
   const nameOf = createPortableNames();
