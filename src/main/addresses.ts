@@ -26,7 +26,7 @@ export const addressesSchema = z.object({
   /** Through which phones reach a desktop from anywhere; begins with `wss:`. */
   relay: address,
   website: address,
-  /** Others than those of the platforms themselves. */
+  /** Addresses for the messengers, where these are not the platforms' own. */
   messengers: z
     .object(
       Object.fromEntries(messagingPlatformIds.map((id) => [id, address])) as Record<MessagingPlatform, typeof address>,

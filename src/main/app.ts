@@ -62,7 +62,7 @@ interface HostOptions {
   startTimes?: StartTimes;
 }
 
-/** By then all has begun that this desktop needs for itself. */
+/** After so long all has begun that this desktop needs for itself. */
 const TELL_TIMES_AFTER_MS = 15_000;
 
 export function createHost(options: HostOptions): Host {
@@ -141,7 +141,7 @@ export function createHost(options: HostOptions): Host {
     { label: "agentServices", run: agents.processes.releaseAll },
   );
   quit.flush.unshift(
-    // Also when a Core on this machine takes the data.
+    // Goals also pause when a Core on this machine takes the data.
     { label: "goals", run: goals.pauseAll },
     { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
     { label: "turnRecords", run: captures.flush },

@@ -103,7 +103,7 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
       isThrough = !stopping;
       if (failure) throw failure.error;
     } finally {
-      // Also when the reader has gone away in the middle.
+      // The listener also goes when the reader has gone away in the middle.
       abortSignal.removeEventListener("abort", onAbort);
       await own.stop();
       if (!isThrough) await scope.end();

@@ -13,7 +13,7 @@ import { describeModel } from "./model/describe-model";
 import { createHostFetch } from "./model/host-fetch";
 
 export interface SubscriptionServices {
-  /** What they answer is the service's word, and is not checked here. */
+  /** The answers are the service's word, and are not checked here. */
   login(
     provider: SubscriptionProvider,
     signal: AbortSignal,

@@ -56,7 +56,7 @@ async function textUnderOldName(bytes: Buffer): Promise<string | undefined> {
   const page = await pageIn(bytes);
   if (page !== undefined) return wordsOf(page);
   const text = encodingOfText(bytes) && decodePlainText(bytes);
-  // What is still markup is a workbook.
+  // A text that is still markup comes from a workbook.
   return text?.trimStart().startsWith("<") ? undefined : text;
 }
 

@@ -99,7 +99,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);
-  // Whoever archives a session does not stop it.
+  // An archived session may still be at work.
   areas.workOnData.push(() =>
     sessions.listSessions(true).flatMap(({ id, title }) => {
       if (runs.isRunning(id)) return `「${title}」`;

@@ -85,7 +85,7 @@ export function wireShell(base: Base) {
   base.startup.push({
     label: "tellPersonOfCopy",
     kind: "after-start",
-    // By then it is known what works by itself.
+    // After so long it is known which bots, automations and others work by themselves.
     afterMs: 10_000,
     run: () => tellPersonOfCopy({ dialogs: desktop.dialogs, layout, listStandby: base.listStandby }),
   });

@@ -22,7 +22,7 @@ export function shapeCounter(root: Document | DocumentFragment): (element: Eleme
   function count(element: Element): number {
     const known = counts.get(element);
     if (known !== undefined) return known;
-    // What leads back to itself is drawn once.
+    // A shape that leads back to itself is drawn once.
     counts.set(element, 0);
     let sum = 1;
     for (const child of element.children) sum += count(child);

@@ -52,7 +52,7 @@ function keepOffControls(stack: HTMLElement | null) {
     const notice = stack!.querySelector<HTMLElement>("[data-sonner-toast]");
     if (!notice) return void (now = undefined);
     const dialog = [...document.querySelectorAll("[data-dialog-size][data-state=open]")].at(-1);
-    // What the dialog shows may come later, or change with a click.
+    // The controls of a dialog may come later, or change with a click.
     if (dialog) observer.observe(dialog, { childList: true, subtree: true });
     const boxes = [...(dialog ?? document.body).querySelectorAll(`${controls}, ${inUse}`)]
       // Each message has controls that only a hand on it brings out. Notices would wander through the text to avoid

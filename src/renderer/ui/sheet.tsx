@@ -30,7 +30,7 @@ export function Sheet({ isOpen, onClose, icon, title, description, onWidthChange
       size="sheet"
       hasDescription
       onOpenAutoFocus={(event) => {
-        // What it holds may still be loading, and takes the focus from here.
+        // The content of the sheet may still be loading, and takes the focus from here.
         event.preventDefault();
         (event.target as HTMLElement).focus();
       }}

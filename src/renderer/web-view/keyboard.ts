@@ -63,7 +63,7 @@ export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { 
     ({ data }) => send(data ? { kind: "write", text: data } : { kind: "compose", text: "", start: 0, end: 0 }),
     { signal },
   );
-  // Also what a dead key, a palette of signs or dictation has written.
+  // Dead keys, palettes of signs and dictation write only by this event.
   field.addEventListener(
     "input",
     (event) => {

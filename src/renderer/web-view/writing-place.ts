@@ -7,7 +7,7 @@ import type { ViewArea } from "@riziro/shared/web-view";
 export function createWritingPlace(view: HTMLElement, field: HTMLTextAreaElement, signal: AbortSignal) {
   let area: ViewArea | undefined;
   const focus = () => (area ? field : view).focus({ preventScroll: true });
-  // Also when the keys come from elsewhere in the window.
+  // The field also gets the focus when keys lead to the view from elsewhere in the window.
   view.addEventListener("focus", focus, { signal });
 
   return {

@@ -35,7 +35,7 @@ export const REST_ASKED = /要求 (\d+) 秒后再试/;
 /** The first that fits decides, so the telling signs stand before the vague ones. */
 const RULES = [
   ["unknown_error", ({ said }) => DISK_FULL.test(said) || PROGRAM_KILLED.test(said)],
-  // Whatever the name of the service has in common with others.
+  // A service that was not reached may have a name that looks like another sign.
   ["network_error", ({ said }) => isUnanswered(said)],
   ["thinking_signature_invalid", ({ said }) => isThinkingSignatureError(said)],
   ["service_error", ({ said }) => said.includes(GATEWAY_GAVE_UP)],

@@ -133,7 +133,7 @@ export function createEditTool({ pi, cwd, versions }: Place): PiTool {
         signal?.throwIfAborted();
         const wasKnown = versions.check(path, await observeFile(path)).ok;
         const change = await editTextFile(path, edits, signal);
-        // Who knew the whole file before their own edit knows it after it.
+        // An agent that knew the whole file before its own edit knows it after that.
         if (wasKnown) await recordAsKnown(versions, path);
         return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, change);
       });

@@ -41,7 +41,7 @@ function takePlaceOfOpen(from: string | Buffer, to: string): boolean {
   try {
     rmSync(aside, { force: true });
   } catch {
-    // What cannot be removed now goes with the next one.
+    // A file that cannot be removed now goes with the next one.
   }
   return true;
 }

@@ -71,7 +71,7 @@ function withoutPictures(value: unknown): unknown {
   }
   const record = Object.fromEntries(Object.entries(value).map(([name, part]) => [name, withoutPictures(part)]));
   const { role, content } = record;
-  // Some take a list only for the sake of pictures.
+  // Some services take a list of contents only where pictures are taken.
   return role && Array.isArray(content) && content.every(isPlainText)
     ? { ...record, content: content.map(({ text }) => text).join("\n\n") }
     : record;

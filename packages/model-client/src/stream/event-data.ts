@@ -20,7 +20,8 @@ export function createEventDecoder(onData: (data: string) => void): { push(bytes
     if (line === "data") data.push("");
     else if (line[4] === ":") {
       const part = line.slice(line[5] === " " ? 6 : 5);
-      // Some leave out the empty line between two events. Within one, no record begins where another has ended.
+      // Some services leave out the empty line between two events. Within one, no record begins where another has
+      // ended.
       if (data.at(-1)?.endsWith("}") && /^(?:\{|\[DONE\])/.test(part)) finishEvent();
       data.push(part);
     }

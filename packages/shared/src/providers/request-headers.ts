@@ -35,10 +35,10 @@ export function requestHeaders(
   const { bearerOnly, asksWhoCalls } = describeProvider(provider) ?? {};
   const key = sentKey(provider, apiKey);
   return {
-    // Some libraries put a second one behind their own, which strict services refuse.
+    // Libraries name the kind of their text themselves, and strict services refuse a second one.
     ...(!productVersion && { "content-type": "application/json" }),
     ...(asksWhoCalls && productVersion && { "user-agent": productUserAgent(productVersion) }),
-    // There it is a part of the address.
+    // Google's protocol has the key in the address.
     ...(protocol !== "google-generative-ai" && { authorization: `Bearer ${key}` }),
     ...(protocol === "anthropic-messages" && {
       "anthropic-version": "2023-06-01",

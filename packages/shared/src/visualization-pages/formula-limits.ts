@@ -9,11 +9,11 @@ const definition = /\\(?:g?def|(?:re|provide)?(?:new)?command)(?![a-zA-Z])\*?\s*
  * a line of them would hold up the window for minutes.
  */
 export function allowedExpansions(text: string): number {
-  // What these define is replaced at once, and doubles with each line.
+  // Macros of these two are replaced when they are defined, and can double with each line.
   if (/\\[ex]def(?![a-zA-Z])/.test(text)) return 0;
   const lengths = [...text.matchAll(definition)].map((found) => {
     const body = readBraces(text, found.index + found[0].length);
-    // What it is given can be as long as all the rest.
+    // An argument can be as long as all the rest.
     return body.includes("#") ? text.length : body.length;
   });
   return Math.min(mostExpansions, Math.floor(mostLetters / Math.max(1, ...lengths)));

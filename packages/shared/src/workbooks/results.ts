@@ -65,7 +65,7 @@ function answersOf(sheet: WrittenSheet, { valueAt }: Calculator): Map<number, An
     try {
       result = valueAt({ sheet: sheet.name, ...cellAt(place) });
     } catch {
-      // Its formula is shown.
+      // The cell shows its formula.
     }
     answers.set(place, { result, formula: source });
   }

@@ -285,7 +285,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       const commitId = (await run(["commit-tree", "-m", "riziro-shadow: thinned", head.treeSha])).trim();
       moveHead(commitId);
       head = { ...head, commitId };
-      // What is loose goes first: on a disk that is nearly full, that makes the room for the new pack.
+      // Loose objects go first: on a disk that is nearly full, that makes the room for the new pack.
       await run(["prune", `--expire=${begun}`]);
       await run(["repack", "-a", "-d", "-q", "-n", "--window=0", "--no-write-bitmap-index"], { env: KEEP_MEMORY });
     },

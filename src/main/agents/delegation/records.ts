@@ -33,7 +33,7 @@ export interface Delegation {
   isOfEarlierHost?: boolean;
   /** The trigger of the child's current turn for its parent. */
   triggerId?: string;
-  /** Its task may still wait for whoever has the child, and does not reach it any more. */
+  /** Takes the task back while it still waits for the child's session to be free. */
   withhold?(): void;
   sourceRunId?: string | undefined;
   /** The parent's call that ordered it. */

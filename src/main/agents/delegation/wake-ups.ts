@@ -72,7 +72,7 @@ export function createWakeUps(
 
   function newsOfEnds(subtasks: Delegation[]): News | undefined {
     const unknown = subtasks.filter(({ isKnown, status }) => !isKnown && status !== "cancelled");
-    // Who has stopped them all knows of it, and wants nobody to go on.
+    // A person who has stopped all these children knows of it, and wants nobody to go on.
     if (unknown.every(({ isStoppedByPerson }) => isStoppedByPerson)) return undefined;
     const ended = unknown.map((delegation) => ({
       delegationId: delegation.id,

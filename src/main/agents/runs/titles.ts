@@ -51,7 +51,7 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
 
   return {
     async autoGenerateTitle({ request, channel }) {
-      // What it was told to do at set times says nothing of the conversation that it was bound to.
+      // The task of an automation says nothing of the conversation to which it is bound.
       if (request.initiator === "automation") return;
       const { sessionId, modelId } = request;
       await autoNameAgentSession(sessionId, userMessageTitleText(userMessageOf(request)), {

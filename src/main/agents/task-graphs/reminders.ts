@@ -14,7 +14,7 @@ export function createPlanReminders({ load }: Pick<TaskGraphs, "load">) {
   const companion: TurnCompanion = {
     name: "任务图提醒",
     async begin({ runtime, session: { id, sdkSessionId } }) {
-      // The other runtimes are told with each turn what they are working on.
+      // Runtimes that take a task prompt are told with each turn what they are working on.
       const isForgetful = !AGENT_RUNTIMES[runtime].takesTaskPrompt;
       if (due.delete(id) || untold.has(id) || (isForgetful && !sdkSessionId))
         untold.set(id, describeGraph(await load(id)));

@@ -50,7 +50,7 @@ export function createProgress(ports: { isRunning(sessionId: string): boolean; c
      */
     hear(sessionId: string, payload: AgentStreamPayload): boolean {
       if (payload.kind === "sdk_message") {
-        // Also when it was stopped at once, a message is told.
+        // A turn that is stopped at once still tells the message with which it began.
         if (!stopping.has(sessionId) && tellsOfPerson(payload.message)) set(sessionId, true);
       } else if (payload.kind === "run_complete") {
         const { completion } = payload;

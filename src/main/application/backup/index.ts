@@ -42,7 +42,7 @@ export function createBackup(ports: BackupPorts) {
   const exporting = new Set<Promise<unknown>>();
   const opened = new Map<string, OpenPackage>();
   const end = new AbortController();
-  /** One after the other. */
+  /** One import after the other. */
   const imports = createKeyedQueue();
   let importsUnderWay = 0;
   /** No page names a path of its own. */
@@ -67,7 +67,7 @@ export function createBackup(ports: BackupPorts) {
 
   async function forget(folder: unknown): Promise<void> {
     const known = typeof folder === "string" ? opened.get(folder) : undefined;
-    // What is being imported has left the list.
+    // A package that is being imported has left the list.
     if (!known) return;
     opened.delete(known.folder);
     await rm(known.folder, { recursive: true, force: true });

@@ -46,7 +46,8 @@ export async function makeLinks(folder: string, links: unknown): Promise<string[
       failed.push(name);
     }
   }
-  // Only now it shows what is a repository. Git runs what it finds there, and what it is told there to run.
+  // With all links made it shows which folders are repositories now. Git runs programs that it finds there, or is told
+  // there to run.
   for (const name of made.filter((one) => armsRepository(folder, one))) await rm(onDisk(join(folder, name)));
   return failed;
 }

@@ -81,7 +81,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   return {
     start(): void {
       archive();
-      // Whoever comes back after a holiday may never stay for a day.
+      // Riziro may never run for a whole day, so after a long pause the clock is looked at again sooner.
       if (!isSteady) secondLook = setTimeout(lookAgain, SECOND_LOOK_MS).unref();
       const tidy = () => {
         archive();

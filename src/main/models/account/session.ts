@@ -127,7 +127,7 @@ export function createSession(ports: SessionPorts): Session {
     if (answer.isSuccess && data && isTheirs) {
       const { expiresAt: _, userId: _1, ...given } = data;
       const tokenExpiresAt = endOf(data.expiresAt, answer);
-      // Whoever has asked meanwhile has heard that nobody is signed in.
+      // Until now everybody who asked has heard that nobody is signed in.
       if (!hasTime(kept)) told = "";
       keep({ ...kept, ...withoutAbsent(given), tokenExpiresAt });
       console.info(`[认证] 刷新成功，新 token 过期时间: ${new Date(tokenExpiresAt).toISOString()}`);

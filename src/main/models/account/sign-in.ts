@@ -75,7 +75,7 @@ export function createSignIn(ports: Ports): SignIn {
       void bidFarewell(service.baseUrl, token);
       return askedIn === session.generation() ? UNREACHABLE : "登录已取消";
     }
-    // What is left are channels of another member, or of a time when this one had some.
+    // Channels that are still there belong to another member, or to a time when this one had some.
     if (!kept.commercialMode || before !== kept.teamAccountId) pruneChannels();
     console.info(
       `[认证] 登录成功: ${kept.teamEmail} (${kept.teamAccountId}) effectiveCommercialMode=${kept.commercialMode}`,

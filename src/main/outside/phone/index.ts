@@ -274,7 +274,7 @@ export function createPhone(ports: PhonePorts) {
     sentAway.add(id);
     service?.dismiss(id);
     if (id !== CONNECTED_BY_HAND) return identity.removePhone(id);
-    // Whoever was connected by hand has to be told the new token.
+    // Phones that were connected by hand share the token, and have to be told the new one.
     token = tokenFile.replace();
     sentAway.delete(id);
   }

@@ -63,7 +63,7 @@ export function recordRun(automation: Automation, run: AutomationRun, isManual: 
 /** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */
 export function goOn(automation: Automation, from = Date.now()): void {
   try {
-    // What is to be done once, and is to be tried again, has its time behind it.
+    // The time of an automation that runs once, and is to be tried again, is over.
     automation.nextRunAt = Math.max(nextRunOf(automation, from), from);
   } catch (error) {
     const reason = messageOf(error);

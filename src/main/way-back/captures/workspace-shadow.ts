@@ -26,7 +26,7 @@ export type Shadow = ReturnType<typeof shadowOver>;
 
 /** A look tells a change once, to whoever took it: so every running turn hears of all of them. */
 export interface Witness {
-  /** Those that are open, or were at this time. */
+  /** The calls that are under way, or were at this time. */
   callsSince(time: number): WritingCall[];
   see(sighting: Sighting): void;
   /** These files have changed while no call ran. */

@@ -24,7 +24,7 @@ export function createMessageFiles(paths: SessionStorePaths, { index, logFiles, 
         lastPlaces.set(id, { id, workspaceId, storageLayout });
       }
     } catch {
-      // Whoever reads the list for its own sake reports it.
+      // A list that cannot be read is reported by those who show it.
     }
     return lastPlaces.get(id) ?? { id };
   }

@@ -74,7 +74,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       agentRuntimeLocked: false,
       storageLayout: workspace?.rootPath ? layoutIn(workspace.rootPath) : "managed",
       ...preset,
-      // Whoever goes on with work elsewhere says with which model.
+      // A fork or handoff names its channel itself: the work goes on with the same model.
       ...(preset &&
         (beginsAsUsual || !channelId) &&
         presets().modelForNewSession(workspace?.slug, preset.presetReference)),

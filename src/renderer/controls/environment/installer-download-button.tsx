@@ -35,7 +35,7 @@ export function InstallerDownloadButton({
   useEffect(() => {
     return desktopAPI.onInstallerProgress(({ key: pushed, ...progress }) => {
       if (pushed !== key) return;
-      // What this page has not begun, or has ended, would never be done here.
+      // The page would wait for ever for a download that it has not begun, or has ended.
       setDownloads((all) =>
         all[key]?.status === "downloading" ? { ...all, [key]: { ...all[key], ...progress } } : all,
       );

@@ -139,7 +139,7 @@ export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: 
       role="toolbar"
       aria-label="格式"
       onMouseDown={(event) => {
-        // What floats above the toolbar may take the focus.
+        // Fields that float above the toolbar may take the focus.
         if (event.currentTarget.contains(event.target as Element)) event.preventDefault();
       }}
       // Keys in something that floats above the toolbar are not for it.

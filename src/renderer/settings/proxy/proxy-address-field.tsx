@@ -18,7 +18,7 @@ export function ProxyAddressField({ settings, isNew, onChange }: ProxyAddressFie
   const [typed, setTyped] = useState(settings.manualUrl);
   const [fault, setFault] = useState<string>();
 
-  // What was saved comes back in full and without its password.
+  // A saved address comes back in full and without its password.
   if (settings !== shown) {
     setShown(settings);
     setTyped(settings.manualUrl);

@@ -74,7 +74,7 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
   async function confirm(next: string | null): Promise<void> {
     setPhase("saving");
     const isSaved = await save(id, next);
-    // What was recorded stays, to be tried again.
+    // Keys that could not be saved stay, to be tried again.
     if (isSaved || next === null) enter("idle");
     else setPhase("recorded");
   }

@@ -264,7 +264,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
       if (id === "" && status === "idle" && view.status === "done") become({ status: "idle", message: "", text: "" });
       if (id === "" && status === "error" && sessionId) fail(message || "未知错误");
       if (id === "" || id !== sessionId) return;
-      // What keeps a session from opening is the answer to its start.
+      // A failure before the session is open comes with the answer to its start.
       if (status === "error" && isOpen) return fail(message || "未知错误");
       if (status !== "idle") return;
       isOpen = false;

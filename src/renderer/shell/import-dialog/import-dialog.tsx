@@ -34,7 +34,7 @@ export function MigrationImportDialog() {
   }, [setIsOpen, inspect, isOccupied]);
 
   function close() {
-    // What is under way ends by itself, and its result is worth seeing.
+    // An import that is under way ends by itself, and its result is worth seeing.
     if (isImporting) return;
     setIsOpen(false);
     wizard.reset();

@@ -22,6 +22,6 @@ export async function newSession(store: Store, workspaceId?: string): Promise<vo
   const focused = document.activeElement;
   const mode = store.get(appModeAtom);
   const id = await createFreeSession(store, mode, workspaceId);
-  // Not for whoever has gone on to something else meanwhile.
+  // A person who has gone on to something else meanwhile keeps the focus there.
   if (id) requestAnimationFrame(() => document.activeElement === focused && focusHome());
 }

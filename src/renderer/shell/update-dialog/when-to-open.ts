@@ -29,7 +29,7 @@ export function afterStatus(state: DialogState, status: UpdateStatus): DialogSta
     case "disabled":
       return state;
     default:
-      // What the dialog told of has been read in another window.
+      // The news of this dialog has been read in another window.
       return state.isOpen ? { ...state, isOpen: false } : state;
   }
 }

@@ -40,7 +40,7 @@ export function followAgentLists(store: Store): () => void {
     if (isSameCore(served, next) && endReading) return;
     endReading?.();
     forgetWaitingSessions();
-    // What a Core had stays on the screen until it is back.
+    // The lists of a Core stay on the screen until it is back.
     if (coreKey(served) !== coreKey(next)) {
       const lists = { sessions: store.get(agentSessionsAtom), workspaces: store.get(agentWorkspacesAtom) };
       if (store.get(agentListStatusAtom) === "ready") left.set(coreKey(served), lists);

@@ -72,7 +72,7 @@ export function followRuns(store: Store): () => void {
         return store.set(state.stream, (stream) => ({ ...stream, running: true, backgroundWaiting: false, resumedAt }));
       }
       case "retry":
-        // What a failed attempt had begun to say is said anew.
+        // The next attempt says anew what a failed one had begun to say.
         if (event.status !== "cleared") store.set(state.arrived, (live) => live.filter(({ _partial }) => !_partial));
         return store.set(state.stream, (stream) => agentStreamReducer(stream, event));
       case "session_persistence":

@@ -83,7 +83,7 @@ function withRetry(state: AgentStreamingState, retry: RetryStatus): AgentStreami
   if (retry.status === "cleared") return state.retrying ? { ...state, retrying: undefined } : state;
   if (retry.status === "starting") {
     const { attempt, maxAttempts } = retry;
-    // One who tries a few times can be followed by one who is more patient, and counts anew.
+    // After the model's client has tried a few times, the turn may go on trying, and counts anew.
     if (state.retrying?.maxAttempts === maxAttempts) return state;
     return { ...state, retrying: { currentAttempt: attempt, maxAttempts, history: [], failed: false } };
   }

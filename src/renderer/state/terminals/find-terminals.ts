@@ -36,7 +36,7 @@ export function findTerminals(store: Store): () => void {
         running = listed;
         reconcile();
       },
-      // Then its tabs are opened as always.
+      // Without the list, tabs of terminals are opened as always.
       () => {},
     );
   }

@@ -80,7 +80,7 @@ export function startColouring(
     isWaiting = true;
     colours.ask(group, text, (runs) => {
       if (!runs) return;
-      // What follows may begin inside another string or comment now.
+      // The text behind this group may begin inside another string or comment now.
       coloured = [...coloured.slice(0, group), { text, runs }];
       show(coloured);
       // One group in a frame: colours take longer to lay out than to find.

@@ -78,7 +78,7 @@ export function plainHtmlOf(range: Range): string {
     if (written) formula.replaceWith(writtenFormula({ tex: written, isDisplayed }));
   }
   for (const element of source.querySelectorAll(leftOut)) element.remove();
-  // What is drawn within a line stays in it.
+  // Elements that are drawn within a line stay in it.
   for (const box of source.querySelectorAll("span :is(p, div)")) box.replaceWith(...box.childNodes);
   result.append(...plainNodesOf(source));
   return result.innerHTML;

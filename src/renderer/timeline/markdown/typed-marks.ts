@@ -91,7 +91,7 @@ export function typedMarks(this: Processor) {
     ...Object.fromEntries(LINE_ENDINGS.map((code) => [code, { tokenize: readLineEnding }])),
   };
   (settings.micromarkExtensions ??= []).push({ text });
-  // What follows a `break` is trimmed.
+  // The text behind a node of the type `break` would be trimmed.
   return (tree: Root) =>
     visitNodes(tree, (node) =>
       node.type === "break" ? [{ type: "emphasis", data: { hName: "br" }, children: [] }] : undefined,

@@ -145,7 +145,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
       beginPrepend: () => controller.current?.beginPrepend(),
       endPrepend: () => controller.current?.endPrepend(),
       restore(position: ConversationScrollPosition) {
-        // What stands inside is set up before the scroller is.
+        // The parts inside are set up before the scroller is, and may ask for a place already.
         if (controller.current) controller.current.restore(position);
         else saved.current = { following: false, position };
       },

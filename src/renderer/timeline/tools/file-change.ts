@@ -36,7 +36,7 @@ export function fileChangeOf(call: ToolCall): FileChange {
  */
 function findChange({ toolName, input, details }: ToolCall): FileChange {
   const recorded = recordsField(details, "structuredPatch").flatMap(recordedHunk);
-  // What only the call's texts could add to a single hunk is nothing.
+  // A single recorded hunk is all there is: the call's texts could add nothing to it.
   if (recorded.length === 1) return changeOf(recorded);
   const asked = toolName === "Write" ? compare("", textField(input, "content"), 1) : askedHunks(input);
   if (recorded.length === 0) return changeOf(asked);

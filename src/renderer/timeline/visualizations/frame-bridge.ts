@@ -28,7 +28,7 @@ export function runFrameBridge(
   document.adoptedStyleSheets.push(look);
   function wear({ theme, fontFamily }: PageLook) {
     const values = Object.entries({ ...theme, "--riziro-font": fontFamily || "initial" });
-    // What the page says of itself comes first.
+    // `:where` lets the page's own styles come first.
     look.replaceSync(`:where(html){${values.map(([name, value]) => `${name}:${value}`).join(";")}}`);
   }
   wear(firstLook);

@@ -47,7 +47,7 @@ export function useStepVisualizations(steps: readonly TurnStep[]): (after: reado
         ) : isGone ? (
           <ChangedVisualization key={`changed:${record.id}`} record={record} />
         ) : (
-          // What was wrong with a revision, or chosen in it, is not so in the next.
+          // A fault in one revision, or a choice made there, does not hold for the next.
           <VisualizationCard key={`visualization:${record.id}:${record.revision}`} record={record} />
         ),
       );

@@ -57,7 +57,7 @@ export const VisualizationCard = memo(function VisualizationCard({
       inWords("恢复可视化状态失败", desktopAPI.readVisualizationViewState(wanted)),
       hasEndedBadly(`${id}@${revision}`),
     ]);
-    // What was changed last may not have reached the disk yet.
+    // The person's last change may not have reached the disk yet.
     return { content, state: store.get(visualizationViewStatesAtom)[keyOf(wanted)] ?? saved, isSuspect };
   }, [isNear, store, sessionId, id, revision]);
   const { value: loaded, failure: loadFailure, reload } = useHostData("可视化", load);

@@ -27,7 +27,7 @@ export function McpServerSheet({ isOpen, workspaceSlug, onSave, onTried, onClose
   const leave = useSetAtom(leaveEditsAtom);
   const [opened, setOpened] = useState({ server: props.server, count: 0 });
   const [wasOpen, setWasOpen] = useState(isOpen);
-  // What it was opened with stays, also while the sheet leaves and when the list is loaded again.
+  // The server with which the sheet was opened stays, also while the sheet leaves and when the list is loaded again.
   if (isOpen !== wasOpen) {
     setWasOpen(isOpen);
     if (isOpen) setOpened({ server: props.server, count: opened.count + 1 });

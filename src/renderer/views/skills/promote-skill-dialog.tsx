@@ -18,7 +18,7 @@ interface PromoteSkillDialogProps {
 export function PromoteSkillDialog({ skill, workspaceSlug, onClose, onPromoted }: PromoteSkillDialogProps) {
   const workspaces = useAtomValue(usedWorkspacesAtom);
   const [shown, setShown] = useState(skill);
-  // Its name stays while the dialog leaves.
+  // The Skill's name stays while the dialog leaves.
   if (skill && skill !== shown) setShown(skill);
 
   async function promote(targets: string[], keepsCopy: boolean): Promise<void> {

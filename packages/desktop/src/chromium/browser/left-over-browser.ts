@@ -41,7 +41,7 @@ export async function endStartedAnew(profileDirectory: string): Promise<void> {
     try {
       process.kill(pid);
     } catch {
-      // It has ended by itself.
+      // The browser has ended by itself.
     }
   }
 }

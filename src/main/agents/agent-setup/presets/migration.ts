@@ -115,7 +115,7 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
     for (const { id, workspaceId, presetId, presetReference } of users) {
       if (!presetId || presetReference) continue;
       const slug = workspaces.find((workspace) => workspace.id === workspaceId)?.slug;
-      // What its old id will mean is known when the workspace's presets have been brought over.
+      // An old id gets its meaning when the presets of its workspace have been brought over.
       if (slug && failedSlugs.has(slug)) continue;
       try {
         if (!slug) throw new Error(`引用 ${presetId} 缺少可确认的 workspaceSlug，保留裸引用待处理`);

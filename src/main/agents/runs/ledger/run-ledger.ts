@@ -50,7 +50,7 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
     try {
       write(load(), { sharesFlush: true });
     } catch (error) {
-      // What is refused for another reason than the disk's would be refused for ever, with all that comes behind it.
+      // A refusal that is not the disk's would come for ever, for all that is written later too.
       if (errorCode(error) === undefined) unwritten = undefined;
       throw error;
     }

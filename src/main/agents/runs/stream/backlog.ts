@@ -13,7 +13,7 @@ interface Backlogs {
 
 interface Backlog {
   payloads: Map<string | symbol, AgentStreamPayload>;
-  /** Those of its messages, oldest first. */
+  /** The ids of its messages, oldest first. */
   subjects: Set<string>;
   /** Set once it is closed. */
   expiry?: NodeJS.Timeout;

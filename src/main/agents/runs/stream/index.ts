@@ -42,7 +42,7 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     else if (payload.kind === "riziro_event") windows.sendToAll("agent:stream:event", { sessionId, payload });
     if (changesActivity(payload)) {
       const hint = { sessionId };
-      // Who follows the run has just been told.
+      // The window that follows the run has just been told.
       if (window) windows.sendToOthers(window, "agent:session-activity-invalidated", hint);
       else windows.sendToAll("agent:session-activity-invalidated", hint);
     }

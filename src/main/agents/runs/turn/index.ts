@@ -139,7 +139,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
           // A session that is stopped takes its children along, but it is the quit that ends them all.
           turn.stop(locks.isClosed ? "quit" : reason);
           if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
-          // What has just been said is stopped too, though its turn could only begin now.
+          // A message that has just been sent is stopped too, though its turn could only begin now.
           if (turn.hasMadeWay) await locks.turnOf(sessionId)?.stopAndWait(reason);
         },
         released: released.promise,
@@ -171,7 +171,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
 
   async function takeOver(owner: SessionOwner, given: RunRequest, asker: Asker): Promise<void> {
     const { askers, tellOfEnd } = owner.handOver();
-    // Whoever else waits for the session has begun to later, and comes later.
+    // Others who wait for the session have begun to later, and come later.
     await owner.released;
     await run(given, asker, askers).catch((refusal: unknown) => {
       tellOfEnd();

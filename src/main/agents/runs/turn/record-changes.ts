@@ -30,7 +30,7 @@ export function changesAtEnd(
   const { stoppedByUser, endReason, endReasonLabel } = summary;
   return {
     stoppedByUser,
-    // Who stopped a turn knows of its end.
+    // A person who has stopped a turn knows of its end.
     ...(hasStarted && !stoppedByUser && newsOfEnd(session, request.taskOrigin?.actor)),
     ...(endReason !== "completed" && interruptionChanges(endReason, endReasonLabel)),
   };

@@ -22,7 +22,7 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
       try {
         yield* query.messages;
       } finally {
-        // Also for a reader who leaves early.
+        // The program also ends for a reader who leaves early.
         query.abort();
         request.abortSignal.removeEventListener("abort", query.abort);
         if (queries.get(request.sessionId) === query) queries.delete(request.sessionId);

@@ -103,7 +103,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   async function converse(relay: KeyRelay, program: ReturnType<typeof createProgram>): Promise<void> {
     const library = await loadLibrary();
     const options = queryOptions(library, request, relay, stop.signal, legibleResults(request, { shell, extractText }));
-    // What follows starts the program, and the words of others are under way.
+    // The next steps start the program and take their time, while the words of others are under way.
     await nextTurn();
     if (stop.signal.aborted) return;
     const reader = createMessageReader(request, {

@@ -123,7 +123,7 @@ function dropUnfinished(path: string): void {
       if (name.startsWith(`${basename(path)}.`) && name.endsWith(".tmp")) rmSync(join(folder, name), { force: true });
     }
   } catch (error) {
-    // What was to be written is written all the same.
+    // The draft itself is written all the same.
     console.warn("[草稿] 暂时无法清理没有写完的一份:", diskReason(error));
   }
 }

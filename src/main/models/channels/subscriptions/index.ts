@@ -107,7 +107,7 @@ export function createSubscriptions({ store, services, openAddress, coreHasData 
       } catch (error) {
         const failure = describeLoginFailure(provider, error);
         const isExpired = login.expires <= Date.now();
-        // Who waits for the network can ask again: nothing was used up.
+        // Without a network nothing was used up, so one can ask again.
         if (isExpired && isUnreached(error)) throw new HttpFailure("unreachable", failure);
         // eslint-disable-next-line preserve-caught-error -- the cause may quote a token
         if (isExpired) throw new Error(failure);

@@ -159,7 +159,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     const current = question.attachments ?? [];
     const around = [...lastOf("user"), ...made];
     if (hasPicture([...current, ...around])) return { current, earlier: around };
-    // Some talk, or an attempt that failed, may lie between.
+    // Between the picture and this question may lie some talk, or an attempt that failed.
     return { current, earlier: before.findLast(({ attachments }) => hasPicture(attachments))?.attachments ?? [] };
   }
 

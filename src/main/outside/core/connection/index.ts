@@ -41,7 +41,7 @@ export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promi
     .catch((error: unknown) => {
       throw error instanceof CoreClientError && error.status === 404 ? new CoreClientError(NO_CORE, 404) : error;
     });
-  // Some other server's page.
+  // Another server has answered with a page of its own.
   if (!isRecord(identity)) throw new CoreClientError(NO_CORE);
   const { protocolVersion, version, coreId } = identity;
   if (protocolVersion !== CORE_PROTOCOL_VERSION) throw new Error(`Core 协议版本不兼容: ${protocolVersion}`);
@@ -72,7 +72,7 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
       return { coreId, sessionId, runId, requestId, ok: false, error: "这台桌面不向此 Core 提供工具" };
     },
     lost() {
-      // Whoever opens it hears of that as a failure.
+      // Until the line is ready its opener hears of this as a failure.
       if (!isReady) return;
       isReady = false;
       ports.lost();

@@ -32,7 +32,7 @@ export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof cr
 interface BotsParts<Place extends PlatformBot> {
   ports: MessengersPorts;
   platform: Platform<Place>;
-  /** There is news of one of the bots. */
+  /** Called when there is news of one of the bots. */
   changed?(): void;
 }
 
@@ -88,7 +88,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   /** Of those who command the bot, and not of who was shut out since. A group is for all who are in it. */
   function mayRead(id: string, chatId: string): boolean {
     const bot = store.find(id);
-    // Its last word is for whom it was.
+    // The last message of a bot that was removed goes to the chat for which it was written.
     if (!bot) return true;
     const binding = bindingsOf(id).get(chatId);
     if (binding?.source === SESSION_MIRROR) return personOfBot(bot) === binding.userId;
@@ -318,7 +318,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     allow(id: string, userId: string): void {
       const before = store.known(id);
       const allowedUserIds = withThoseBefore([...new Set([...before.allowedUserIds, userId])], before);
-      // Whoever comes next does not become the one to whom this computer's work is shown.
+      // Somebody who is let in now does not become the one to whom this computer's work is shown.
       store.change(id, { allowedUserIds, personId: before.personId ?? personOfBot(before) });
       running.get(id)?.admitted([userId]);
     },
@@ -330,7 +330,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
       memories.delete(id);
       void outboxes.get(id)?.empty();
       outboxes.delete(id);
-      // What people wrote to it is answered by nobody any more, and whoever signs in again begins anew.
+      // Messages to a bot that was removed are answered by nobody any more, and whoever signs in again begins anew.
       for (const path of [fileOf(id, "inbox"), fileOf(id, "metadata")]) {
         for (const ending of ["", ".bak", ".tmp"]) rmSync(path + ending, { force: true });
       }

@@ -20,7 +20,7 @@ interface StoredLetter {
   id: string;
   chatId: string;
   at: number;
-  /** Each is one message there. */
+  /** Each of these is one message in the chat. */
   said: readonly Said[];
   /** How many of them the chat has already. */
   sent: number;
@@ -105,7 +105,7 @@ export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isP
       post() {
         const isOver = chats.run(chatId, send);
         const isSafe = stored.then((isStored) => (isStored ? undefined : isOver));
-        // Not everybody waits for them, and a failure is logged.
+        // Not every caller waits for these two, and a failure is logged.
         for (const each of [isOver, isSafe]) each.catch(() => {});
         return { isOver, isSafe };
       },

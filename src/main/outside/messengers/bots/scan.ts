@@ -12,7 +12,7 @@ interface ScanParts {
   platform: Pick<Platform, "source" | "scan">;
   store: BotStore;
   save(bot: GivenBot): Bot;
-  /** There is something else to show. */
+  /** Called when the page has something else to show. */
   changed(): void;
 }
 

@@ -80,7 +80,7 @@ export function createChats(parts: ChatsParts) {
   }
 
   function done(ids: readonly string[]): void {
-    // What nobody has answered then is for the next life, and a bot that was removed has no inbox.
+    // After the end, messages without an answer are kept for the next start, and a bot that was removed has no inbox.
     if (isClosed) return;
     inbox.done(ids);
     putBack(ids);

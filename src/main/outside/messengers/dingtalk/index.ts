@@ -100,7 +100,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
       // Without the topic of messages: this line would take some away from the one that is used.
       const opening = openStream(site, credentials, { topics: [], hear: async () => {}, lost() {} });
       const line = await opening.catch((error: unknown) => {
-        // Not a sentence that stands alone.
+        // The settings put words of their own in front of the reason.
         throw new Error(messageOf(error), { cause: error });
       });
       line.close();

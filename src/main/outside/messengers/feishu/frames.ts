@@ -41,7 +41,7 @@ export function readFrame(bytes: Uint8Array): Frame {
 
 export function pingFrame(serviceId: number): Uint8Array {
   const header = Buffer.concat([written(1, "type"), written(2, "ping")]);
-  // Both numbers before the service are always there.
+  // The protocol demands the two numbers before the service, also when they are 0.
   return Buffer.concat([
     written(1, 0),
     written(2, 0),

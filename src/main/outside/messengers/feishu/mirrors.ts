@@ -159,7 +159,7 @@ export function createSessionMirrors(parts: MirrorParts) {
       // Only what the person has begun gets a group. All that goes on in a session which has one is seen there.
       const isOwn = (initiator === "user" || initiator === "goal") && !session.parentSessionId;
       if (!place && !isOwn) return undefined;
-      // Who has asked there is answered there.
+      // A question that was asked in this very chat is answered there already.
       if (place && bots.askedIn(place.botId, session.id) === place.binding.chatId) return undefined;
       noteTitle(session.id, session.title);
       const reply = replyOnceOpen(beginCard(session), (error) => warn(`流式卡片失败: ${String(error)}`));

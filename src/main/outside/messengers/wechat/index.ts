@@ -92,7 +92,7 @@ export function createWeChat({ http, secrets, address: tried }: PlatformParts): 
                   if (message) await hear(message);
                   signal.throwIfAborted();
                 }
-                // Only now: what a kill interrupts is delivered again.
+                // The place moves on only now, so that messages which a kill interrupts are delivered again.
                 if (news.cursor && news.cursor !== cursor) moveTo(news.cursor);
               }
             } catch (error) {

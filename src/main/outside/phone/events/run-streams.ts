@@ -63,7 +63,7 @@ export function createRunStreams() {
         hasTerminalEvent: false,
         truncated: false,
       };
-      // It is said again that the run has ended.
+      // A second event can say once more that the run has ended.
       if (role === "terminal" && stream.hasTerminalEvent) return;
       stream.hasTerminalEvent = role === "terminal";
       stream.completedAt = role === "part" ? undefined : (stream.completedAt ?? Date.now());

@@ -119,7 +119,7 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
     },
   });
   socket.on("message", (data) => {
-    // What was still on its way when the person has sent the phone away.
+    // Messages may still have been on their way when the person sent the phone away.
     if (socket.readyState !== socket.OPEN) return;
     guest.lastHeardAt = Date.now();
     void hear(parseJson(decodeFrame(data)));

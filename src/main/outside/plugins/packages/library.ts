@@ -85,7 +85,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
       const place = placeOf(manifest.id);
       if ((await foldersIn(folder)).includes(manifest.id)) return;
       renamePatiently(root, place);
-      // What lies beside the package is the person's.
+      // Other files beside the package are the person's.
       if (root !== join(folder, name)) await rmdir(join(folder, name)).catch(() => {});
       if (!registry.entryOf(manifest.id)) registry.set(manifest.id, newEntry());
     } catch {

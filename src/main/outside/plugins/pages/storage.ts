@@ -55,7 +55,7 @@ export function createPluginStorage(folder: string) {
       stored.document.write(stored.texts, { sharesFlush: true });
       stored.writeMs = performance.now() - begin;
     } catch (error) {
-      // Then what is on the disk is what the plugin has.
+      // After a failed write the plugin goes on with what is on the disk.
       opened.delete(stored.pluginId);
       throw error;
     }

@@ -48,7 +48,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
   function stop(work: Work): void {
     work.isCancelled = true;
     if (!work.sessionId) return;
-    // Its own turn may have ended.
+    // The children may still be at work when the session's own turn has ended.
     children.stopChildren(work.sessionId);
     runs
       .stop(work.sessionId, "delegation_cancel")

@@ -63,7 +63,7 @@ export function createTaskDispatch({ nodes, store, events, resolveExecutor }: Di
       try {
         listener(event);
       } catch {
-        // Whoever follows a task cannot keep it from going on.
+        // A listener that fails cannot keep the task from going on.
       }
     }
   }

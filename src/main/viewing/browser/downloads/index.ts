@@ -104,7 +104,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }:
       };
       const wait = toldAt + PROGRESS_MS - performance.now();
       if (wait <= 0) return tell();
-      // Also where nothing more comes for long, the last word is the true one.
+      // Where nothing more comes for long, the last count that was told must be the true one too.
       next = setTimeout(tell, wait);
     };
     const outcome = path ? await transfer(path, goesOn, stop.signal) : cancelled;

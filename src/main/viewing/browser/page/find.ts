@@ -33,7 +33,7 @@ export async function findInPage(
   for (const { frame, matches } of found) {
     const index = at - before;
     before += matches;
-    // The other frames forget where they stood.
+    // With -1 the other frames forget which match they have shown.
     await page
       .visit(frame)("showMatch", index >= 0 && index < matches ? index : -1)
       .catch(() => {});

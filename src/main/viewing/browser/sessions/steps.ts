@@ -7,7 +7,7 @@ interface Steps {
   byAgent<Result>(step: (signal: AbortSignal) => Promise<Result>, signal: AbortSignal): Promise<Result>;
   /** Ends what agents do or want to do there. */
   byPerson<Result>(step: () => Promise<Result>): Promise<Result>;
-  /** They hear why. */
+  /** The agents hear the reason. */
   endAgents(reason?: string): void;
 }
 
@@ -40,7 +40,7 @@ export function createSteps(): Steps {
         const stop = () => end.reject(abortionOf(either));
         either.addEventListener("abort", stop);
         try {
-          // Whatever the step waits for, others wait no longer.
+          // The next step does not wait for whatever this one still waits for.
           return await Promise.race([step(either), end.promise]);
         } finally {
           isAgentAtWork = false;

@@ -65,7 +65,7 @@ export function createDeletion(parts: DeletionParts) {
     if (index.isReadOnly()) return Promise.resolve();
     return (runner ??= Promise.resolve().then(async () => {
       try {
-        // What waits for its folder does nothing more meanwhile.
+        // Sessions that wait for their folder to be there again do nothing more meanwhile.
         for (const { sessionIds } of queue.requests().filter((one) => !isPossible(one))) {
           for (const id of sessionIds) void stop(id);
         }
@@ -114,7 +114,7 @@ export function createDeletion(parts: DeletionParts) {
     try {
       renew({ ...request, sessionIds: ids.toReversed(), places: places.map(placeAlone) });
     } catch (error) {
-      // There is room when the sessions are gone.
+      // On a full disk there is room for the list once the sessions are gone.
       if (!isDiskFull(error)) throw error;
     }
     for (const id of ids) {

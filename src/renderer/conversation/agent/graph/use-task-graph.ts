@@ -61,7 +61,7 @@ export function useTaskGraph(sessionId: string, refreshes: number) {
         },
         failed: (error) => setFailure(failureText(error)),
       }),
-    // What a run has proven is known when it has ended.
+    // The proofs of a run are there when it has ended.
     [sessionId, refreshes, isRunning],
   );
   return { loaded, failure };

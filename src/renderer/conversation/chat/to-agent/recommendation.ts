@@ -20,6 +20,6 @@ export function noteRecommendation(
     if (type !== "agent_recommendation" || typeof reason !== "string" || typeof suggestedPrompt !== "string") return;
     store.set(agentRecommendationAtom, { conversationId, reason, suggestedPrompt });
   } catch {
-    // It is some other text, and recommends nothing.
+    // A text that is no record recommends nothing.
   }
 }

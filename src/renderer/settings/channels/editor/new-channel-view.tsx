@@ -29,7 +29,7 @@ export function NewChannelView({ provider, address, onCreated, onBack }: NewChan
   async function create() {
     const channel = await editor.create();
     const { modelList, values: shown } = editor.read();
-    // What is missing is told below; the keys go on where it belongs.
+    // The form says what is missing, and the focus goes to that field.
     if (channel) onCreated(channel);
     else if (shown.baseUrl.trim() === "") document.getElementById(addressFieldId)?.focus();
     else if (needsKey(shown) && shown.apiKey.trim() === "") document.getElementById(keyFieldId)?.focus();

@@ -102,7 +102,7 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
     }
   }
 
-  // What was known of the sessions before is shown at once.
+  // Sessions that were known before are shown at once.
   if (status === "loading" && items.length === 0) return <SkeletonRows count={6} />;
   if (status === "error") {
     return <StatusNotice message={`${noun}列表加载失败`} onRetry={() => refresh((count) => count + 1)} />;

@@ -77,7 +77,7 @@ export function createSkillGathering({ skillSetOf, stateOf }: Pick<Skills, "skil
       await keeping.run(workspaceSlug, async () => {
         const state = await stateOf(workspaceSlug);
         const skills = state && (await lookAtAll(workspaceSlug));
-        // What changes during a look may be seen halfway.
+        // A Skill that changes during the look may have been read halfway.
         if (skills && (await stateOf(workspaceSlug)) === state) kept.set(workspaceSlug, { state, skills });
       });
     },

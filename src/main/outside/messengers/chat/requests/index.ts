@@ -105,7 +105,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   function ended(requestId: string): void {
     open.delete(requestId);
     for (const [chatId, { request, isInHand }] of told) {
-      // What a chat answers now is no news there.
+      // A chat in which the request is just being answered has missed nothing.
       if (request.requestId !== requestId || isInHand) continue;
       told.delete(chatId);
       missed.set(chatId, { request, at: platformTime() });
@@ -134,7 +134,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     const verdict = verdictIn(text);
     const isAllowed = verdict === "allow" || verdict === "always";
     if ("toolName" in request) {
-      // What to do instead is there before the agent goes on.
+      // The agent must know what to do instead before the refusal lets it go on.
       asked.isHeard = !verdict && (await tellAgent(sessionId, message));
       const alwaysAllow = verdict === "always" && request.alwaysAllows !== undefined;
       await person.answerPermission({ ...response, behavior: isAllowed ? "allow" : "deny", alwaysAllow });

@@ -64,7 +64,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   }
 
   function activate(event: MouseEvent | KeyboardEvent): void {
-    // What happens in the row's menus comes by here too.
+    // Events in the row's menus come by here too.
     if (!row.current?.contains(event.target as Node) || (event.target as Element).closest("button")) return;
     if (event.ctrlKey || event.metaKey) {
       return setSelected(isSelected ? selected.filter((one) => one !== path) : [...selected, path]);

@@ -36,6 +36,6 @@ const texts: readonly (readonly [beginning: string, text: string])[] = [
 
 export function inChinese(message: string): string {
   const [beginning = "", text = message] = texts.find(([start]) => message.startsWith(start)) ?? [];
-  // What the computer itself has said about it stays.
+  // The system's own words about a failure stay as they are.
   return text.endsWith("：") ? text + message.slice(beginning.length) : text;
 }
