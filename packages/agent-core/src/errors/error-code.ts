@@ -9,7 +9,7 @@ interface Failure {
   kind: string;
   /** As it came. */
   said: string;
-  /** The same, after the kind. */
+  /** What was said, without the kind in front. */
   text: string;
   status: number;
 }

@@ -23,7 +23,7 @@ export interface WindowKeeper {
   /** The windows of our browsers, as the system numbers them. */
   browserWindows(): Promise<number[]>;
   float(window: number, manner?: PopupManner): Promise<FloatingWindow>;
-  /** The same for one that never takes the keys. */
+  /** Lets a window float that never takes the keys. */
   detach(window: number): Promise<FloatingWindow>;
   pointerPlace(): Promise<{ x: number; y: number }>;
 }

@@ -172,7 +172,9 @@ function joinContents(...contents: unknown[]): unknown {
   return contents.flatMap(partsOf);
 }
 
-/** So that calls may stand there without thoughts. Only in this request: the model is to think in all others. */
+/**
+ * Without thinking, calls may stand there without thoughts. Only in this request: the model is to think in all others.
+ */
 const withoutThinking: Change = (body) => ("thinking" in body ? without(body, "thinking") : body);
 const withoutField: Change = (body) =>
   inMessages(body, (message) => (THOUGHTS in message ? without(message, THOUGHTS) : message));

@@ -2,7 +2,7 @@ const DATA = String.raw`(json|ya?ml|toml|ini|conf|cfg|properties|xml|txt|csv)`;
 
 const SECRET_FILES = new RegExp(
   [
-    // Those that only show which settings there are hold none.
+    // Examples that only show which settings there are hold none.
     String.raw`\.env(rc)?(?!.*\.(example|sample|template|dist)$)(\..*|-.*|_.*)?`,
     String.raw`.+\.(pem|key|p12|pfx|ppk|keystore|jks|kdbx)`,
     String.raw`id_(rsa|dsa|ecdsa|ed25519)(?!.*\.pub$).*`,

@@ -11,7 +11,7 @@ export type MessageGroup =
 export interface AssistantTurn {
   type: "assistant-turn";
   assistantMessages: SDKAssistantMessage[];
-  /** These, tool results and notices, as they came. */
+  /** The assistant's messages, tool results and notices, as they came. */
   turnMessages: SDKMessage[];
   model?: string;
   createdAt?: number;

@@ -21,7 +21,7 @@ interface WorkspaceList {
 
 interface WorkspaceListOptions {
   path: string;
-  /** There is work that a list must have named: a missing one is a lost one. */
+  /** Some work on the disk must have been named by a list: a missing one is a lost one. */
   hasHistory(): boolean;
   /** Brings the folder of a workspace up from an older version of the list. */
   migrateFolder(workspace: AgentWorkspace, fromVersion: number): void;

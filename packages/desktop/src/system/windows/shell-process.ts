@@ -20,7 +20,7 @@ export interface Shell {
   create(classId: string, interfaceId: string): ComObject;
   /** Calls a method by its place in the interface, with the types of its arguments. Throws when it fails. */
   method(object: ComObject, place: number, types: readonly Type[], ...values: unknown[]): void;
-  /** The same for one that gives an object or a text back through its last argument. */
+  /** Calls a method that gives an object or a text back through its last argument. */
   get(object: ComObject, place: number, types: readonly Type[], ...values: unknown[]): ComObject;
   /** Says by which program the taskbar knows a shortcut or a window; both have such a store of properties. */
   nameProgram(store: ComObject, properties: Readonly<Record<number, string>>): void;

@@ -187,7 +187,7 @@ export const code: Programs = programs({
     commands: { "install update upgrade list info search": usual, "publish push": asksOthers },
   },
 
-  // Their words say what to work on.
+  // The words of these programs say on what to work.
   "pytest py.test vitest jest eslint stylelint prettier tsc mypy black isort flake8 pylint": usual,
   // A second file is the one that it writes.
   "json.tool": { remembered: byName, unless: (words) => words.filter((word) => !word.startsWith("-")).length > 1 },

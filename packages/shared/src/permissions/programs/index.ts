@@ -73,7 +73,7 @@ export interface Call extends Named {
 export function readCall([program = "", ...words]: readonly string[]): Call {
   const first = rowOf(program);
   const rows = [{ row: first, words }];
-  // One in another folder is the same only by its whole path.
+  // A program in another folder is the same only by its whole path.
   const name = [/[\\/]/.test(program) ? program : (first.name ?? program)];
   const command: string[] = [];
   const rest = [...words];

@@ -72,7 +72,7 @@ export const onlyAs =
   (form: RegExp, reads = noFiles): Reader =>
   (words) =>
     form.test(textsOf(words).join(" ")) && !words.some(({ isPattern }) => isPattern) ? reads(words) : undefined;
-/** So is each of the words. */
+/** Each of the words is of this form. */
 export const onlyWith =
   (form: RegExp): Reader =>
   (words) =>

@@ -42,7 +42,7 @@ export const machine = programs({
   date: { reads: onlyWith(/^(\+.*|-u|-R|-I\w*)$/) },
   // Other options show the environment of other processes.
   ps: { reads: onlyAs(/^(aux|-ef)?$/) },
-  // Others end connections, or write a file.
+  // Other options end connections, or write a file.
   "ss netstat": { reads: onlyWith(/^-[altunpsrieomH46]+$/) },
   "ifconfig nvidia-smi cal history": { reads: alone },
   ulimit: { reads: onlyAs(/^-[a-zA-Z]$/) },

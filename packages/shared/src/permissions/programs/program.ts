@@ -28,7 +28,10 @@ export interface Program {
   runsScripts?: true;
   /** What "always allow" covers of it. Without this, only the same command letter by letter. */
   remembered?: Memory;
-  /** So it is with words that make it do more than its name says, also of its commands. */
+  /**
+   * Words that make the program, or one of its commands, do more than its name says: then only the same command letter
+   * by letter.
+   */
   unless?: Test;
   commands?: Programs;
   /** Every word up to the first option names its command. */

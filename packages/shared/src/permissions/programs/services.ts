@@ -113,7 +113,7 @@ const cloud: Row = {
       : undefined,
 };
 
-/** It finds out about the repository by asking git. */
+/** GitHub's program finds out about the repository by asking git. */
 const looksThere: Row = {
   ...usual,
   reads: (words) =>

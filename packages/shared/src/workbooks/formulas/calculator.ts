@@ -7,7 +7,7 @@ import { Unsure, type Rows, type Value } from "./values";
 export interface Sheet {
   /** What stands in its cells, by `placeOf`. */
   values: Map<number, Value>;
-  /** Those that have no result yet. */
+  /** The formulas of cells that have no result yet. */
   formulas: Map<number, CellFormula>;
   /** Cells with a total: others leave them out. */
   totals: Set<number>;

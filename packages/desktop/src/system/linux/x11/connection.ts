@@ -8,7 +8,7 @@ export interface ScreenServer {
   readonly root: number;
   readonly firstKey: number;
   readonly lastKey: number;
-  /** One answer of the server. */
+  /** Puts one question to the server, and resolves with its answer. */
   ask<Result>(question: (answer: (error: unknown, result: Result) => true) => void): Promise<Result>;
   atom(name: string): Promise<number>;
   /** Does something, and resolves with whether the server has refused a part of it. */

@@ -20,7 +20,7 @@ export interface Selections {
   textAs(text: string): Copied;
   /** A program has taken what we offer, in a form that says more than which forms there are. */
   onTaken(listener: (window: number) => void): void;
-  /** Others have copied something since: nobody asks us any more. */
+  /** Resolves when others have copied something since: nobody asks us any more. */
   readonly isOver: Promise<void>;
 }
 
