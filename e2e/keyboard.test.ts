@@ -102,3 +102,51 @@ test("quick keys and a list that moves lead nobody astray", async ({ startRiziro
   await page.keyboard.press("Space");
   await expect.poll(() => focusedText(page)).toBe("完成 丙");
 });
+
+test("a key that is held down does not answer the question that it has brought up", async ({ startRiziro }) => {
+  const page = await withTodos(startRiziro);
+  const question = page.getByRole("alertdialog");
+  await page.getByRole("button", { name: "删除 乙" }).focus();
+  await page.keyboard.down("Enter");
+  await question.waitFor();
+  await expect.poll(() => focusedText(page)).toBe("删除");
+  for (let repeated = 0; repeated < 3; repeated++) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect(await question.count()).toBe(1);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "删除 乙" }).waitFor({ state: "detached" });
+});
+
+test("whoever does something else for a moment goes on where they were", async ({ startRiziro }) => {
+  const page = await (await startRiziro({ home: homeWithOpenConversations([{ title: "甲" }]) })).mainWindow();
+  await page.getByRole("textbox", { name: "消息" }).and(page.locator("[contenteditable]")).click();
+  await page.keyboard.type("一");
+  await page.keyboard.press("F2");
+  await page.keyboard.type("乙");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "乙" }).waitFor();
+  await expect.poll(() => focusedText(page)).toBe("消息");
+
+  await page.keyboard.press("Enter");
+  await page.getByText("还没有渠道").waitFor();
+  await page.keyboard.press("Alt+t");
+  await expect.poll(() => focusedText(page)).toBe("添加渠道");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => focusedText(page)).toBe("消息");
+  // The notice fetches the keys back neither from what it opens nor from what opens above it.
+  await page.keyboard.press("Alt+t");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => focusedText(page)).toBe("搜索供应商");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => focusedText(page)).toBe("消息");
+
+  // What cannot be stored yet is still there.
+  await page.getByRole("button", { name: "定时任务，" }).press("Enter");
+  await page.getByRole("button", { name: "新建定时任务" }).first().press("Enter");
+  await page.getByLabel("任务名称").fill("周报");
+  await page.keyboard.press("Control+n");
+  await page.getByRole("tab", { name: "新对话" }).waitFor();
+  await page.getByRole("button", { name: "定时任务，" }).press("Enter");
+  await page.getByRole("button", { name: "新建定时任务" }).first().press("Enter");
+  expect(await page.getByLabel("任务名称").inputValue()).toBe("周报");
+});

@@ -5,6 +5,7 @@ import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet
 import { SpecialWindow } from "./shell/entry/special-window";
 import { focusHome } from "./state/keys";
 import { windowKind } from "./state/window/window-kind";
+import { keepHeldKeysInPlace } from "./ui/held-key";
 import { ignoreStraySecondClicks } from "./ui/second-click";
 import { stillBehindDialogs } from "./ui/behind-dialogs";
 import { keepFocusInPage } from "./ui/return-focus";
@@ -34,6 +35,7 @@ if (kind === "agent-preview") {
   mountAgentPreviewRenderer(root);
 } else {
   ignoreStraySecondClicks();
+  keepHeldKeysInPlace();
   keepFocusInPage(focusHome);
   stillBehindDialogs();
   createRoot(root, {

@@ -2,6 +2,7 @@ import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { Toaster } from "sonner";
 import { sayAloud } from "../lib/say-aloud";
 import { findFreePlace, type Place } from "./free-place";
+import { leadKeys } from "./notice-keys";
 import { Spinner } from "./spinner";
 
 const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
@@ -31,17 +32,7 @@ function tellNotices(stack: HTMLElement): () => void {
   }
   const observer = new MutationObserver(tell);
   observer.observe(stack, { childList: true, subtree: true, characterData: true });
-  // The key gives the focus to the list as a whole.
-  function enter({ target }: FocusEvent): void {
-    if (!(target instanceof Element) || !target.matches("[data-sonner-toaster]")) return;
-    const find = (name: string) => target.querySelector<HTMLElement>(`[data-${name}]`);
-    (find("button") ?? find("close-button"))?.focus();
-  }
-  stack.addEventListener("focusin", enter);
-  return () => {
-    observer.disconnect();
-    stack.removeEventListener("focusin", enter);
-  };
+  return () => observer.disconnect();
 }
 
 /** Keeps the notices off the controls that can be used now: those of the dialog on top, otherwise those of the page. */
@@ -73,8 +64,10 @@ function keepOffControls(stack: HTMLElement | null) {
   // While a dialog fades in, nothing in it counts as visible.
   document.addEventListener("animationend", place);
   const stopTelling = tellNotices(stack);
+  const stopLeading = leadKeys(stack);
   return () => {
     stopTelling();
+    stopLeading();
     observer.disconnect();
     window.removeEventListener("resize", place);
     document.removeEventListener("animationend", place);

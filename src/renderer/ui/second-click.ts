@@ -30,7 +30,7 @@ interface Press {
 const controlAt = ({ target }: Event) => (target instanceof Element ? target.closest(CONTROL) : null);
 
 /** A button that says something else now is another one. Rows tell what is in them, and that may change. */
-const nameOf = (control: Element | null) =>
+export const nameOf = (control: Element | null) =>
   control?.tagName === "BUTTON" ? (control.ariaLabel ?? control.textContent) : undefined;
 
 function isMeant(control: Element | null, first: Press, sinceLastMs: number): boolean {

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { recordedKeys, shortcuts, shortcutWith, suspendShortcuts, type ShortcutId } from "../../state/keys";
 import { Button } from "../../ui/button";
+import { takesEscape } from "../../ui/escape-key";
 import { keyText } from "../../lib/key-text";
 import { isMac } from "../../lib/platform";
 import { useSurroundingRow } from "../../ui/field";
@@ -97,7 +98,14 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     );
   }
   return (
-    <div aria-live="polite" aria-busy={phase === "saving"} className="flex items-center gap-2">
+    <div
+      aria-live="polite"
+      aria-busy={phase === "saving"}
+      {...takesEscape}
+      // Also once the keys are recorded it ends only the recording, and not the settings.
+      onKeyDown={({ key }) => key === "Escape" && phase === "recorded" && enter("idle")}
+      className="flex items-center gap-2"
+    >
       <span
         className={`rounded-md px-2.5 py-1 text-control ${conflict ? "bg-danger-soft text-danger" : "bg-primary-soft text-primary"}`}
       >

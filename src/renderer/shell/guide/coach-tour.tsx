@@ -53,8 +53,7 @@ function Tour({ onEnd }: { onEnd(): void }) {
       ArrowLeft: () => setPlace(Math.max(place - 1, 0)),
     };
     const move = moves[event.key];
-    // Each step has its button under the key, and one that is held would press them all.
-    if (move || (event.repeat && event.key === "Enter")) event.preventDefault();
+    if (move) event.preventDefault();
     // Nothing behind the tour hears a key.
     event.stopPropagation();
     move?.();

@@ -24,10 +24,10 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
     const isOnControl = event.target instanceof Element && event.target.closest(controls) !== null;
     const move = { ArrowRight: next, ArrowLeft: back, Escape: onSkip }[event.key];
     const action = move ?? ((event.key === "Enter" || event.key === " ") && !isOnControl ? next : undefined);
-    // A key that is held a moment too long would run through to the end.
-    if (event.repeat && (action || event.key === "Enter")) return event.preventDefault();
     if (!action) return;
     event.preventDefault();
+    // A key that is held a moment too long would run through to the end.
+    if (event.repeat) return;
     event.stopPropagation();
     action();
   });

@@ -78,8 +78,6 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
             aria-describedby={contentId}
             disabled={!result && changesNothing}
             isBusy={work === "rewinding"}
-            // The Enter that has opened the dialog may still be held down.
-            onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
             onClick={result ? close : () => void confirmRewind(store, sessionId)}
           >
             {result ? "完成" : rewinding.filesRefusal && !isResend ? "仅回退对话" : intent.submit}

@@ -20,6 +20,7 @@ export function TitleField({ label = "会话标题", title, save, onEnd }: Title
   const isOver = useRef(false);
   /** A young session gets other titles by itself meanwhile: who has written nothing wants none of the old ones back. */
   const former = useRef(title);
+  const [cameFrom] = useState(() => document.activeElement);
 
   useEffect(() => input.current?.select(), []);
 
@@ -27,8 +28,15 @@ export function TitleField({ label = "会话标题", title, save, onEnd }: Title
     if (isOver.current) return;
     isOver.current = true;
     const wanted = text.trim();
-    if (!isWanted || wanted === "" || wanted === former.current || (await save(wanted))) return onEnd(isByKey);
+    if (!isWanted || wanted === "" || wanted === former.current || (await save(wanted))) return leave(isByKey);
     isOver.current = false;
+  }
+
+  /** Whoever pressed the shortcut elsewhere, while writing a message for example, goes on there. */
+  function leave(isByKey: boolean): void {
+    const goesBack = isByKey && cameFrom?.isConnected === true && cameFrom !== document.body;
+    if (goesBack) (cameFrom as HTMLElement).focus();
+    onEnd(isByKey && !goesBack);
   }
 
   return (
@@ -41,9 +49,9 @@ export function TitleField({ label = "会话标题", title, save, onEnd }: Title
       onBlur={() => void end(false)}
       onKeyDown={(event) => {
         event.stopPropagation();
-        if (event.nativeEvent.isComposing) return;
-        if (event.key === "Enter") void end(true);
-        if (event.key === "Escape") void end(true, false);
+        if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+        event.preventDefault(); // it would still write into the field that gets the focus
+        void end(true, event.key === "Enter");
       }}
     />
   );

@@ -24,6 +24,9 @@ export function RightSurface() {
   return (
     <div
       data-work-surface="right"
+      // The arrows come here as a whole.
+      role="group"
+      aria-label={`右侧工作区：${isFilePanelInFront ? "文件" : selected.title}`}
       data-riziro-navigation-surface
       style={{ width }}
       className="relative flex shrink-0 flex-col border-l border-border bg-card"

@@ -31,6 +31,7 @@ export function StripTab({ icon, title, tooltip, isSelected, onSelect, onClose, 
         <button
           type="button"
           aria-pressed={isSelected}
+          aria-keyshortcuts="Delete"
           tabIndex={isSelected ? 0 : -1}
           onClick={onSelect}
           className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1 pl-2 focus-visible:-outline-offset-2"

@@ -1,11 +1,12 @@
 import type { Automation } from "@riziro/shared/messages";
-import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { atom, useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ArrowLeft, Play } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
 import { toast } from "../../../../lib/toast";
 import { useAction } from "../../../../lib/use-action";
+import { useOnLeaving } from "../../../../lib/use-on-leaving";
 import { UnsavedEditsGuard } from "../../../../controls/unsaved-edits-guard";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
 import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
@@ -41,6 +42,9 @@ import { ScheduleFields } from "./schedule-fields";
 const SAVE_DELAY_MS = 800;
 const FRESH_MS = 2000;
 
+/** A new one that cannot be stored yet: whoever looks something up meanwhile goes on with it. */
+const begunAtom = atom<{ draft: AutomationDraft; owner: string } | null>(null);
+
 /** One automation. What is changed is saved by itself as soon as the automation is whole. */
 export function AutomationFormView() {
   const [editor, setEditor] = useAtom(automationEditorAtom);
@@ -67,13 +71,14 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const close = useSetAtom(automationEditorAtom);
   const leaveEdits = useSetAtom(leaveEditsAtom);
   const today = useAtomValue(todayAtom);
-  const [draft, setDraft] = useState(initial.draft);
+  const [begun, setBegun] = useAtom(begunAtom);
   /** As the host has it, as far as this form knows. */
   const [base, setBase] = useState(initial);
   const isAway = useAtomValue(connectionAtom) === null;
   const store = useStore();
   const [operationId] = useState(() => crypto.randomUUID());
   const [owner] = useState(() => store.get(ownerAtom));
+  const [draft, setDraft] = useState(!initial.draft.id && begun?.owner === owner ? begun.draft : initial.draft);
   const [isFresh, setIsFresh] = useState(false);
   const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
   const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
@@ -113,6 +118,10 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
       throw error;
     }
   }
+  useOnLeaving(() => {
+    const isBegun = automationDraftSnapshot(draft) !== automationDraftSnapshot(initial.draft);
+    if (!initial.draft.id) setBegun(!id.current && !isReady && isBegun ? { draft, owner } : null);
+  });
   // Of a Core that is away, the person has said what becomes of it.
   useLastSave(async () => !isReady || isAway || commit());
   useEffect(() => {
