@@ -102,13 +102,22 @@ install -m 755 "$work/\${name%.tar.gz}/frps" /usr/local/bin/frps
 install -d -o root -g frp -m 750 /etc/frp
 ${writeFile("/etc/frp/server.crt", "640", material.serverCert)}
 ${writeFile("/etc/frp/server.key", "640", material.serverKey)}
-[ ! -e /etc/frp/frps.toml ] || cp -p /etc/frp/frps.toml "/etc/frp/frps.toml.$(date +%Y%m%d-%H%M%S)"
+before=
+if [ -e /etc/frp/frps.toml ]; then
+  before="/etc/frp/frps.toml.$(date +%Y%m%d-%H%M%S)"
+  cp -p /etc/frp/frps.toml "$before"
+fi
 ${writeFile("/etc/frp/frps.toml", "640", serverConfig(settings))}
+if [ -n "$before" ] && [ "$(cat "$before")" = "$(cat /etc/frp/frps.toml)" ]; then
+  rm "$before"
+  before=
+fi
 ${writeFile("/etc/systemd/system/frps.service", "644", SERVICE)}
 systemctl daemon-reload
 systemctl enable frps
 systemctl restart frps
 echo "frps 已启动。回到 Riziro 点「开始连接」。"
+[ -z "$before" ] || echo "frps 原来的设置保存在 $before。别的隧道还要用的（例如 allowPorts 里的端口），请加回 /etc/frp/frps.toml，再运行 systemctl restart frps。"
 `;
 }
 
