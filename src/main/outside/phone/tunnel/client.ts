@@ -56,9 +56,10 @@ export function createTunnelClient(startProcess: StartGuarded) {
     });
   }
 
-  /** Rejects when the program cannot be ended: no other one takes its place then. */
+  /** Rejects when the program cannot be ended: no other one takes its place then. Its failures are forgotten. */
   async function stop(): Promise<void> {
     isWanted = false;
+    error = null;
     generation += 1;
     clearTimeout(timer);
     leaving ??= child;
@@ -76,7 +77,6 @@ export function createTunnelClient(startProcess: StartGuarded) {
       await stop();
       isWanted = true;
       restarts = 0;
-      error = null;
       try {
         await spawn(program, args, generation);
       } catch (cause) {
@@ -88,8 +88,6 @@ export function createTunnelClient(startProcess: StartGuarded) {
     isWanted: () => isWanted,
     isBusy: () => isWanted || leaving !== undefined,
     isRunning: () => child !== undefined,
-    /** What has failed before says nothing of another version. */
-    forgetFailure: () => void (error = null),
     state: () => ({ running: child !== undefined, pid: child?.pid ?? null, error, log: [...log] }),
   };
 }

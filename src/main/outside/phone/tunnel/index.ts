@@ -220,7 +220,8 @@ export function createTunnel(ports: TunnelPorts) {
     check: async () => ((available = await releases().versions()), status()),
     async install(version) {
       await installation.install(version);
-      client.forgetFailure();
+      // What has failed before says nothing of another version.
+      await client.stop();
       failure = null;
       return status();
     },

@@ -14,6 +14,8 @@ test("a program that ends by itself is started three times more, and then no mor
     log: ["1/3", "2/3", "3/3"].map((count) => `frpc 意外退出，重试 ${count}`),
   });
   expect(client.isBusy()).toBe(false);
+  await client.stop();
+  expect(client.state().error).toBe(null);
 });
 
 test.each([
