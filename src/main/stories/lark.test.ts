@@ -96,6 +96,27 @@ test("a workspace's agents get the official server, and no file its secret", asy
   expect((await page.call("agent:get-mcp-config", workspace.slug)).servers).toEqual({});
 });
 
+test("the server that an earlier version has set up is shown as it is, and can be switched off", async () => {
+  const { page, workspace } = host;
+  const tools = "preset.light,preset.doc.default,preset.base.default,preset.base.batch";
+  const args = [
+    "-y",
+    "@larksuiteoapi/lark-mcp",
+    "mcp",
+    "--oauth",
+    "--token-mode",
+    "user_access_token",
+    "--tools",
+    tools,
+  ];
+  const servers = { "lark-mcp": { type: "stdio", command: "npx", args, enabled: true } } as const;
+  await page.call("agent:save-mcp-config", workspace.slug, { servers });
+  const usedIn = async () => (await page.call("lark:get-mcp-status")).enabledWorkspaceSlugs;
+  expect(await usedIn()).toEqual([workspace.slug]);
+  await page.call("lark:disable-mcp-for-workspace", workspace.slug);
+  expect(await usedIn()).toEqual([]);
+});
+
 test("a new command-line tool first gets the app for which it speaks, and then its login", async () => {
   const { page } = host;
   const heard = () => page.received("lark:login-event").map(([{ type, authorizationUrl }]) => authorizationUrl ?? type);

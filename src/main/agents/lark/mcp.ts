@@ -86,6 +86,13 @@ export function createLarkMcp(ports: LarkPorts) {
     const others = stored.enabledWorkspaceSlugs.filter((one) => one !== slug);
     document.write({ ...stored, enabledWorkspaceSlugs: isOn ? [...others, slug] : others });
   }
+  /** As its own list says: what is noted here lacks those of earlier versions. */
+  async function isUsedIn(slug: string): Promise<boolean> {
+    // A project's folder may be away.
+    const shown = await servers.show(slug).catch(() => undefined);
+    const entry = shown?.servers[SERVER];
+    return isManaged(entry) && entry?.enabled === true;
+  }
   function credentials(): { APP_ID: string; APP_SECRET: string } | undefined {
     const stored = config();
     return stored && { APP_ID: stored.appId, APP_SECRET: secrets.decryptToken(stored.encryptedAppSecret) };
@@ -126,8 +133,11 @@ export function createLarkMcp(ports: LarkPorts) {
       const given = isManaged(entry) ? credentials() : undefined;
       return given && { cwd, env: given };
     },
-    status(): LarkMcpStatus {
-      const { appId = null, configuredAt = null, enabledWorkspaceSlugs = [] } = config() ?? {};
+    async status(): Promise<LarkMcpStatus> {
+      const { appId = null, configuredAt = null } = config() ?? {};
+      const slugs = listWorkspaces().map(({ slug }) => slug);
+      const uses = await Promise.all(slugs.map(isUsedIn));
+      const enabledWorkspaceSlugs = slugs.filter((_, index) => uses[index]);
       return { isConfigured: appId !== null, appId, configuredAt, enabledWorkspaceSlugs };
     },
 
