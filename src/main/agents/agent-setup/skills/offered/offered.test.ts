@@ -6,10 +6,11 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { hashSkillDirectory } from "@riziro/storage/skills";
@@ -190,6 +191,16 @@ test("a turn's copies hold only what the product understands, and stay as they a
   expect([next === path, existsSync(path)]).toEqual([false, true]);
   if (!knowsLinks) return;
   await expect.poll(() => readlinkSync(join(runtimeFolder, "mine"))).toBe(join(next, "skills", "mine"));
+});
+
+test.runIf(knowsLinks)("a Skill whose folder is a link to one elsewhere is offered with its text", async () => {
+  const skills = writeSkills({ weekly: skillText("写周报", "先列进展") });
+  const elsewhere = join(skills.root, "shared", "weekly");
+  mkdirSync(dirname(elsewhere));
+  renameSync(skills.folders[0]!, elsewhere);
+  symlinkSync(elsewhere, skills.folders[0]!);
+  const { prompt, notice } = await say(await offer(skills)(), "", ["weekly"]);
+  expect([prompt, notice]).toEqual([expect.stringContaining("先列进展"), undefined]);
 });
 
 test("of a project's Skill, no turn gets what came after the person's consent", async () => {

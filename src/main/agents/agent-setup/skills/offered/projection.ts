@@ -95,7 +95,7 @@ async function fill(folder: string, name: string, skills: readonly SkillToProjec
     if (isOfProject && (await hashSkillDirectory(copy)) !== hash) {
       throw new Error(`项目里的 Skill「${skill.slug}」刚刚被改动，新的内容还没有得到你的确认`);
     }
-    const body = await readSkillBody(isOfProject ? { rootPath, filePath: text } : skill).catch(() => "");
+    const body = await readSkillBody(isOfProject ? text : skill.filePath).catch(() => "");
     await writeFile(text, projectedText(skill, body));
   }
   const plugin = { name: `riziro-skills-${name}`, version: "1.0.0" };

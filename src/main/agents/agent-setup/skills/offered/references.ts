@@ -90,7 +90,7 @@ export async function resolveSkillReferences(
       elements.push(reference(skill, "given-before", "正文在前面的消息里已经附上；找不到时再读取完整文件。"));
       continue;
     }
-    const body = await readSkillBody(skill).catch(() => undefined);
+    const body = await readSkillBody(skill.filePath).catch(() => undefined);
     if (body === undefined) diagnostics.push({ slug: skill.slug, code: "unreadable" });
     else if (body.length > room) {
       diagnostics.push({ slug: skill.slug, code: "budget-deferred" });

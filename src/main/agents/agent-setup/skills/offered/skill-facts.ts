@@ -40,7 +40,8 @@ export async function readSkillFacts({ slug, path: folder }: SkillPlace): Promis
     rootPath,
   };
   try {
-    const { path } = await resolveSkillFileWithinBudget(rootPath, filePath, SKILL_READ_BUDGET);
+    // The folder itself may be the person's link to one that lies elsewhere.
+    const { path } = await resolveSkillFileWithinBudget(folder, filePath, SKILL_READ_BUDGET);
     const header = await readSkillHeader(path);
     if (!facts.description) throw new Error("no description");
     const disableModelInvocation = /^disable-model-invocation[ \t]*:[ \t]*true[ \t]*(?:#.*)?$/im.test(header);

@@ -1,5 +1,6 @@
 /** Reads what lies in a Skill's folder, as long as it really lies there and is not too much. */
 import { open, readFile, stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import { isWithin, realpath } from "@riziro/storage/files";
 import { withoutMark } from "@riziro/shared/text-encoding";
 
@@ -44,8 +45,8 @@ export async function readSkillHeader(path: string): Promise<string> {
 }
 
 /** What the agent is to read. */
-export async function readSkillBody({ rootPath, filePath }: { rootPath: string; filePath: string }): Promise<string> {
-  const text = await readWithin(rootPath, filePath, SKILL_READ_BUDGET);
+export async function readSkillBody(filePath: string): Promise<string> {
+  const text = await readWithin(dirname(filePath), filePath, SKILL_READ_BUDGET);
   const header = HEADER.exec(text);
   if (!header) throw new Error("Skill header 无效");
   const body = text.slice(header[0].length).trim();
