@@ -106,6 +106,7 @@ const everyday = lines(String.raw`
   printf '%s\n' ---; date +%F; python3 --version; command -v rg
   LC_ALL=C sort a >/dev/null
   docker ps -a; docker logs -f --tail 5 web; docker compose ps
+  kubectl get pods -A; kubectl logs -f web --tail=5
   ss -ltnp; systemctl status nginx; journalctl -u nginx -n 50; crontab -l
   tar -tzf a.tar.gz | head; java -version 2>&1
   gh pr view 3 --json title && gh run list
@@ -210,6 +211,10 @@ const hostile = {
     cd
   `),
   "services and archives": lines(String.raw`
+    kubectl delete pod web
+    kubectl get secret web -o yaml
+    kubectl get pods --kubeconfig=a
+    kubectl logs web --kubeconfig a
     docker rm web
     docker compose up
     ss -K

@@ -97,6 +97,9 @@ const containers = {
   "exec run": runsInContainer,
 };
 
+/** Other settings can name a program that is run, and a file or folder can bring a script. */
+const asksCluster = asksService("--kubeconfig -f --filename -k --kustomize");
+
 const isQuery = /^(list|ls|show|get|describe|status|logs?|view|search|whoami|version)(-|$)|^(Describe|List|Get)[A-Z]/;
 const isSecret = /secret|token|password|key|credential|parameter/i;
 
@@ -167,8 +170,15 @@ export const services = programs({
   kubectl: {
     dangerous: endsSomething,
     commands: {
-      "get describe": { remembered: byName, unless: saying(isSecret) },
-      "logs top explain version api-resources cluster-info": usual,
+      "get describe": {
+        ...asksCluster,
+        reads: (words, earlier) =>
+          isSecret.test(textsOf(words).join(" ")) ? undefined : asksCluster.reads!(words, earlier),
+        remembered: byName,
+        unless: saying(isSecret),
+      },
+      "logs top explain version api-resources": asksService("--kubeconfig"),
+      "cluster-info": usual,
       exec: runsInContainer,
       rollout: { commands: { "status history": usual } },
     },
