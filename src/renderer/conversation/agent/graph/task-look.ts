@@ -29,7 +29,7 @@ const assuranceBadges: Partial<Record<string, HarnessState["badge"]>> = {
 
 /** What the host's books say of a task. */
 export function describeTaskHarnessState(
-  { id }: Pick<TaskGraphNode, "id">,
+  { id, status }: Pick<TaskGraphNode, "id" | "status">,
   view: HarnessTaskView | null,
 ): HarnessState {
   const task = view && Object.hasOwn(view.tasks, id) ? view.tasks[id] : undefined;
@@ -40,14 +40,16 @@ export function describeTaskHarnessState(
   const badge: HarnessState["badge"] = isPaused
     ? { label: "已暂停", tone: "neutral" }
     : (assuranceBadges[assurance?.state ?? ""] ?? (working ? { label: working, tone: "primary" } : undefined));
-  const kind = candidate?.action === "required_verification" ? "验证" : "任务";
+  const isVerification = candidate?.action === "required_verification";
+  // The books keep what was proposed when the task had not begun.
+  const isOpen = isVerification || status === "pending";
   return {
     ...(badge && { badge }),
     notes: [
       isPaused && (view.goal?.pauseReason ?? "任务链已暂停"),
       assurance?.reason,
       lastFactSummary,
-      candidate && `后续${kind}候选（shadow，未执行）：${candidate.reason}`,
+      candidate && isOpen && `后续${isVerification ? "验证" : "任务"}候选（shadow，未执行）：${candidate.reason}`,
     ].filter((note): note is string => Boolean(note)),
     canManuallyContinue: candidate?.canManuallyContinue === true,
   };
