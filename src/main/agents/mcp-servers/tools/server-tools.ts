@@ -15,7 +15,8 @@ const TURN_WAIT_MS = 10_000;
 /** A tool's description is in every request, and a whole manual there would leave no room for the conversation. */
 const LONGEST_DESCRIPTION = 10_000;
 
-const BRIEF_DESCRIPTION = 300;
+/** Of a large server every tool is offered, with as few words for each as that takes. */
+const BRIEF_DESCRIPTIONS = [300, 80];
 
 /** What a tool takes is the server's to check. */
 const ANYTHING = z.looseObject({});
@@ -44,10 +45,12 @@ type ListedTool = Awaited<ReturnType<McpConnections["toolsWithin"]>>[number];
 const toldOf = ({ name, description = "", inputSchema }: ListedTool): number =>
   name.length + Math.min(description.length, LONGEST_DESCRIPTION) + JSON.stringify(inputSchema).length;
 
-/** Of a large server every tool is offered, with fewer words for each. */
-const inBrief = (tool: ListedTool): ListedTool => ({
+const isTooMuch = (tools: readonly ListedTool[]): boolean =>
+  tools.reduce((sum, tool) => sum + toldOf(tool), 0) > MOST_TOLD;
+
+const inBrief = (tool: ListedTool, longest: number): ListedTool => ({
   ...tool,
-  description: tool.description && shortened(tool.description, BRIEF_DESCRIPTION),
+  description: tool.description && shortened(tool.description, longest),
   inputSchema: withoutDescriptions(tool.inputSchema) as ListedTool["inputSchema"],
 });
 
@@ -65,8 +68,11 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
   const hasOwnLimit = entry.type === "stdio" && entry.timeout !== undefined;
   try {
     const all = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
-    const told = all.reduce((sum, tool) => sum + toldOf(tool), 0);
-    const listed = thatFit(told > MOST_TOLD ? all.map(inBrief) : all, toldOf);
+    const told = BRIEF_DESCRIPTIONS.reduce(
+      (tools, longest) => (isTooMuch(tools) ? all.map((tool) => inBrief(tool, longest)) : tools),
+      all,
+    );
+    const listed = thatFit(told, toldOf);
     const omitted = all.length - listed.length;
     if (omitted > 0) console.warn(`[Pi MCP] ${serverName} 的工具说明过长，${omitted} 个工具本轮不提供`);
     return listed.map(({ name, description, inputSchema, annotations }) => {

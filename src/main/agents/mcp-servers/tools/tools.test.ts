@@ -29,8 +29,8 @@ async function offeredOf(count: number, description: string) {
 }
 
 test("a large server has all its tools, each with fewer words", async () => {
-  const offered = await offeredOf(200, "说明".repeat(900));
-  expect(offered).toHaveLength(200);
+  const offered = await offeredOf(400, "说明".repeat(900));
+  expect(offered).toHaveLength(400);
   expect(offered[0]!.foreign!.parameters).toMatchObject({ properties: { description: { type: "string" } } });
   expect(JSON.stringify(offered.map(({ description, foreign }) => [description, foreign])).length).toBeLessThan(
     110_000,
