@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { composerOf, editorOf } from "./frame/chat";
+import { composerOf, editorOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a Core that goes away says so, loses no word, and comes back also at the next start", async ({
@@ -105,4 +105,23 @@ test("what saves itself is saved with the Core that the window leaves, and never
   expect(await prompts()).toEqual([]);
   await turnTo("工作室");
   expect(await prompts()).toEqual(["数一数文件"]);
+});
+
+test("how a child stands on a Core that is away, nobody pretends to know", async ({ startAgent }) => {
+  const { page, core, provider } = await startAgent({ onCore: true });
+  const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+  const task = { task: "慢慢写", title: "第一章", presetReference };
+  const isChilds = (question: object) => !JSON.stringify(question).includes("请分出去");
+  provider.play(
+    { when: (question) => !isChilds(question), steps: [{ call: "mcp__collaboration__delegate_agent", with: task }] },
+    { when: isChilds, steps: ["silence"] },
+  );
+  await send(page, "请分出去");
+  await page.getByRole("navigation").getByText("第一章").click();
+  const header = page.locator("header[aria-label=子会话]");
+  await header.getByText("子代理运行中").waitFor();
+  await page.getByText("来自会话「请分出去」").waitFor();
+  await core!.kill();
+  await header.getByText("子代理状态待确认").waitFor();
+  await page.getByText("重新连接后才知道运行到哪里").waitFor();
 });

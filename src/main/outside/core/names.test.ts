@@ -28,9 +28,10 @@ test("what was said and done stays as it is", () => {
 test("a text leads to the sessions that it names", () => {
   const content = [{ text: "见 &session:s1" }, { text: '{"delegation":{"childSessionId":"s2"}}' }];
   const source = { type: "automation", id: "s4" };
-  const message = { message: { content }, _taskReturnReferences: [{ sessionId: "s3" }], _provenance: { source } };
+  const provenance = { author: { type: "agent", id: "s5" }, source };
+  const message = { message: { content }, _taskReturnReferences: [{ sessionId: "s3" }], _provenance: provenance };
   const named = JSON.stringify(withPageNames({ messages: [message] }, far));
-  expect(named.match(/core:a%3Ab:s\d/g)).toEqual(["core:a%3Ab:s1", "core:a%3Ab:s2", "core:a%3Ab:s3", "core:a%3Ab:s4"]);
+  expect(named.match(/core:a%3Ab:s\d/g)).toEqual([1, 2, 3, 5, 4].map((number) => `core:a%3Ab:s${number}`));
   expect(withOwnNames("见 &session:core:a%3Ab:s1 吧", far)).toBe("见 &session:s1 吧");
 });
 

@@ -42,14 +42,19 @@ const TEXT_KEYS = new Set(["content", "userMessage", "rawUserMessage", "prompt",
 /** What hosts note on a message. */
 const NOTED_KEYS = new Set(["_taskReturnReferences", "_provenance"]);
 
-/** Whether names stand there, or what somebody has said, or any other text. */
-type Place = "record" | "said" | "text";
+/** Who has said something there, and where it comes from, can be a session. */
+const SESSION_TYPES: readonly unknown[] = ["agent", "session"];
+
+/** Whether names stand there, also those of a note, or what somebody has said, or any other text. */
+type Place = "record" | "note" | "said" | "text";
+
+const holdsNames = (place: Place) => place === "record" || place === "note";
 
 function placeBelow(key: string, place: Place): Place {
-  if (NOTED_KEYS.has(key)) return "record";
-  if (place !== "record") return place;
+  if (NOTED_KEYS.has(key)) return "note";
+  if (!holdsNames(place)) return place;
   if (SAID_KEYS.has(key)) return "said";
-  return TEXT_KEYS.has(key) ? "text" : "record";
+  return TEXT_KEYS.has(key) ? "text" : place;
 }
 
 interface Request {
@@ -77,14 +82,14 @@ export function withOwnNames(value: unknown, core: NamedCore, request: Request =
   }
   function rename(value: unknown, place: Place, isSession: boolean): unknown {
     if (typeof value === "string") {
-      return place === "record" ? ownNameOf(value, isSession) : value.replaceAll(mention, "&session:");
+      return holdsNames(place) ? ownNameOf(value, isSession) : value.replaceAll(mention, "&session:");
     }
     if (Array.isArray(value)) return value.map((each) => rename(each, place, isSession));
     if (!isPlain(value)) return value;
     const entries = Object.entries(value).map(([key, each]) => {
       // "input" is also how operations call what they are asked with.
-      const holdsNames = key === "localPath" || (key === "input" && place === "record");
-      const below = holdsNames ? "record" : placeBelow(key, place);
+      const isNamed = key === "localPath" || (key === "input" && place === "record");
+      const below = isNamed ? "record" : placeBelow(key, place);
       return [key, rename(each, below, SESSION_KEYS.has(key))];
     });
     return Object.fromEntries(entries);
@@ -113,10 +118,11 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
     if (Array.isArray(value)) return value.map((each) => rename(each, kind, place));
     if (!isPlain(value)) return value;
     const isAttachment = typeof value.mediaType === "string";
-    const named = kind ?? (value.type === "automation" && "automation");
+    const isSession = place === "note" && SESSION_TYPES.includes(value.type);
+    const named = kind ?? (isSession ? "session" : value.type === "automation" && "automation");
     function valueOf(key: string, each: unknown): unknown {
       if (key === "localPath" && isAttachment && typeof each === "string") return forFile(each);
-      if (place === "record") {
+      if (holdsNames(place)) {
         if (key === "id" && named) return named === "conversation" ? forConversation(each) : forSession(each);
         if (SESSION_KEYS.has(key)) return forSession(each);
         if (key === "conversationId") return forConversation(each);

@@ -5,6 +5,7 @@ import { CircleAlert, CircleCheck, CircleMinus, CircleX, CornerLeftUp, Users, ty
 import { useMemo } from "react";
 import { useOpenSession } from "../../../state";
 import { agentStateOf, delegationLabels } from "../../../state/agents";
+import { missingCoreAtom } from "../../../state/core-target/core-target-atoms";
 import { useElapsedSeconds } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { Spinner } from "../../../ui/spinner";
@@ -57,10 +58,12 @@ const isOfPerson = (messages: readonly SDKMessage[]) => {
 
 function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: AgentSessionRecord }) {
   const state = agentStateOf(id);
-  const { running, startedAt } = useAtomValue(state.stream);
+  const isUnknown = useAtomValue(missingCoreAtom) !== undefined;
+  const { running: wasRunning, startedAt } = useAtomValue(state.stream);
+  const running = wasRunning && !isUnknown;
   const isAsking = useAtomValue(state.status) === "blocked";
-  /** The child's task is open: it waits for its turn, or its host is away. */
-  const isWaiting = !running && delegationStatus === "running";
+  /** The child's task is open: it waits for its turn, or nobody can tell. */
+  const isWaiting = !running && (wasRunning || delegationStatus === "running");
   const isPast = useAtomValue(useMemo(() => atom((get) => isOfPerson(get(state.messages))), [state]));
   const seconds = useElapsedSeconds(running && startedAt !== undefined, startedAt);
   const end = ends[delegationStatus as keyof typeof ends];
@@ -91,7 +94,7 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
       ) : isWaiting ? (
         <>
           <CircleMinus aria-hidden className="size-4 text-muted-foreground" />
-          子代理当前未运行
+          {isUnknown ? "子代理状态待确认" : "子代理当前未运行"}
         </>
       ) : (
         <>

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { useMemo, useState, type ReactNode } from "react";
 import { agentStateOf, childrenAtomOf, describeAgentRunStatus, isAtWork } from "../../../state/agents";
+import { missingCoreAtom } from "../../../state/core-target/core-target-atoms";
 import { Spinner } from "../../../ui/spinner";
 import { formatStopwatch } from "../model/run-figures";
 import { Divider } from "../rows/notices";
@@ -12,6 +13,7 @@ export function RunStatus({ sessionId }: { sessionId: string }) {
   const state = agentStateOf(sessionId);
   const stream = useAtomValue(state.stream);
   const isWaiting = useAtomValue(state.status) === "blocked";
+  const isUnknown = useAtomValue(missingCoreAtom) !== undefined;
   const children = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId]));
   const status = describeAgentRunStatus(
     stream,
@@ -31,8 +33,14 @@ export function RunStatus({ sessionId }: { sessionId: string }) {
       )}
       {status.label && <StatusLine kind={status.kind}>{status.label}</StatusLine>}
       {status.showRunningIndicator && (
-        <StatusLine kind={isWaiting ? "waiting" : "running"}>
-          {isWaiting ? "等待你的答复" : <AgentRunningIndicator startedAt={stream.resumedAt ?? stream.startedAt} />}
+        <StatusLine kind={isWaiting || isUnknown ? "waiting" : "running"}>
+          {isUnknown ? (
+            "重新连接后才知道运行到哪里"
+          ) : isWaiting ? (
+            "等待你的答复"
+          ) : (
+            <AgentRunningIndicator startedAt={stream.resumedAt ?? stream.startedAt} />
+          )}
         </StatusLine>
       )}
     </>
