@@ -9,6 +9,8 @@ const MOST_MATCHES = 10_000;
 
 let sheet: CSSStyleSheet | undefined;
 let matches: Range[] = [];
+/** No highlight shows inside of a field, so the whole field gets a frame. */
+let frame: Animation | undefined;
 
 /** How many there are. */
 export function find({ query, matchCase }: FindInput): number {
@@ -27,6 +29,7 @@ export function find({ query, matchCase }: FindInput): number {
 /** Brings one of them into view. */
 export function showMatch(index: number): void {
   const match = matches[index];
+  frame?.cancel();
   if (!match) return void CSS.highlights.delete(CURRENT);
   const highlight = new Highlight(match);
   highlight.priority = 1;
@@ -36,11 +39,14 @@ export function showMatch(index: number): void {
     startContainer instanceof Text ? startContainer.parentElement : startContainer.childNodes[startOffset];
   if (element instanceof Element) {
     element.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+    const looks = { outline: "3px solid #ff9632" };
+    if (isTextField(element)) frame = element.animate([looks, looks], { fill: "forwards" });
   }
 }
 
 export function endFind(): void {
   matches = [];
+  frame?.cancel();
   CSS.highlights.delete(ALL);
   CSS.highlights.delete(CURRENT);
 }

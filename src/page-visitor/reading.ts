@@ -58,7 +58,8 @@ const readers = {
   }),
   table: (element: Element) => ({
     headers: [...element.querySelectorAll("thead th")].map((cell) => shownText(cell, 1000)),
-    cells: [...element.querySelectorAll("tr")].map((row) =>
+    // Who wants a part of a long table names its rows.
+    cells: (element.matches("tr") ? [element] : [...element.querySelectorAll("tr")]).map((row) =>
       [...row.querySelectorAll("th, td")].map((cell) => shownText(cell, 2000)),
     ),
   }),

@@ -6,6 +6,7 @@ import { findBrowser, startBrowser } from "@riziro/desktop/chromium";
 import { createWebPages } from "@riziro/desktop/chromium/web-pages";
 import { buildSync } from "esbuild";
 import { createBrowserActions, type BrowserActions, type Target } from "../../src/main/viewing/browser/actions";
+import type { LivePage } from "../../src/main/viewing/browser/page/live-page";
 import { createSessionBrowser } from "../../src/main/viewing/browser/sessions/session-browser";
 import { pageVisitorBundle } from "../build/bundles.mjs";
 import { startLoopbackProxy } from "../loopback-proxy";
@@ -14,6 +15,8 @@ import { removeFolder } from "./remove-folder";
 export interface AgentBrowser {
   readonly actions: BrowserActions;
   readonly target: Target;
+  /** What the person sees. */
+  shownPage(): Promise<LivePage>;
   close(): Promise<void>;
 }
 
@@ -53,6 +56,7 @@ export async function startAgentBrowser(): Promise<AgentBrowser> {
   return {
     actions: createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: nothing }),
     target: { signal: new AbortController().signal },
+    shownPage: () => session.shownTab().livePage(),
     async close() {
       session.close();
       await webPages.end();

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser, type AgentBrowser } from "../../../../../tools/testing/agent-browser";
 import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
+import { endFind, findInPage } from "../page/find";
 
 const pages: Record<string, string> = {
   "/reading": `<title>茶铺</title><h1>欢迎</h1><p>今天是<b>好</b>日子，<a href="/tea">新茶</a>到了。</p>
@@ -16,6 +17,8 @@ const pages: Record<string, string> = {
       customElements.define("tea-box", class extends HTMLElement {
         connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button>加茶</button>"; }
       });</script>`,
+  "/words": `<p>install
+    guide, <b>release&nbsp;notes</b></p><textarea>表单 里的字</textarea><input type="password" value="密码">`,
   "/dialog": `<button>后面</button><div style="position:fixed;inset:0;background:white"></div>
     <div role="dialog" aria-modal="true" aria-label="确认" style="position:fixed"><button>好</button><span id="box"></span></div>
     <script>box.attachShadow({ mode: "open" }).innerHTML = "<button>算了</button>"</script>`,
@@ -93,6 +96,27 @@ test("a page is read as a person sees it, without what was typed", async () => {
     "button 加茶",
   ]);
   expect((await open("/dialog")).lines).toEqual(["dialog 确认", "button 好", "button 算了"]);
+});
+
+test("of a long table an agent can read the rows that it names", async () => {
+  await open("/reading");
+  const { items } = await browser.actions.extract(browser.target, { mode: "table", selector: "tr:first-child" });
+  expect(items).toEqual([{ headers: [], cells: [["龙井", "杭州", "选龙井"]] }]);
+});
+
+test("a person finds words across line breaks and in fields, and sees in which one", async () => {
+  await open("/words");
+  const page = await browser.shownPage();
+  const find = async (query: string) =>
+    (await findInPage(page, { query, matchCase: false, next: false, forward: true })).matches;
+  expect(await Promise.all(["install guide", "release notes", "密码"].map(find))).toEqual([1, 1, 0]);
+  const frameOf = () =>
+    browser.actions.evaluate(browser.target, "getComputedStyle(document.querySelector('textarea')).outlineStyle");
+  expect((await frameOf()).result).toBe("none");
+  expect(await find("表单 里")).toBe(1);
+  expect((await frameOf()).result).toBe("solid");
+  await endFind(page);
+  expect((await frameOf()).result).toBe("none");
 });
 
 test("what a page draws anew is found in its old place, and never taken for its neighbour", async () => {
