@@ -7,9 +7,11 @@ import { windowsProgram } from "./find-program";
  */
 export async function endTree(pid: number, exited: Promise<unknown>, tidyUpMs: number): Promise<void> {
   if (process.platform === "win32") {
-    // Where it is forbidden, at least the program itself can be ended.
+    // Where it is forbidden or fails, at least the program itself can be ended.
     const endAlone = () => void signal(pid, "SIGKILL");
-    spawn(taskkill(), taskkillArguments([pid]), { stdio: "ignore", windowsHide: true }).on("error", endAlone);
+    spawn(taskkill(), taskkillArguments([pid]), { stdio: "ignore", windowsHide: true })
+      .on("error", endAlone)
+      .on("exit", (code) => code === 0 || endAlone());
   } else {
     signalGroup(pid, "SIGTERM");
     await Promise.race([exited, timeUp(tidyUpMs)]);

@@ -23,8 +23,10 @@ export interface WindowKeeper {
   /** The windows of our browsers, as the system numbers them. */
   browserWindows(): Promise<number[]>;
   float(window: number, manner?: PopupManner): Promise<FloatingWindow>;
-  /** Lets a window float that never takes the keys. */
-  detach(window: number): Promise<FloatingWindow>;
+  /** Where each new window takes the keys: the one that has them now. */
+  windowInFront?(): number;
+  /** Lets a window float that never takes the keys. Where it has taken them they go back to `inFront`. */
+  detach(window: number, inFront?: number): Promise<FloatingWindow>;
   pointerPlace(): Promise<{ x: number; y: number }>;
 }
 

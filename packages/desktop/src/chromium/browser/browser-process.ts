@@ -1,12 +1,13 @@
 import { spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { hostFlag } from "../../own-browser";
 import { environmentToShow, runProcess } from "../../processes";
 import { endTree } from "../../processes/end-tree";
 import { browserFlags, type BrowserSettings } from "./browser-flags";
 import { loadCompanion, type Companion } from "./companion";
 import type { FirstFrame, Tone } from "./first-frame";
-import { endStartedAnew, freeProfile, hostFlag } from "./left-over-browser";
+import { endStartedAnew, freeProfile } from "./left-over-browser";
 import { appOrigin, startAddress } from "../page-server";
 import { merge, noRights, preparePreferences, rightsOf } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";

@@ -3,7 +3,8 @@ import { lstat, mkdtemp, rm, symlink } from "node:fs/promises";
 import { hostname, tmpdir } from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { browserWith, freeProfile, hostFlag } from "./left-over-browser";
+import { hostFlag } from "../../own-browser";
+import { browserWith, freeProfile } from "./left-over-browser";
 
 test.each([
   ["ours", `/usr/bin/chromium --user-data-dir=/home/a/profile ${hostFlag}42 --no-startup-window`, { host: 42 }],

@@ -1,10 +1,8 @@
 import { readFile, readlink, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { hostFlag, isOwnBrowser } from "../../own-browser";
 import { listWindowsProcesses, runProcess, commandLineOf as windowsCommandLineOf } from "../../processes";
-
-/** Means nothing to the browser; it tells later hosts whose browser this is. */
-export const hostFlag = "--riziro-host=";
 
 const exitsByItselfMs = 1_000;
 const exitLimitMs = 3_000;
@@ -37,7 +35,7 @@ export async function endStartedAnew(profileDirectory: string): Promise<void> {
   if (process.platform !== "win32") return void (await freeProfile(profileDirectory));
   for (const { pid } of listWindowsProcesses()) {
     const commandLine = windowsCommandLineOf(pid);
-    if (!commandLine.includes(`${hostFlag}${process.pid}`) || !commandLine.includes(profileDirectory)) continue;
+    if (!isOwnBrowser(commandLine) || !commandLine.includes(profileDirectory)) continue;
     try {
       process.kill(pid);
     } catch {

@@ -145,7 +145,7 @@ export function createWindows({
       if (isPopup) popups.add(id);
       try {
         await opened.open(bounds);
-        onOpened();
+        if (!isPopup) onOpened();
         return opened.window;
       } catch (error) {
         // A window that never was there is not the last one that closed.

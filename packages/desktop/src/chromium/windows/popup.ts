@@ -18,6 +18,7 @@ export function createPopup(
   const knownWindows = async () => keeper?.browserWindows().catch(() => []) ?? [];
 
   async function open(isAhead: boolean): Promise<Shown> {
+    const inFront = keeper?.windowInFront?.();
     const before = new Set(await knownWindows());
     const workArea = await workAreaAtPointer();
     const bounds = workArea && place(workArea);
@@ -31,7 +32,7 @@ export function createPopup(
     // A popup that has crashed would come back as a window like any other.
     window.on("crashed", () => void window.destroy().catch(() => {}));
     const added = (await knownWindows()).find((id) => !before.has(id));
-    const float = (id: number) => (leavesFocus ? keeper?.detach(id) : keeper?.float(id, manner));
+    const float = (id: number) => (leavesFocus ? keeper?.detach(id, inFront) : keeper?.float(id, manner));
     const floating = added === undefined ? undefined : await float(added)?.catch(() => undefined);
     if (window.isClosed) floating?.end();
     else window.on("closed", () => floating?.end());

@@ -1,6 +1,8 @@
+import { isOwnBrowser } from "../../own-browser";
 import { commandLineOf } from "../../processes";
 import { systemFunctions } from "../../processes/windows/library";
 import type { FloatingWindow, WindowKeeper } from "../floating-windows";
+import { tell } from "./desk";
 
 const user = systemFunctions("user32.dll", {
   FindWindowExW: "uintptr_t FindWindowExW(uintptr_t, uintptr_t, str16, str16)",
@@ -23,19 +25,20 @@ const ONLY_ORDER = 0x1 | 0x2 | 0x10 | 0x4000;
 /** What Chromium calls the class of its windows. */
 const BROWSER_CLASS = "Chrome_WidgetWin_1";
 
-const browsers = new Map<number, boolean>();
-
 function isOurs(window: number): boolean {
   const owner = Buffer.alloc(4);
   user.GetWindowThreadProcessId(window, owner);
-  const pid = owner.readUInt32LE();
-  const known = browsers.get(pid) ?? commandLineOf(pid).includes(`--riziro-host=${process.pid}`);
-  browsers.set(pid, known);
-  return known;
+  return isOwnBrowser(commandLineOf(owner.readUInt32LE()));
 }
 
 function change(window: number, { adds = 0, removes = 0 }): void {
   user.SetWindowLongPtrW(window, MANNER, (user.GetWindowLongPtrW(window, MANNER) & ~removes) | adds);
+}
+
+/** Its button would go only when the window is hidden and comes again, and then the browser would have lost the keys. */
+function takeOffTaskbar(window: number, adds = 0): void {
+  change(window, { adds: IS_TOOL | adds, removes: IS_LISTED });
+  tell({ kind: "unlisted", window });
 }
 
 function floating(window: number, isAbove: boolean): FloatingWindow {
@@ -53,16 +56,11 @@ function floating(window: number, isAbove: boolean): FloatingWindow {
   };
 }
 
-/** Which window had the keys when the last one of ours was looked for. */
-let before = 0;
-
 export const windowsOfWindows: WindowKeeper = {
   // A browser's window that others have hidden may not draw itself any more.
   opensAhead: false,
 
   async browserWindows() {
-    const inFront = user.GetForegroundWindow();
-    if (!isOurs(inFront)) before = inFront;
     const found: number[] = [];
     for (let window = 0; (window = user.FindWindowExW(0, window, BROWSER_CLASS, null));) {
       if (user.IsWindowVisible(window) && isOurs(window)) found.push(window);
@@ -71,13 +69,15 @@ export const windowsOfWindows: WindowKeeper = {
   },
 
   async float(window, { isOrdinary = false, isListed = false } = {}) {
-    if (!isListed) change(window, { adds: IS_TOOL, removes: IS_LISTED });
+    if (!isListed) takeOffTaskbar(window);
     return floating(window, !isOrdinary);
   },
 
-  async detach(window) {
-    change(window, { adds: IS_TOOL | TAKES_NO_KEYS, removes: IS_LISTED });
-    if (before) user.SetForegroundWindow(before);
+  windowInFront: () => user.GetForegroundWindow(),
+
+  async detach(window, inFront) {
+    takeOffTaskbar(window, TAKES_NO_KEYS);
+    if (inFront) user.SetForegroundWindow(inFront);
     return floating(window, true);
   },
 

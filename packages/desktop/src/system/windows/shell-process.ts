@@ -57,12 +57,17 @@ export async function askShell<Request, Answer>(
 }
 
 /** The text of this function runs in the other process, so it names nothing outside itself. */
-function openShell(koffi: typeof Koffi): Shell {
+export function openShell(koffi: typeof Koffi): Shell {
   const check = (result: unknown) => {
     if ((result as number) < 0) throw new Error(`0x${((result as number) >>> 0).toString(16)}`);
   };
-  const call: Shell["call"] = (library, declaration, ...values) =>
-    koffi.load(`${library}.dll`).func(declaration)(...values) as unknown;
+  // Each declared function costs memory that is never given back.
+  const functions = new Map<string, (...values: unknown[]) => unknown>();
+  const call: Shell["call"] = (library, declaration, ...values) => {
+    const known = functions.get(declaration) ?? koffi.load(`${library}.dll`).func(declaration);
+    functions.set(declaration, known);
+    return known(...values);
+  };
   const given = (fill: (place: unknown[]) => void) => {
     const place: unknown[] = [null];
     fill(place);

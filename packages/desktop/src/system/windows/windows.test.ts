@@ -1,15 +1,19 @@
 import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { describe, expect, test, vi } from "vitest";
+import type * as Koffi from "koffi";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { takeSteps } from "../keychain";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
+import { startProcess } from "../../processes";
 import { systemFunctions } from "../../processes/windows/library";
 import { followDisksOf } from "./desk/disks";
 import { registerShortcut } from "./desk/shortcuts";
 import { showTray } from "./desk/tray";
 import { patternsOf, windowsDialogs } from "./dialogs";
+import { windowsOfWindows } from "./floating-windows";
 import { moveToTrash } from "./files";
 import { registryValues } from "./launcher";
 import { commandLine } from "./run-key";
@@ -40,9 +44,31 @@ test("file filters", () => {
   expect(patternsOf(filters).map(({ patterns }) => patterns)).toEqual(["*.png;*.jpg", "*.*"]);
 });
 
+/** A window such as browsers have. The text of this function is the program of another process. */
+function showBrowserWindow(koffi: typeof Koffi): void {
+  const [user, kernel] = [koffi.load("user32.dll"), koffi.load("kernel32.dll")];
+  const library = kernel.func("uintptr_t GetModuleHandleW(str16)")("user32.dll") as number;
+  const looks = Buffer.alloc(72);
+  const procedure = kernel.func("uintptr_t GetProcAddress(uintptr_t, str)")(library, "DefWindowProcW") as number;
+  looks.writeBigUInt64LE(BigInt(procedure), 8);
+  const name = Buffer.from("Chrome_WidgetWin_1\0", "utf16le");
+  looks.writeBigUInt64LE(koffi.address(name), 64);
+  user.func("uint16_t RegisterClassW(void *)")(looks);
+  const isVisible = 0x10000000;
+  user.func(
+    "uintptr_t CreateWindowExW(uint32_t, str16, str16, uint32_t, int, int, int, int, void *, void *, void *, void *)",
+  )(0, "Chrome_WidgetWin_1", "浮窗", isVisible, 100, 100, 300, 200, null, null, null, null);
+  const message = Buffer.alloc(48);
+  while (user.func("int GetMessageW(void *, uintptr_t, uint32_t, uint32_t)")(message, 0, 0, 0)) {
+    user.func("intptr_t DispatchMessageW(void *)")(message);
+  }
+}
+
 describe.runIf(process.platform === "win32")("asked of the system", () => {
   const user = systemFunctions("user32.dll", {
     FindWindowW: "uintptr_t FindWindowW(str16, str16)",
+    GetWindowLongPtrW: "intptr_t GetWindowLongPtrW(uintptr_t, int)",
+    GetWindowThreadProcessId: "uint32_t GetWindowThreadProcessId(uintptr_t, void *)",
     PostMessageW: "int PostMessageW(uintptr_t, uint32_t, uintptr_t, intptr_t)",
     SendMessageW: "intptr_t SendMessageW(uintptr_t, uint32_t, uintptr_t, intptr_t)",
   });
@@ -79,7 +105,8 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
     user.PostMessageW(window, hotKey, 1, 0);
     await vi.waitFor(() => expect(pressed).toHaveBeenCalledOnce());
     release!();
-    expect(await registerShortcut("Ctrl+Shift+F9", () => {})).toBeTypeOf("function");
+    const again = vi.fn();
+    expect(await registerShortcut("Ctrl+Shift+F9", again)).toBeTypeOf("function");
 
     const run = vi.fn();
     const menu = vi.fn(() => [{ label: "运行中" }, "separator", { label: "周报 & 总结", run }] as const);
@@ -98,12 +125,38 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
 
     // Wine's Z: is the whole of this machine's disk.
     const letGo = vi.fn();
-    const followed = followDisksOf(["Z:\\tmp"], letGo);
+    await followDisksOf(["Z:\\tmp"], letGo);
     await new Promise((resolve) => setTimeout(resolve, 3_000));
     const [deviceChange, wantsToLeave] = [0x219, 0x8001];
     expect(await user.SendMessageW.inThread(window, deviceChange, wantsToLeave, 0)).toBe(1);
-    await followed;
-    expect(letGo).toHaveBeenCalledOnce();
+    await vi.waitFor(() => expect(letGo).toHaveBeenCalledOnce());
+
+    // Whoever has ended the process that waits for all this: the keys are there again.
+    const owner = Buffer.alloc(4);
+    user.GetWindowThreadProcessId(window, owner);
+    process.kill(owner.readUInt32LE());
+    await vi.waitFor(
+      () => {
+        user.PostMessageW(user.FindWindowW("RiziroDesk", "Riziro"), hotKey, 3, 0);
+        expect(again).toHaveBeenCalled();
+      },
+      { timeout: 60_000, interval: 1_000 },
+    );
+  });
+
+  test("a small window of our browser stands above others, and lets clicks through", { timeout: 100_000 }, async () => {
+    const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
+    const text = `(${showBrowserWindow.toString()})(require(${koffi}))`;
+    const browser = await startProcess(process.execPath, ["--eval", text]);
+    onTestFinished(() => browser.stop());
+    const window = await vi.waitUntil(() => user.FindWindowW("Chrome_WidgetWin_1", "浮窗"), 60_000);
+    const floating = await windowsOfWindows.float(window);
+    await floating.letClicksThrough(true);
+    const manner = () => user.GetWindowLongPtrW(window, -20);
+    const [isAbove, letsClicksThrough, isTool] = [0x8, 0x20, 0x80];
+    await vi.waitFor(() => expect(manner() & 0xff).toBe(isAbove | letsClicksThrough | isTool));
+    await floating.letClicksThrough(false);
+    expect(manner() & letsClicksThrough).toBe(0);
   });
 
   test("the clipboard, the bin and the master key", { timeout: 200_000 }, async () => {

@@ -1,4 +1,4 @@
-import type * as Koffi from "koffi";
+import type { Shell } from "../shell-process";
 
 export interface DeskMenuItem {
   /** Absent for a line between others. */
@@ -16,6 +16,8 @@ export type DeskOrder =
   | { kind: "icon"; title: string; picture: string; side: number }
   | { kind: "menu"; items: DeskMenuItem[] }
   | { kind: "no-icon" }
+  /** The window goes out of the taskbar. */
+  | { kind: "unlisted"; window: number }
   /** To be told when the person wants to take it out. */
   | { kind: "disk"; root: string };
 
@@ -36,30 +38,26 @@ export type DeskNews =
  * function is the program of another process, so it names nothing outside itself. It waits for messages of the system
  * all the time; one of them says that an order stands in its input.
  */
-export function runDesk(koffi: typeof Koffi): void {
+export function runDesk({ koffi, create, method, ...shell }: Shell): void {
   const fs = process.getBuiltinModule("node:fs");
   const [ORDER, ICON] = [0x8000, 0x8001];
-  const functions = new Map<string, (...values: unknown[]) => unknown>();
-  const call = (library: string, declaration: string, ...values: unknown[]): number => {
-    const known = functions.get(declaration) ?? koffi.load(`${library}.dll`).func(declaration);
-    functions.set(declaration, known);
-    return known(...values) as number;
-  };
+  const call = shell.call as (library: string, declaration: string, ...values: unknown[]) => number;
   const tell = (news: DeskNews) => fs.writeSync(1, `${JSON.stringify(news)}\n`);
 
+  // Otherwise the menu is drawn small, and enlarged.
+  call("user32", "int SetProcessDPIAware()");
   const program = call("kernel32", "uintptr_t GetModuleHandleW(void *)", null);
   const taskbarCreated = call("user32", "uint32_t RegisterWindowMessageW(str16)", "TaskbarCreated");
   let icon: Buffer | undefined;
-  let input = "";
+  let input = Buffer.alloc(0);
 
   function nextOrder(): DeskOrder {
     const bytes = Buffer.alloc(65_536);
-    const pieces = [Buffer.from(input)];
-    while (!pieces.at(-1)!.includes(10)) pieces.push(Buffer.from(bytes.subarray(0, fs.readSync(0, bytes))));
-    const text = Buffer.concat(pieces).toString();
-    const end = text.indexOf("\n");
-    input = text.slice(end + 1);
-    return JSON.parse(text.slice(0, end)) as DeskOrder;
+    while (!input.includes(10)) input = Buffer.concat([input, bytes.subarray(0, fs.readSync(0, bytes))]);
+    const end = input.indexOf(10);
+    const order = JSON.parse(input.toString("utf8", 0, end)) as DeskOrder;
+    input = input.subarray(end + 1);
+    return order;
   }
 
   const [ADD, CHANGE, REMOVE] = [0, 1, 2];
@@ -115,6 +113,18 @@ export function runDesk(koffi: typeof Koffi): void {
     tell(news);
   }
 
+  /** Windows keeps the button of a window that has become one without. */
+  function takeOffTaskbar(window: number): void {
+    const taskbar = create("56FDF344-FD6D-11D0-958A-006097C9A090", "56FDF342-FD6D-11D0-958A-006097C9A090");
+    const [release, begin, deleteButton] = [2, 3, 5];
+    try {
+      method(taskbar, begin, []);
+      method(taskbar, deleteButton, ["uintptr_t"], window);
+    } finally {
+      method(taskbar, release, []);
+    }
+  }
+
   const disks = new Map<number, number>();
 
   function followDisk(root: string): void {
@@ -154,6 +164,7 @@ export function runDesk(koffi: typeof Koffi): void {
     else if (order.kind === "icon") showIcon(order.title, Buffer.from(order.picture, "base64"), order.side);
     else if (order.kind === "menu") showMenu(order.items);
     else if (order.kind === "disk") followDisk(order.root);
+    else if (order.kind === "unlisted") takeOffTaskbar(order.window);
     else {
       notify(REMOVE);
       icon = undefined;
@@ -163,8 +174,14 @@ export function runDesk(koffi: typeof Koffi): void {
   function hear(target: number, message: number, first: number, second: number): number {
     const [keys, leftButton, rightButton] = [0x312, 0x202, 0x205];
     const [deviceChange, wantsToLeave] = [0x219, 0x8001];
-    if (message === ORDER) obey(nextOrder());
-    else if (message === keys) passOn({ kind: "pressed", id: first });
+    if (message === ORDER) {
+      try {
+        obey(nextOrder());
+      } catch (error) {
+        // The next one may go better. The host shows these words when this process ends.
+        console.error(error);
+      }
+    } else if (message === keys) passOn({ kind: "pressed", id: first });
     else if (message === ICON && (second === leftButton || second === rightButton)) tell({ kind: "clicked" });
     else if (message === deviceChange && first === wantsToLeave && disks.size > 0) {
       letGoOfDisks();

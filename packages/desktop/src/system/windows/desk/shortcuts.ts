@@ -1,5 +1,6 @@
 import type { Release } from "../../../runtime";
-import { desk } from ".";
+import { ask, hear, repeat, tell } from ".";
+import type { DeskOrder } from "./program";
 
 const modifierBits: Readonly<Record<string, number>> = { Alt: 1, Ctrl: 2, Shift: 4, Cmd: 8 };
 
@@ -48,14 +49,13 @@ export async function registerShortcut(keys: string, run: () => void): Promise<R
   const parts = keys.split("+");
   const code = codeOfKey(parts.pop()!);
   if (code === undefined) return undefined;
-  const { order, hear, answer } = await desk();
   const id = ++lastId;
-  const isTaken = answer((news) => (news.kind === "keys" && news.id === id ? news.isTaken : undefined));
-  order({ kind: "keys", id, code, modifiers: parts.reduce((bits, name) => bits | (modifierBits[name] ?? 0), 0) });
-  if (await isTaken) return undefined;
-  const release = hear((news) => news.kind === "pressed" && news.id === id && run());
+  const modifiers = parts.reduce((bits, name) => bits | (modifierBits[name] ?? 0), 0);
+  const wish: DeskOrder = { kind: "keys", id, code, modifiers };
+  if (await ask(wish, (news) => (news.kind === "keys" && news.id === id ? news.isTaken : undefined))) return undefined;
+  const releases = [repeat(wish), hear((news) => news.kind === "pressed" && news.id === id && run())];
   return () => {
-    release();
-    order({ kind: "free-keys", id });
+    for (const release of releases) release();
+    tell({ kind: "free-keys", id });
   };
 }

@@ -1,7 +1,7 @@
 import { statusIconPixels } from "../../../icon";
 import type { MenuItem, Tray, TrayOptions } from "../../../runtime";
-import { desk } from ".";
-import type { DeskMenuItem } from "./program";
+import { hear, order, repeat, tell } from ".";
+import type { DeskMenuItem, DeskOrder } from "./program";
 
 const SIDE = 32;
 
@@ -13,7 +13,8 @@ function picture(): string {
 }
 
 export async function showTray({ title, menu }: TrayOptions): Promise<Tray> {
-  const { order, hear } = await desk();
+  const icon: DeskOrder = { kind: "icon", title, picture: picture(), side: SIDE };
+  await order(icon);
   let actions: (() => void)[] = [];
   function read(items: readonly MenuItem[]): DeskMenuItem[] {
     return items.map((item) => {
@@ -22,19 +23,21 @@ export async function showTray({ title, menu }: TrayOptions): Promise<Tray> {
       return { label, ...(run && { id: actions.push(run) }), ...(inner && { items: read(inner) }) };
     });
   }
-  const release = hear((news) => {
-    if (news.kind === "clicked") {
-      actions = [];
-      order({ kind: "menu", items: read(menu()) });
-    } else if (news.kind === "chosen") actions[news.id - 1]?.();
-  });
-  order({ kind: "icon", title, picture: picture(), side: SIDE });
+  const releases = [
+    repeat(icon),
+    hear((news) => {
+      if (news.kind === "clicked") {
+        actions = [];
+        tell({ kind: "menu", items: read(menu()) });
+      } else if (news.kind === "chosen") actions[news.id - 1]?.();
+    }),
+  ];
   return {
     // The menu is asked for when the person opens it.
     renew() {},
     hide() {
-      release();
-      order({ kind: "no-icon" });
+      for (const release of releases) release();
+      tell({ kind: "no-icon" });
     },
   };
 }
