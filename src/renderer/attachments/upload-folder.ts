@@ -3,6 +3,7 @@ import type { FolderUploadRequest, LeftOutFile } from "@riziro/shared/messages";
 import { desktopAPI } from "../lib/desktop-api";
 import { nameOf } from "../lib/paths";
 import { toast } from "../lib/toast";
+import { whileWaiting } from "../lib/while-waiting";
 
 const reasons: Record<LeftOutFile["reason"], string> = {
   secret: "密钥或登录信息",
@@ -14,7 +15,10 @@ const reasons: Record<LeftOutFile["reason"], string> = {
 
 /** Answers where it lies on the Core, and nothing when the person has chosen none. */
 export async function uploadFolder(request: FolderUploadRequest): Promise<string | undefined> {
-  const uploaded = await desktopAPI.selectAndUploadFolder(request);
+  const chosen = request.path ?? (await desktopAPI.openFolderDialog())?.path;
+  if (!chosen) return undefined;
+  const upload = desktopAPI.selectAndUploadFolder({ ...request, path: chosen });
+  const uploaded = await whileWaiting(`正在上传文件夹「${nameOf(chosen)}」`, upload);
   if (!uploaded) return undefined;
   const { path, leftOut } = uploaded;
   toast.success(`已上传文件夹「${nameOf(path)}」`);

@@ -1,5 +1,6 @@
 import { attachmentsIn, draftTrayOf } from "../../../attachments";
 import { toast } from "../../../lib/toast";
+import { whileWaiting } from "../../../lib/while-waiting";
 import { chatDraftsAtom, markCore, type Store } from "../../../state";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { isSameModel } from "../../models/model-options";
@@ -8,7 +9,6 @@ import { sendChatMessage } from "./send-message";
 
 /** Conversations whose question waits for its files. */
 const waiting = new Set<string>();
-const UNNOTICED_WAIT_MS = 500;
 
 /** Sends the text with the draft's files, which stay in the draft when the answer is false. */
 export async function sendDraft(store: Store, conversationId: string, text: string): Promise<boolean> {
@@ -29,13 +29,9 @@ export async function sendDraft(store: Store, conversationId: string, text: stri
 async function waitForFiles(store: Store, conversationId: string, arrival: Promise<boolean>): Promise<boolean> {
   const model = modelOf(store, conversationId);
   const isSameCore = markCore(store);
-  const id = crypto.randomUUID();
-  const notice = setTimeout(() => toast.loading("正在保存附件，完成后发送", { id }), UNNOTICED_WAIT_MS);
   waiting.add(conversationId);
-  const haveAllArrived = await arrival;
+  const haveAllArrived = await whileWaiting("正在保存附件，完成后发送", arrival);
   waiting.delete(conversationId);
-  clearTimeout(notice);
-  toast.dismiss(id);
 
   if (!haveAllArrived || !isSameCore()) return false;
   if (!model || isSameModel(modelOf(store, conversationId), model)) return true;
