@@ -66,10 +66,10 @@ export function createHoverIntent(openDelayMs: number, show: (panel: ShownPanel 
       restsAt = pointer;
       arrive(findAnchor);
     },
-    /** Also serves for entering: an anchor can come to lie under the pointer without having been told. */
+    /** Also serves for entering. */
     move(findAnchor: FindAnchor, pointer: Pointer) {
       const rests = wanted && restsAt && distance(restsAt, pointer) <= REST_DISTANCE;
-      if (shown || isDismissed || rests || pointer.buttons) return;
+      if ((shown && wanted) || isDismissed || rests || pointer.buttons) return;
       restsAt = pointer;
       arrive(findAnchor);
     },

@@ -61,7 +61,7 @@ function anchorHandlers(hover: HoverIntent, onWanted = () => {}): AnchorHandlers
     return () => (currentTarget.isConnected ? currentTarget.getBoundingClientRect() : undefined);
   }
   return {
-    onPointerEnter: (event) => event.pointerType !== "touch" && isInside(event) && hover.enter(anchorOf(event), event),
+    // Not when it enters: a list that moves under a resting pointer tells that too, and nobody has asked for a look then.
     onPointerMove: (event) => event.pointerType !== "touch" && isInside(event) && hover.move(anchorOf(event), event),
     onPointerLeave: (event) => event.pointerType !== "touch" && hover.leave(),
     onPointerDownCapture: hover.dismiss,
