@@ -28,7 +28,11 @@ export interface Browser {
 
 const startLimitMs = 30_000;
 const openLimitMs = 15_000;
-const endLimitMs = 3_000;
+/**
+ * Only while it ends does a browser write down what pages have stored in the last minutes: folded lists, widths, logins.
+ * On a busy machine that takes long, and ended by force it would forget them.
+ */
+const endLimitMs = 20_000;
 
 /** Marks the window that a browser opens by itself when it starts. */
 export const firstWindowMark = "#first";
