@@ -1,10 +1,15 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { describeProcesses } from "@riziro/agent-core/processes";
 import type { DesktopWindow } from "@riziro/desktop";
+import { nameSome } from "@riziro/shared";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { askToStop } from "../application/shell/windows/ask-to-stop";
 import { createTerminals } from "../viewing/terminals";
 import { registerTerminalHandlers } from "../viewing/terminals/handlers";
 import type { Areas } from "./areas";
+
+/** Without its arguments, which can hold a password. */
+const programOf = (command: string) => basename(command.split(command.startsWith('"') ? '"' : " ").find(Boolean) ?? "");
 
 export function wireTerminals(areas: Areas): void {
   const { desktop, builtDirectory, quit, workUnderWay, shell, environment, sessions, files } = areas;
@@ -28,8 +33,10 @@ export function wireTerminals(areas: Areas): void {
   });
   registerTerminalHandlers(desktop.messages, terminals);
   async function commandsIn(window?: DesktopWindow): Promise<string[]> {
-    const { length: count } = await terminals.busy(window);
-    return count > 0 ? [`${count} 个终端里的命令`] : [];
+    const busy = await terminals.busy(window);
+    const programs = await describeProcesses(busy.flatMap(({ pids }) => pids.slice(0, 1)));
+    const names = new Set(programs.map(({ command }) => `“${programOf(command)}”`));
+    return busy.length > 0 ? [`终端里的${nameSome([...names]) || "命令"}`] : [];
   }
   workUnderWay.push(() => commandsIn());
   shell.lastWindow.asksForOthers(async (window) => askToStop(desktop, "window", await commandsIn(window), window));

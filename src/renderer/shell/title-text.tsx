@@ -17,7 +17,7 @@ export function TitleText({ title, className = "", draw = (text) => text }: Titl
   return (
     <span data-whole-text className={`flex min-w-0 ${className}`}>
       <span className="min-w-0 one-line">{draw(title.slice(0, -end.length))}</span>
-      <span className="one-line max-w-1/2 shrink-0 whitespace-pre">{end}</span>
+      <span className="one-line max-w-[max(50%,3.5em)] shrink-0 whitespace-pre">{end}</span>
     </span>
   );
 }

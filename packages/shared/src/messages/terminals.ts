@@ -14,8 +14,8 @@ export const terminalMessages = {
   "terminal:resize": request<[input: { terminalId: string; cols: number; rows: number }], void>().as("resizeTerminal"),
   "terminal:kill": request<[terminalId: string], void>().as("killTerminal"),
   "terminal:snapshot": request<[terminalId: string], TerminalSnapshot | null>().as("getTerminalSnapshot"),
-  /** The terminals of this window in which something runs besides the shell. */
-  "terminal:busy": request<[], string[]>().as("listBusyTerminals"),
+  /** The terminals in which something runs besides the shell: of this window, or of these sessions in whichever one. */
+  "terminal:busy": request<[sessionIds?: readonly string[]], string[]>().as("listBusyTerminals"),
   "terminal:list": request<[], TerminalState[]>().as("listTerminals"),
   /** The page has drawn the output up to this batch, so the shell may go on; null when it no longer draws it. */
   "terminal:drawn": notice<[drawn: { terminalId: string; sequence: number | null }]>().as("reportTerminalDrawn"),

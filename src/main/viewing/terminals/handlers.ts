@@ -30,7 +30,11 @@ export function registerTerminalHandlers(messages: PageMessages, terminals: Term
   });
   messages.handle("terminal:kill", ({ window }, terminalId) => terminals.kill(window, terminalId));
   messages.handle("terminal:snapshot", ({ window }, terminalId) => terminals.snapshot(window, terminalId));
-  messages.handle("terminal:busy", ({ window }) => terminals.busy(window));
+  messages.handle("terminal:busy", async ({ window }, sessionIds) => {
+    const place = sessionIds ? readThrough(z.array(z.string()), sessionIds, "会话 ID 无效") : window;
+    const busy = await terminals.busy(place);
+    return busy.map(({ terminalId }) => terminalId);
+  });
   messages.handle("terminal:list", ({ window }) => terminals.list(window));
   messages.onNotice("terminal:drawn", ({ window }, sent) => {
     const { success, data } = drawnNotice.safeParse(sent);

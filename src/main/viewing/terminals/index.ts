@@ -30,9 +30,15 @@ export interface Terminals {
   list(window: DesktopWindow): TerminalState[];
   /** The page has drawn the output up to this batch; null when it no longer draws it. */
   drawn(window: DesktopWindow, terminalId: string, sequence: number | null): void;
-  /** The terminals in which something runs besides the shell: of one window, or of all. */
-  busy(window?: DesktopWindow): Promise<string[]>;
+  /** The terminals in which something runs besides the shell: of one window, of these sessions, or all. */
+  busy(place?: DesktopWindow | readonly string[]): Promise<BusyTerminal[]>;
   stop(): Promise<void>;
+}
+
+interface BusyTerminal {
+  terminalId: string;
+  /** What runs in it besides the shell. */
+  pids: number[];
 }
 
 interface Terminal {
@@ -51,6 +57,8 @@ interface Terminal {
   /** Ends the watch on its window. */
   release(): void;
 }
+
+const isOfSessions = (place: DesktopWindow | readonly string[]): place is readonly string[] => Array.isArray(place);
 
 export function createTerminals({ folderOf, windowsWith, onCommand, ...ports }: TerminalsPorts): Terminals {
   const terminals = new Map<string, Terminal>();
@@ -188,12 +196,17 @@ export function createTerminals({ folderOf, windowsWith, onCommand, ...ports }: 
       terminal.isDrawn = true;
       take(terminalId, sequence);
     },
-    async busy(window) {
-      const asked = [...terminals].filter(([id, terminal]) => !window || ownerOf(id, terminal) === window);
+    async busy(place) {
+      const isAsked = (id: string, terminal: Terminal) =>
+        !place || (isOfSessions(place) ? place.includes(terminal.sessionId ?? "") : ownerOf(id, terminal) === place);
+      const asked = [...terminals].filter(([id, terminal]) => isAsked(id, terminal));
       const table = asked.some(([, { state }]) => state) ? await readProcessTable() : [];
-      return asked.flatMap(([id, { state, startedAt }]) =>
-        state && membersOf({ roots: [{ pid: state.pid, startedAt }] }, table).length > 1 ? [id] : [],
-      );
+      return asked.flatMap(([terminalId, { state, startedAt }]) => {
+        if (!state) return [];
+        const members = membersOf({ roots: [{ pid: state.pid, startedAt }] }, table);
+        const pids = members.filter((pid) => pid !== state.pid);
+        return pids.length > 0 ? [{ terminalId, pids }] : [];
+      });
     },
     stop: runtime.stop,
   };

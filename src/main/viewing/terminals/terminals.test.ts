@@ -84,6 +84,12 @@ test.runIf(isPosix)(
     expect(await page.call("terminal:busy")).toEqual(["t"]);
 
     const other = await openWindow();
+    // Whoever deletes a session hears also in another window what would be broken off.
+    expect(await Promise.all([undefined, ["s"], ["x"]].map((ids) => other.page.call("terminal:busy", ids)))).toEqual([
+      [],
+      ["t"],
+      [],
+    ]);
     await expect(type(other, "t", "exit")).rejects.toThrow("终端不存在");
     await other.page.call("terminal:kill", "t");
     expect(await other.page.call("terminal:list")).toEqual([]);

@@ -60,9 +60,19 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
     overscan: 8,
   });
 
-  // Somebody who comes to a session from elsewhere sees where it stands.
+  // Somebody who comes to a session from elsewhere sees where it stands: among its neighbours, below its workspace if that is near.
   const isCurrentListed = currentId !== null && ids.includes(currentId);
-  const showCurrent = useEffectEvent(() => rows.scrollToIndex(items.findIndex(({ id }) => id === currentId)));
+  const showCurrent = useEffectEvent(() => {
+    if (!region.current) return;
+    const { scrollTop, clientHeight } = region.current;
+    const place = items.findIndex(({ id }) => id === currentId);
+    const { start, end } = rows.measurementsCache[place]!;
+    if (start >= scrollTop && end <= scrollTop + clientHeight) return;
+    const head = items.findLastIndex(
+      ({ kind }, index) => index < place && (kind === "workspace" || kind === "heading"),
+    );
+    rows.scrollToOffset(Math.max(rows.measurementsCache[head]?.start ?? 0, start - clientHeight / 2));
+  });
   useEffect(() => {
     if (isCurrentListed) showCurrent();
   }, [currentId, isCurrentListed]);

@@ -3,7 +3,13 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { closeTabsOf, deletingHere, markCore, type ListedSession, type SessionType, type Store } from "../../../state";
-import { agentSessionsAtom, agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
+import {
+  agentSessionsAtom,
+  agentWorkspacesAtom,
+  isProjectFolder,
+  setUnread,
+  workingSessionsAtom,
+} from "../../../state/agents";
 import { sessionKinds } from "../../session-kinds";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom } from "../sidebar-atoms";
 import { focusNextRow } from "./row-focus";
@@ -36,7 +42,22 @@ export const exportAsMarkdown = (id: string) =>
       .then((path) => path && toast.success("会话已导出", { description: path })),
   );
 
-export function askToDeleteSession(store: Store, type: SessionType, { id, title, workspaceId }: ListedSession): void {
+/** What the deletion of these sessions would break off, in whichever window. */
+async function interruptedBy(store: Store, ids: readonly string[]): Promise<string> {
+  const working = store.get(workingSessionsAtom);
+  const busyTerminals = await desktopAPI.listBusyTerminals(ids).catch(() => []);
+  const interrupted = [
+    ...(ids.some((id) => working.has(id)) ? ["正在进行的任务"] : []),
+    ...(busyTerminals.length > 0 ? ["终端里的命令"] : []),
+  ];
+  return interrupted.length > 0 ? `${interrupted.join("和")}会中断。` : "";
+}
+
+export async function askToDeleteSession(
+  store: Store,
+  type: SessionType,
+  { id, title, workspaceId }: ListedSession,
+): Promise<void> {
   const workspace = store.get(agentWorkspacesAtom).find((each) => each.id === workspaceId);
   const fateOfFiles =
     workspace && isProjectFolder(workspace)
@@ -45,10 +66,11 @@ export function askToDeleteSession(store: Store, type: SessionType, { id, title,
   const ids = deletionOrder(id, store.get(agentSessionsAtom));
   const children = ids.length - 1;
   const besides = children > 0 ? `并将同时永久删除 ${children} 个协作子会话。` : "确定要删除这个对话吗？";
+  const interrupted = type === "agent" ? await interruptedBy(store, ids) : "";
   store.set(pendingDeletionAtom, {
     title: "确认删除对话",
     name: title,
-    warning: `${type === "agent" ? fateOfFiles : ""}删除后将无法恢复，${besides}`,
+    warning: `${interrupted}${type === "agent" ? fateOfFiles : ""}删除后将无法恢复，${besides}`,
     confirmLabel: "删除",
     failure: type === "chat" ? "删除对话失败" : "删除未确认",
     isSameCore: markCore(store),

@@ -153,7 +153,7 @@ export const sessionActions: ActionGroups<SessionSubject> = [
       icon: () => <Trash2 />,
       tone: "danger",
       shortcut: "delete-item",
-      run: ({ store, type, session }) => askToDeleteSession(store, type, session),
+      run: ({ store, type, session }) => void askToDeleteSession(store, type, session),
     },
   ],
 ];
