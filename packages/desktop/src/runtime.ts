@@ -140,6 +140,8 @@ export interface Popup {
   show(): Promise<DesktopWindow>;
   /** Where a system cannot hide windows it closes, and the next call opens it anew. */
   hide(): Promise<void>;
+  /** With `leavesFocus`: not every system can keep the keys from it, so whoever types for the person hides it before. */
+  readonly mayHaveKeys: boolean;
   /** Clicks go to what lies below it, until they are to come back. Resolves with whether this system can do that. */
   letClicksThrough(isLetting: boolean): Promise<boolean>;
   close(): Promise<void>;

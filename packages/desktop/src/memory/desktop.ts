@@ -110,6 +110,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
         prepare: async () => undefined,
         show: async () => (popup = await windows.open({ address, isPopup: true, bounds: place(workAreas[0]!) })),
         hide: close,
+        mayHaveKeys: true,
         letClicksThrough: async () => true,
         close,
       };

@@ -106,7 +106,9 @@ export function createDictation(ports: DictationPorts) {
       return { mode: "riziro-input", success: true, message: "已写入 Riziro 输入框" };
     }
     if (outputMode === "auto") {
+      const isInTheWay = dictationWindow.takesKeys;
       try {
+        if (isInTheWay) await dictationWindow.hide();
         await desktop.system.pasteText(text);
         return { mode: "cursor", success: true, message: "已写入当前光标位置" };
       } catch (failure) {
@@ -117,6 +119,7 @@ export function createDictation(ports: DictationPorts) {
         const message = isNeverPossible
           ? "这个桌面不允许自动输入，已复制到剪贴板，请自己粘贴"
           : "自动粘贴失败，已复制到剪贴板";
+        if (isInTheWay) (await dictationWindow.show()).send("voice-dictation:state", { status: "error", message });
         return { mode: "clipboard", success: true, message, error };
       }
     }

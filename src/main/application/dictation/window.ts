@@ -50,6 +50,10 @@ export function createDictationWindow(ports: DictationWindowPorts) {
       const window = await popup.prepare();
       if (window) follow(window);
     },
+    /** Words that are typed now may go into it. */
+    get takesKeys() {
+      return popup.isShown && popup.mayHaveKeys;
+    },
     show: async () => follow(await popup.show()),
     hide: () => popup.hide(),
     close: () => popup.close(),

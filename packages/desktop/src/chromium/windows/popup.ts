@@ -93,6 +93,8 @@ export function createPopup(
       if (floating?.hide) await floating.hide();
       else await window.destroy();
     },
+    // One that is opened ahead is there before the person calls it, and never becomes the window in front.
+    mayHaveKeys: !keeper?.opensAhead,
     async letClicksThrough(isLetting) {
       const { floating } = await opened();
       await floating?.letClicksThrough(isLetting);
