@@ -1,7 +1,8 @@
 /** More than a page sends that follows a pointer, also when the window was busy for a while. */
 const mostPerSecond = 2_000;
-/** So much of a second may pass with what one frame has to say. */
-const mostWorkMs = 500;
+/** Half of the time may pass with what one frame has to say. One long answer on a busy machine is no flood. */
+const workPeriodMs = 4000;
+const mostWorkMs = workPeriodMs / 2;
 
 interface FrameListener {
   /** Undefined while there is no frame. */
@@ -16,7 +17,7 @@ interface FrameListener {
  * sender likes: that happens only to those of the frame itself, and is measured.
  */
 export function hearFrame({ frame, hear, flooded }: FrameListener): () => void {
-  let since = 0;
+  let [countedSince, measuredSince] = [0, 0];
   let count = 0;
   let workMs = 0;
 
@@ -24,7 +25,8 @@ export function hearFrame({ frame, hear, flooded }: FrameListener): () => void {
     const wanted = frame();
     if (!wanted || !isWithin(event.source, wanted)) return;
     const now = performance.now();
-    if (now - since > 1000) [since, count, workMs] = [now, 0, 0];
+    if (now - countedSince > 1000) [countedSince, count] = [now, 0];
+    if (now - measuredSince > workPeriodMs) [measuredSince, workMs] = [now, 0];
     count++;
     if (event.source === wanted && count <= mostPerSecond && workMs <= mostWorkMs) {
       hear(event.data);
