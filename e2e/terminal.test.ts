@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { composerOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a real shell is one key away, keeps its own keys, and a reload in the middle of its output loses nothing", async ({
@@ -75,4 +76,18 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await run("echo $((6 * 7)) early");
   process.kill(riziro.id, "SIGCONT");
   await expect.poll(() => rows.innerText()).toMatch(/^42 early$/m);
+});
+
+test("whoever opens a terminal before its code is there has the keyboard in its place, and not in the composer", async ({
+  startAgent,
+}) => {
+  const { page } = await startAgent();
+  const terminal = Promise.withResolvers<void>();
+  await page.route(/terminal-tab-content/, (route) => terminal.promise.then(() => route.continue()));
+  await page.reload();
+  await composerOf(page).waitFor();
+  await page.keyboard.press("Control+`");
+  await page.locator("[data-tab-view]:focus").waitFor();
+  terminal.resolve();
+  await page.locator("[data-terminal-id] textarea:focus").waitFor({ state: "attached" });
 });

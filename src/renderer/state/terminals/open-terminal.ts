@@ -3,7 +3,7 @@ import { atom } from "jotai";
 import { flushSync } from "react-dom";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
-import { focusHome } from "../keys";
+import { focusHome, focusTabView } from "../keys";
 import { activateTab } from "../sessions/activate-tab";
 import { openHere } from "../sessions/open-session";
 import { activeTabAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
@@ -18,14 +18,12 @@ export const noTerminalReasonAtom = atom((get) => {
 
 /** Opens one more terminal beside a session; it begins where that works. */
 export function openTerminal(store: Store, sessionId: string): void {
-  leaveField();
-  openHere(store, {
-    type: "terminal",
-    sessionId,
-    terminalId: crypto.randomUUID(),
-    workSurface: "right",
-    title: newTerminalTitle(store.get(tabsAtom), sessionId),
-  });
+  const terminalId = crypto.randomUUID();
+  const title = newTerminalTitle(store.get(tabsAtom), sessionId);
+  flushSync(() => openHere(store, { type: "terminal", sessionId, terminalId, workSurface: "right", title }));
+  // The terminal comes a moment later. Were the focus nowhere until then, the composer could take the command for a message.
+  const tab = store.get(tabsAtom).find((each) => each.terminalId === terminalId);
+  if (tab) focusTabView(tab.id);
 }
 
 /** One key leads from the conversation to its terminal, which opens when there is none, and back again. */
@@ -45,18 +43,12 @@ export function toggleTerminal(store: Store): void {
   const sessionId = active?.sessionId ?? scratchTabId;
   const latest = latestTerminalOf(store, sessionId);
   if (!latest) return openTerminal(store, sessionId);
-  leaveField();
   flushSync(() => activateTab(store, latest));
-  document.querySelector<HTMLElement>(`[data-terminal-id="${latest.terminalId}"] textarea`)?.focus();
+  focusTabView(latest.id);
 }
 
 function latestTerminalOf(store: Store, sessionId: string): TabRecord | undefined {
   const terminals = store.get(tabsAtom).filter((tab) => tab.type === "terminal" && tab.sessionId === sessionId);
   const used = store.get(tabMruAtom).find((key) => terminals.some((tab) => mruKeyOf(tab) === key));
   return terminals.find((tab) => mruKeyOf(tab) === used) ?? terminals[0];
-}
-
-/** A terminal that appears takes the focus, unless somebody writes elsewhere. */
-function leaveField(): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
