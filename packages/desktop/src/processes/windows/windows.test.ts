@@ -1,9 +1,13 @@
 import { once } from "node:events";
 import { createServer, type AddressInfo } from "node:net";
+import path from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { slowness, tellsWhoListens } from "../../../../../tools/testing/wine";
-import { commandLineOf, createJob, listListeners, listWindowsProcesses, startProcess } from "..";
+import { commandLineOf, createJob, listListeners, listWindowsProcesses, runProcess, startProcess } from "..";
 
+const leavesOne = `const { spawn } = require("node:child_process");
+  const child = spawn(process.execPath, ["-e", "setTimeout(() => {}, 60000)"], { detached: true, stdio: "ignore" });
+  console.log(child.pid); child.unref();`;
 const isRunning = (pid: number) => listWindowsProcesses().some((one) => one.pid === pid);
 
 describe.runIf(process.platform === "win32")("asked of Windows itself", () => {
@@ -24,18 +28,34 @@ describe.runIf(process.platform === "win32")("asked of Windows itself", () => {
   test.each([false, true])(
     "a job ends whom a program has left behind, unless it is without children: %s",
     async (withoutChildren) => {
-      const leavesOne = `const { spawn } = require("node:child_process");
-      const child = spawn(process.execPath, ["-e", "setTimeout(() => {}, 60000)"], { detached: true, stdio: "ignore" });
-      console.log(child.pid); child.unref();`;
       const job = createJob({ withoutChildren });
       const program = await startProcess(process.execPath, ["-e", leavesOne], { job });
       const left = Number((await once(program.stdout, "data"))[0]);
       await program.exited;
       onTestFinished(() => void (isRunning(left) && process.kill(left)));
-      expect(job.members()).toEqual(withoutChildren ? [] : [left]);
+      await vi.waitFor(() => expect(job.members()).toEqual(withoutChildren ? [] : [left]));
       expect(isRunning(left)).toBe(true);
       job.close();
       await vi.waitFor(() => expect(isRunning(left)).toBe(withoutChildren));
     },
   );
+
+  test("whom a job lets live also outlasts the host", async () => {
+    const host = `import("vite").then(async ({ runnerImport }) => {
+      const processes = ${JSON.stringify(path.join(import.meta.dirname, "../index.ts"))};
+      const { createJob, startProcess } = (await runnerImport(processes, { configFile: false })).module;
+      const job = createJob();
+      const program = await startProcess(process.execPath, ["-e", ${JSON.stringify(leavesOne)}], { job });
+      program.stdout.once("data", (pid) => {
+        job.letLive();
+        console.log(String(pid));
+        process.exit();
+      });
+    });`;
+    const { stdout, stderr } = await runProcess(process.execPath, ["-e", host]);
+    const left = Number(stdout);
+    expect(left, stderr).toBeGreaterThan(0);
+    expect(isRunning(left)).toBe(true);
+    process.kill(left);
+  });
 });
