@@ -134,7 +134,7 @@ async function endTerminal({ pty, startedAt }: Terminal): Promise<void> {
   pty.kill();
   // Nobody reads a shell that stands still, and it could not end.
   pty.resume();
-  await sweep({ roots: members.map((pid) => ({ pid, startedAt })) }).catch((error: unknown) =>
+  await sweep({ roots: members.map((pid) => ({ pid, startedAt })), isPersons: true }).catch((error: unknown) =>
     console.error("[TerminalRuntime]", error),
   );
 }

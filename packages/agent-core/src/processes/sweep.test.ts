@@ -21,6 +21,17 @@ test("on Windows a table that was opened for the person outlasts the work, and a
   expect(new Set(kill.mock.calls.map(([pid]) => pid))).toEqual(new Set([10, 20]));
 });
 
+test("on Windows a program with a window outlasts the terminal from which the person has started it", async () => {
+  const kill = vi.spyOn(process, "kill").mockReturnValue(true);
+  onTestFinished(() => kill.mockRestore());
+  const [shell, server] = [10, 20].map((pid) => ({ pid, parent: 10, startedAt: 100 }));
+  const table = { pid: 30, parent: 10, startedAt: 100, hasWindow: true };
+  const looks = [[shell!, server!, table]];
+  vi.mocked(readProcessTable).mockImplementation(async () => looks.shift() ?? [table]);
+  await sweep({ roots: [shell!, server!, table], isPersons: true });
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([10, 20]);
+});
+
 test("who gets the id of a program that has just been ended is let live", async () => {
   const kill = vi.spyOn(process, "kill").mockReturnValue(true);
   onTestFinished(() => kill.mockRestore());

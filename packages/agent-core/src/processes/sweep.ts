@@ -18,6 +18,8 @@ interface Family {
   /** The marks of scopes within it begin with this one. */
   mark?: string;
   roots: readonly Root[];
+  /** In a terminal of the person. Nobody expects a program with a window to close together with that. */
+  isPersons?: boolean;
 }
 
 /** "survived": not even force has ended them all. */
@@ -52,18 +54,20 @@ export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[
  * What an agent has opened for the person, such as a table with "start": it has a window, and whoever started it is gone.
  * There may be unsaved work in it, so it outlasts the agent's.
  */
-function openedForPerson(members: readonly ProcessEntry[], roots: readonly Root[]): Set<number> {
+function openedForPerson(members: readonly ProcessEntry[], { roots, isPersons }: Family): Set<number> {
   const isStarterOf = (child: ProcessEntry) => (member: ProcessEntry) =>
     member.pid === child.parent && (member.startedAt ?? 0) <= (child.startedAt ?? 0);
   const isRoot = ({ pid }: ProcessEntry) => roots.some((root) => root.pid === pid);
-  const opened = members.filter((one) => one.hasWindow && !isRoot(one) && !members.some(isStarterOf(one)));
+  const isOfWork = (one: ProcessEntry) => isRoot(one) || members.some(isStarterOf(one));
+  const opened = members.filter((one) => one.hasWindow && (isPersons || !isOfWork(one)));
   const all = new Set(opened);
   for (const one of all) for (const member of members) if (isStarterOf(member)(one)) all.add(member);
   return new Set([...all].map(({ pid }) => pid));
 }
 
 /** Ends a family: politely at first, then by force, and again until nobody is found, for the dying may start others. */
-export async function sweep({ mark, roots }: Family, tidyUpMs = TIDY_UP_MS): Promise<SweepEnd> {
+export async function sweep(family: Family, tidyUpMs = TIDY_UP_MS): Promise<SweepEnd> {
+  const { mark, roots } = family;
   let isForced = false;
   const began = performance.now();
   const asked = new Set<number>();
@@ -84,12 +88,12 @@ export async function sweep({ mark, roots }: Family, tidyUpMs = TIDY_UP_MS): Pro
     // Who was found through a parent stays a member when that parent has gone.
     const known = [...roots, ...members.map(({ pid }): Root => ({ pid, startedAt: lookedAt }))];
     for (const member of members) if (!table.some(isSameAs(member))) ended.add(member.pid);
-    const family = known.map((root) => (ended.has(root.pid) ? { ...root, endedAt: root.endedAt ?? lookedAt } : root));
-    const found = membersOf({ ...(mark && { mark }), roots: family }, table);
+    const knownNow = known.map((root) => (ended.has(root.pid) ? { ...root, endedAt: root.endedAt ?? lookedAt } : root));
+    const found = membersOf({ ...(mark && { mark }), roots: knownNow }, table);
     // Later the starter of a program may be gone because it was ended here.
     spared ??= openedForPerson(
       table.filter(({ pid }) => found.includes(pid)),
-      roots,
+      family,
     );
     const pids = found.filter((pid) => !spared!.has(pid));
     if (pids.length === 0) {

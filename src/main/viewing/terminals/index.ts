@@ -77,7 +77,7 @@ export function createTerminals({ folderOf, windowsWith, onCommand, ...ports }: 
       console.warn("[终端]", message);
       const roots = shells();
       // Some shells do not mind that their terminal has gone, and would run on where nobody sees them.
-      if (roots.length > 0) sweep({ roots }).catch((error: unknown) => console.error("[终端]", error));
+      if (roots.length > 0) sweep({ roots, isPersons: true }).catch((error: unknown) => console.error("[终端]", error));
       for (const terminalId of [...terminals.keys()]) ended({ terminalId, exitCode: -1 });
     },
   });
