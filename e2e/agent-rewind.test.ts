@@ -31,6 +31,10 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   await askAgent(page, "请记住苹果");
   await askAgent(page, "请写下笔记");
+  const changed = page.getByRole("group", { name: "本轮改动的文件" });
+  await changed.getByRole("button", { name: "笔记.md" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "打开改动前的版本" }).click();
+  await page.getByText("原来的", { exact: true }).waitFor();
 
   await button("回退到这里").click();
   await dialog.getByRole("list", { name: "将恢复" }).getByText("笔记.md").waitFor();

@@ -1,17 +1,19 @@
 /** Versions of files that lie there no more: as they were before a turn, and what a rewind has replaced. */
 import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { fittingName, folded, openableCopy, realPathOf } from "@riziro/storage/files";
+import { fittingName, folded, openableCopy, realPathOf, writtenPath } from "@riziro/storage/files";
 import type { TurnAttribution } from "@riziro/storage/shadow-git";
 import { readThrough, type EveryField } from "@riziro/shared";
 import type { EarlierFileRequest } from "@riziro/shared/messages";
 import * as z from "zod";
+import type { Sessions } from "../workplace/sessions";
 import type { Captures } from "./captures";
 import type { Rewind } from "./rewind";
 
 interface EarlierFilesPorts {
   captures: Pick<Captures, "attributionsOf" | "readKept">;
   rewind: Pick<Rewind, "replacedFile">;
+  sessions: Pick<Sessions, "foldersOf">;
   /** What a page may show, and housekeeping clears. */
   folder: string;
 }
@@ -26,9 +28,11 @@ const request = z.object({
   ]),
 } satisfies EveryField<EarlierFileRequest>);
 
-export function registerEarlierFiles(messages: PageMessages, { captures, rewind, folder }: EarlierFilesPorts): void {
+export function registerEarlierFiles(messages: PageMessages, ports: EarlierFilesPorts): void {
+  const { captures, rewind, sessions, folder } = ports;
   async function beforeTurns(sessionId: string, path: string, isMeant: (turn: TurnAttribution) => boolean) {
-    const real = folded(await realPathOf(path));
+    // The page knows it by the name that the agent has used.
+    const real = folded(await realPathOf(writtenPath(sessions.foldersOf(sessionId).cwd, path)));
     const turns = (await captures.attributionsOf(sessionId)).filter(isMeant);
     const change = turns.flatMap(({ changes }) => changes).find(({ absolutePath }) => folded(absolutePath) === real);
     const [first] = change?.stepsWithDoubtful ?? change?.steps ?? [];

@@ -23,6 +23,6 @@ export function wireRewind(
   });
   runs.addCompanion(createNoticeCompanion(sessions));
   registerRewindHandlers(desktop.messages, rewind);
-  registerEarlierFiles(desktop.messages, { captures, rewind, folder: previewDir(layout) });
+  registerEarlierFiles(desktop.messages, { captures, rewind, sessions, folder: previewDir(layout) });
   return rewind;
 }
