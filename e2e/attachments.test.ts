@@ -19,6 +19,7 @@ import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send, storedMessa
 import type { Riziro } from "./frame/riziro";
 import { dropFiles } from "./frame/drag";
 import { createPicker } from "./frame/picker";
+import { startScreenReader } from "./frame/screen-reader";
 import { test } from "./frame/test";
 
 const [red, blue] = [pngOf([255, 0, 0]), pngOf([0, 0, 255])];
@@ -72,7 +73,9 @@ test("files wait in the draft, reach the provider, outlast their own loss and le
   const { page: first, provider, riziro } = await startChat({ conversations: [{ title: "甲" }, { title: "乙" }] });
   provider.play({ steps: [{ say: "看到了" }] });
   const longText = "很长的一行文字。\n".repeat(20_000);
+  const { told } = await startScreenReader(first);
   await pick(first, fileOf(riziro, "left/a.png", red), fileOf(riziro, "长文.txt", longText));
+  await expect.poll(told).toContain("已附加：a.png、长文.txt");
   await dropFiles(
     composerOf(first),
     fileOf(riziro, "right/a.png", blue),

@@ -15,6 +15,8 @@ test("Ctrl and Tab go back and forth between the conversations used last", async
 
   await page.keyboard.press("Control+Tab");
   await expect.poll(() => selected(page)).toBe("乙");
+  // From the row of tabs the keys go along.
+  await expect.poll(() => focusedText(page)).toBe("消息");
   await page.keyboard.press("Control+Tab");
   await expect.poll(() => selected(page)).toBe("丙");
 

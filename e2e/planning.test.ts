@@ -1,6 +1,7 @@
 import { expect } from "vitest";
 import { reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
+import { focused } from "./frame/keyboard";
 import { reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -83,6 +84,9 @@ test("due reminders leave the place to write free", async ({ startAgent }) => {
       await window.desktopAPI.createTodo({ title, reminders });
   });
   await page.getByText("另有 1 条待处理提醒").waitFor();
+  // With the keys somebody comes to them as to any notice.
+  await page.keyboard.press("Alt+t");
+  await expect.poll(() => focused(page)).toBe("关闭提醒");
   provider.play(reply({ say: "收到。" }));
   await page.getByRole("textbox", { name: "消息", exact: true }).fill("你好");
   await page.getByRole("button", { name: /^发送消息/ }).click();

@@ -45,6 +45,11 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await page.getByRole("button", { name: "1 个对话已归档" }).click();
   await expect.poll(() => titles(page, "已归档的对话")).toEqual(["乙"]);
   await page.getByRole("button", { name: "返回对话列表" }).click();
+  // While it is in front, an archived one stands in the list too.
+  await page.getByRole("tab", { name: "乙" }).click();
+  await list(page, "对话").getByRole("button", { name: "乙 已归档" }).waitFor();
+  await page.getByRole("tab", { name: "周报" }).click();
+  await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙"]);
 
   await choose(page, "丙", "删除对话");
   await page.getByRole("button", { name: "取消" }).click();

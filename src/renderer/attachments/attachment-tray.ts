@@ -1,6 +1,7 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { useSyncExternalStore } from "react";
 import { failureText } from "../lib/failure-text";
+import { sayAloud } from "../lib/say-aloud";
 import { toast } from "../lib/toast";
 import type { FileKeeper } from "./file-keeper";
 import { isLarge, refusalText, uniqueName, upload, type Refusal } from "./upload";
@@ -58,6 +59,7 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
   async function save(batch: readonly { key: string; file: File }[]): Promise<boolean> {
     const refused = new Map<Refusal, string[]>();
     const referred: string[] = [];
+    const taken: string[] = [];
     for (const { key, file } of batch) {
       if (!find(key)) continue;
       const outcome = await upload(keeper, file);
@@ -68,12 +70,13 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
         const others = keeper.forAgent ? attachmentsIn(entries).map(({ filename }) => filename) : [];
         outcome.filename = uniqueName(outcome.filename, others);
         amend(key, { attachment: outcome, filename: outcome.filename });
-        if (isLarge(file)) referred.push(file.name);
+        (isLarge(file) ? referred : taken).push(outcome.filename);
         void tryReading(key, outcome);
       } else {
         deleteFile(outcome);
       }
     }
+    if (taken.length > 0) sayAloud(`已附加：${taken.join("、")}`);
     if (referred.length > 0) toast.success(`已将大文件作为附加文件引用：${referred.join("、")}`);
     for (const [refusal, names] of refused) tell(refusal, names);
     return refused.size === 0;

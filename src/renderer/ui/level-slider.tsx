@@ -12,6 +12,8 @@ interface LevelSliderProps<Value extends string> {
   levels: readonly { value: Value; label: string }[];
   /** None when nothing is chosen yet. */
   value: Value | undefined;
+  /** What holds then. */
+  unchosen?: string;
   /** Once for every choice: when the pointer lets go, and for each key. */
   onChange(value: Value): void;
   /** The level under the pointer during a drag, null after it. */
@@ -21,7 +23,7 @@ interface LevelSliderProps<Value extends string> {
 
 /** A few levels from little to much. */
 export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>) {
-  const { levels, value, disabled = false, onHover } = props;
+  const { levels, value, unchosen = "未选择", disabled = false, onHover } = props;
   const track = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<number | null>(null);
   const last = levels.length - 1;
@@ -61,7 +63,7 @@ export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>
           aria-valuemin={0}
           aria-valuemax={last}
           aria-valuenow={Math.max(0, shown)}
-          aria-valuetext={levels[shown]?.label ?? "未选择"}
+          aria-valuetext={levels[shown]?.label ?? unchosen}
           onPointerDown={(event) => {
             if (disabled || last < 1 || event.button !== 0) return;
             track.current!.setPointerCapture(event.pointerId);

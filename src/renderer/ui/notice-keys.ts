@@ -1,3 +1,12 @@
+/** An open dialog fetches back the focus that leaves it, but not from here. */
+export function standAboveDialogs(region: HTMLElement, signal: AbortSignal): void {
+  const isHere = (target: EventTarget | null) => target instanceof Node && region.contains(target);
+  // Dialogs listen at the document. Fields have heard of it before, and save themselves.
+  const page = document.documentElement;
+  page.addEventListener("focusin", (event) => isHere(event.target) && event.stopPropagation(), { signal });
+  page.addEventListener("focusout", (event) => isHere(event.relatedTarget) && event.stopPropagation(), { signal });
+}
+
 /**
  * Alt+T leads the keys to the button of the first notice. Escape, or the end of the last notice, leads them back to where
  * the person was. The library that draws the notices hears nothing of it: it would fetch the focus back from whatever
@@ -27,10 +36,6 @@ export function leadKeys(stack: HTMLElement): () => void {
       if (document.activeElement === document.body && !stack.querySelector("[data-sonner-toast]")) goBack();
     });
   }
-  /** An open dialog fetches back what leaves it. Fields have heard of it by then, and save themselves. */
-  function letGo(event: FocusEvent): void {
-    if (event.relatedTarget instanceof Node && stack.contains(event.relatedTarget)) event.stopPropagation();
-  }
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== "Escape") return;
     event.preventDefault();
@@ -39,7 +44,7 @@ export function leadKeys(stack: HTMLElement): () => void {
   stack.dataset.takesEscape = ""; // a dialog below stays open
   stack.addEventListener("focusin", onEnter, { signal });
   stack.addEventListener("focusout", onLeave, { signal });
-  document.documentElement.addEventListener("focusout", letGo, { signal });
+  standAboveDialogs(stack, signal);
   stack.addEventListener("keydown", onKeyDown, { signal });
   return () => end.abort();
 }

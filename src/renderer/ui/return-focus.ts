@@ -41,6 +41,8 @@ function focusSuccessor(places: Places): boolean {
   return false;
 }
 
+const openDialogs = () => [...document.querySelectorAll<HTMLElement>("[data-dialog-size][data-state=open]")];
+
 interface RememberedFocus {
   /** To the same element or, when that has gone with what was deleted, to what stands in its place now. */
   giveBack(): void;
@@ -55,11 +57,11 @@ export function rememberFocus(): RememberedFocus {
   const opener = document.activeElement as HTMLElement | null;
   const places = placesOf(opener);
   function passOn(leaving: Element | null): void {
-    const open = [...document.querySelectorAll("[data-dialog-size][data-state=open]")];
+    const open = openDialogs();
     const above = open.findLast((each) => each !== leaving);
     if (!opener?.isConnected || opener === document.body || above?.contains(opener) === false) return;
     uncover(opener);
-    if (!leaving || !open.includes(leaving)) return opener.focus();
+    if (!open.some((each) => each === leaving)) return opener.focus();
     // Taken away while it is open, it would fetch the focus back until it is out of the page.
     queueMicrotask(() => document.activeElement === document.body && opener.focus());
   }
@@ -100,7 +102,11 @@ export function keepFocusInPage(otherwise: () => void): () => void {
       settled = setTimeout(() => {
         const isStillThere = lost.isConnected && isVisible(lost) && !lost.matches(":disabled");
         if (isStillThere || document.activeElement !== document.body || end.signal.aborted) return;
-        if (!focusSuccessor(places)) otherwise();
+        if (focusSuccessor(places)) return;
+        // What lies behind a dialog takes no focus.
+        const dialog = openDialogs().at(-1);
+        if (dialog) dialog.focus();
+        else otherwise();
       }, SETTLED_MS);
     },
     options,

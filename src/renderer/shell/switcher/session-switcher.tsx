@@ -1,7 +1,9 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { floatingSurface } from "../../ui/floating";
 import { activateTab, activeTabIdAtom, isSessionTab, tabMruAtom, tabsAtom } from "../../state";
+import { focusTabView } from "../../state/keys";
 import { isInOverlay } from "../../state/keys/key-target";
 import { SessionMarks } from "../session-marks";
 import { cycleSwitcherCandidates, inOrderOfUse } from "./cycle-candidates";
@@ -26,7 +28,10 @@ export function SessionSwitcher() {
   function open(id: string | null) {
     close();
     const tab = candidates.find((candidate) => candidate.id === id);
-    if (tab) activateTab(store, tab);
+    if (!tab) return;
+    flushSync(() => activateTab(store, tab));
+    // The keys go along, wherever they were.
+    focusTabView(tab.id);
   }
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {

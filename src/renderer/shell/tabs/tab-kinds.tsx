@@ -1,6 +1,7 @@
 import { BookOpen, NotebookPen, SquareTerminal, type LucideIcon } from "lucide-react";
 import { lazy, Suspense, type ComponentType } from "react";
 import { ChatView } from "../../conversation/chat";
+import { legiblePath } from "../../lib/display-path";
 import { isWorkTab, type TabRecord, type TabType } from "../../state";
 import { OpeningNotice } from "../../ui/opening-notice";
 import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
@@ -39,6 +40,7 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
         tabIndex={-1}
         role="group"
         aria-label={tab.title}
+        aria-description={tab.filePath && legiblePath(tab.filePath)}
         data-riziro-navigation-region="work"
         className="h-full focus-visible:-outline-offset-2"
       >

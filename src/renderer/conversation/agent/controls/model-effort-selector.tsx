@@ -113,6 +113,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
               aria-label="思考强度"
               levels={levels.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }))}
               value={level}
+              unchosen={labelOf(undefined)}
               onChange={save.choose}
               onHover={setHovered}
             />

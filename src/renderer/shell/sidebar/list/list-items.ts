@@ -63,8 +63,9 @@ export function itemsByWorkspace(
   const groups = Map.groupBy(heads, ({ workspaceId }) => (known.has(workspaceId ?? "") ? workspaceId : null));
 
   const items = workspaces.flatMap((workspace): ListItem[] => {
-    if (Boolean(workspace.archived) !== isArchive) return [];
     const members = groups.get(workspace.id) ?? [];
+    const isInFront = !isArchive && members.some(({ id }) => id === inFront);
+    if (Boolean(workspace.archived) !== isArchive && !isInFront) return [];
     const isFolded = foldedIds.includes(workspace.id);
     const hidden = members.filter(({ id }) => id !== inFront);
     const status = isFolded ? mostUrgent(hidden.map(statusOf)) : "idle";

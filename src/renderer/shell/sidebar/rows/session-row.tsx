@@ -1,7 +1,7 @@
 import { GOAL_STATUS_LABELS } from "@riziro/shared/goals";
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { AppWindow, CalendarClock, Compass, Ellipsis, Globe, PencilLine, Pin, Users, X } from "lucide-react";
+import { Archive, AppWindow, CalendarClock, Compass, Ellipsis, Globe, PencilLine, Pin, Users, X } from "lucide-react";
 import { memo, useMemo, useState, type ComponentProps, type ReactNode } from "react";
 import { ActionItems } from "../../../controls/actions";
 import { GoalStatusIcon } from "../../../goals";
@@ -168,6 +168,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               {type === "chat" && mark}
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
+              )}
+              {isActive && session.archived && (
+                <Archive aria-label="已归档" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
               {type === "agent" && !isInWorkspace && <WorkspaceName sessionId={id} />}
             </button>

@@ -1,8 +1,9 @@
 import type { DuePlanningReminder } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Bell, X } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useEffect, useEffectEvent, useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
 import { useMedia } from "../../../lib/use-media";
 import { followPlanningReminders, planningRemindersAtom } from "../../../state/planning/reminders";
@@ -10,6 +11,7 @@ import { showTodoAtom } from "../../../state/planning/selected-todo";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { useClearBottom } from "../../../ui/kept-clear";
+import { standAboveDialogs } from "../../../ui/notice-keys";
 import { Tooltip } from "../../../ui/tooltip";
 import { startOfDay } from "../../../state/planning/today";
 import { clockTime, monthDayTime } from "../plan-date";
@@ -32,11 +34,19 @@ function Stack({ reminders }: { reminders: readonly DuePlanningReminder[] }) {
   const bottom = useClearBottom(box);
   const mostCards = useMedia(LOW_WINDOW) ? 1 : MOST_CARDS;
   const hidden = reminders.length - mostCards;
+  useEffect(() => {
+    const end = new AbortController();
+    const options = { capture: true, signal: end.signal };
+    window.addEventListener("keydown", (event) => leadHere(box.current!, event), options);
+    standAboveDialogs(box.current!, end.signal);
+    return () => end.abort();
+  }, []);
   return (
     <div
       ref={box}
       style={{ bottom }}
-      aria-live="polite"
+      // Each card is told in words of its own. Yet dialogs hide all that does not say this.
+      aria-live="off"
       aria-label="到期的提醒"
       role="region"
       className="fixed right-4 z-40 flex w-95 max-w-[calc(100%-32px)] flex-col-reverse gap-2"
@@ -51,6 +61,16 @@ function Stack({ reminders }: { reminders: readonly DuePlanningReminder[] }) {
       ))}
     </div>
   );
+}
+
+/** The key of the notices comes here when there are none, or from them. */
+function leadHere(box: HTMLElement, event: KeyboardEvent): void {
+  if (!event.altKey || event.code !== "KeyT") return;
+  const isInNotices = document.activeElement?.closest("[data-sonner-toaster]") != null;
+  if (!isInNotices && document.querySelector("[data-sonner-toast]")) return;
+  event.preventDefault();
+  event.stopPropagation();
+  box.querySelector("button")?.focus();
 }
 
 /** The card goes when the host says so. */
@@ -77,6 +97,8 @@ function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
     ...(group ? [group.name] : []),
     ...tags.map(({ name }) => `#${name}`),
   ];
+  const tell = useEffectEvent(() => sayAloud(`提醒：${targetTitle}，${facts.join("，")}。按 Alt+T 后可以推迟或关闭`));
+  useEffect(() => tell(), []);
   return (
     <section className="flex animate-rise flex-col gap-2.5 rounded-lg border border-border bg-popover p-3 shadow-floating low:gap-1.5 low:p-2.5">
       <header className="flex items-start gap-2.5">
