@@ -61,7 +61,12 @@ test("a person watches an agent's picture come, and finds it again after a resta
 test("a picture that a sub-agent has ordered is shown like the agent's own", async ({ startAgent }) => {
   const { page, provider } = await startAgent({ runtime: "claude", permissionMode: "bypassPermissions" });
   await connectPictures(page);
-  const task = { description: "画图", prompt: "画一盆小葱", subagent_type: "general-purpose" };
+  const task = {
+    description: "画图",
+    prompt: "画一盆小葱",
+    subagent_type: "general-purpose",
+    run_in_background: false,
+  };
   const draw = { call: "mcp__agent-gpt-image__generate_image", with: { prompt: "一盆小葱", size: "1536x1024" } };
   provider.play(reply({ call: "Agent", with: task }), reply(draw), reply({ say: "画好了" }), reply({ say: "完成。" }));
   await send(page, "让别人画一盆小葱");

@@ -73,7 +73,7 @@ test("the person follows background work, stops a service, and none outlives a h
 
 test("a sub-agent that has gone astray is stopped alone", async ({ startAgent }) => {
   const { page, provider } = await startAgent({ runtime: "claude", permissionMode: "bypassPermissions" });
-  const task = { description: "看看", prompt: "列出文件", subagent_type: "general-purpose" };
+  const task = { description: "看看", prompt: "列出文件", subagent_type: "general-purpose", run_in_background: false };
   provider.play(
     reply({ call: "Agent", with: task }),
     reply({ call: "Bash", with: { command: "sleep 600" } }),

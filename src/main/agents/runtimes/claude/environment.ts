@@ -27,8 +27,9 @@ const ALWAYS = {
   // The program would give up a reply that falls silent. The relay breaks that off sooner, and then the program asks
   // again.
   CLAUDE_STREAM_IDLE_TIMEOUT_MS: "1800000",
-  // The program's own background tasks would end with it. The host runs them instead, in the same way for all runtimes.
-  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
+  // The program tells when its sub-agents in the background have ended too. All other background work is the host's.
+  CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: "1",
+  CLAUDE_CODE_DISABLE_MCP_TASK_BACKGROUND: "1",
   // The host puts a folder's instructions into the system prompt itself.
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
 };

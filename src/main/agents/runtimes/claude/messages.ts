@@ -47,6 +47,8 @@ export function createMessageReader(
   const retries = createRetryReport(request, relay, lastWords);
   const lateUsage = createLateUsage();
   const isCompaction = request.prompt.trim() === "/compact";
+  /** Sub-agents at work in the background, by their calls, with what the library has answered these at once. */
+  const background = new Map<string, SDKMessage | undefined>();
   let failure: TypedAgentError | undefined;
   let isAtOutputLimit = false;
   let hasReplied = false;
@@ -81,8 +83,20 @@ export function createMessageReader(
     });
   }
 
+  /** What a sub-agent reports is the result of its call, also when that was answered long before. */
+  function readReport({ tool_use_id = "", status, summary }: Claude.SDKTaskNotificationMessage): void {
+    const answer = background.get(tool_use_id);
+    background.delete(tool_use_id);
+    if (answer?.type !== "user") return;
+    const report = { type: "tool_result" as const, tool_use_id, content: summary, is_error: status !== "completed" };
+    emit({ ...answer, message: { ...answer.message, content: [report] }, tool_use_result: undefined });
+  }
+
   function readSystem(message: Extract<Claude.SDKMessage, { type: "system" }>): void {
     const common = { type: "system", uuid: message.uuid, session_id: message.session_id } as const;
+    if (message.subtype === "task_started" && message.is_backgrounded && message.tool_use_id)
+      background.set(message.tool_use_id, undefined);
+    if (message.subtype === "task_notification") readReport(message);
     // What was counted before a compaction says nothing of what follows it.
     if (message.subtype === "compact_boundary") lateUsage.take();
     if (message.subtype === "api_retry") retries.begin(message);
@@ -117,8 +131,10 @@ export function createMessageReader(
           const [callId] = blocks.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []));
           const change = callId && changes.get(callId);
           const told = { ...message, ...(change && { tool_use_result: change }) } as SDKMessage;
-          if (message.parent_tool_use_id) emit(told);
-          else if (callId) emit({ ...told, ...ofModel, ...lateUsage.take() });
+          if (!callId && !message.parent_tool_use_id) return;
+          const answer = message.parent_tool_use_id ? told : { ...told, ...ofModel, ...lateUsage.take() };
+          if (callId && background.has(callId)) background.set(callId, answer);
+          else emit(answer);
           return;
         }
         case "tool_progress":

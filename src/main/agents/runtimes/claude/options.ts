@@ -48,6 +48,8 @@ export function queryOptions(
     env: { ...programEnvironment(request, relay.url), ...reasoningEnv },
     resume: request.resume?.runtimeSessionId,
     includePartialMessages: true,
+    // Who says something urgent to the agent does not mean its sub-agents, which can be stopped one by one.
+    perTaskStopAffordance: true,
     // Without `snapshot: false` a session keeps the prompt of its first turn, whatever mode or preset it has since.
     systemPrompt:
       typeof systemPrompt === "string"

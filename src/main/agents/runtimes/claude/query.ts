@@ -70,6 +70,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   let replyEnd = Promise.withResolvers<void>();
   let handle: Query | undefined;
   let phase: "starting" | "running" | "over" = "starting";
+  /** False while only sub-agents work, in the background. */
+  let isReplying = true;
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
@@ -78,13 +80,14 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     unanswered.add(uuid);
     unheard.set(uuid, onHeard);
     said.prompt ||= uuid;
+    const interrupts = priority === "now" && isReplying;
     const message = { type: "user", message: { role: "user", content }, parent_tool_use_id: null, uuid };
     sending = sending.then(async () => {
       // The library's own "now" breaks off a reply, but waits for a command.
-      if (priority === "now") await handle?.interrupt().catch(() => {});
+      if (interrupts) await handle?.interrupt().catch(() => {});
       if (!stop.signal.aborted) input.write({ ...message, priority: "next" });
     });
-    if (priority === "now") await Promise.race([replyEnd.promise, wait(ORDERLY_END_MS, undefined, { ref: false })]);
+    if (interrupts) await Promise.race([replyEnd.promise, wait(ORDERLY_END_MS, undefined, { ref: false })]);
   };
 
   function hear(uuid: string): void {
@@ -120,6 +123,9 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       prompt: input,
       options: { ...options, ...knownProgram(), spawnClaudeCodeProcess: program.spawn },
     });
+    /** Once sub-agents have worked in the background, the program goes on by itself after a result: only it knows the end. */
+    let hasBackground = false;
+    let answer: SDKResultMessage | undefined;
     try {
       // Not `for await`: leaving that loop would end the program before it has written its record.
       for (let next = await handle.next(); !next.done; next = await handle.next()) {
@@ -133,6 +139,16 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
         if (message.type === "assistant" && !message.parent_tool_use_id && !message.error && !message.aborted) {
           said.reply = message.uuid;
         }
+        if (message.type === "system") {
+          if (message.subtype === "init") isReplying = true;
+          if (message.subtype === "background_tasks_changed") hasBackground = true;
+        }
+        if (answer && !isReplying && unanswered.size === 0) {
+          // What a sub-agent has reached holds for all: the program would ask once more for each that ends.
+          if (limit) return reader.finish({ ...answer, terminal_reason: "hook_stopped" });
+          const isOver = message.type === "system" && message.subtype === "session_state_changed";
+          if (isOver && message.state === "idle") return reader.finish(answer);
+        }
         if (message.type !== "result") {
           const isBoundary = message.type === "system" && message.subtype === "compact_boundary";
           reader.read(isBoundary ? await withWholeSize(message, handle) : message);
@@ -141,9 +157,12 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
         assertHasBegun(message, request);
         output.write(replyEnd.resolve);
         replyEnd = Promise.withResolvers();
-        if (isLastResult(message, reader.hasFailed(message))) {
-          return stop.signal.aborted ? undefined : reader.finish(message);
-        }
+        isReplying = false;
+        const hasFailed = reader.hasFailed(message);
+        if (!isLastResult(message, hasFailed)) continue;
+        if (stop.signal.aborted) return;
+        if (hasFailed || !hasBackground) return reader.finish(message);
+        answer = message;
       }
       throw new Error("Claude 执行进程在给出结果之前退出了");
     } finally {

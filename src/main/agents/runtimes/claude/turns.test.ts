@@ -131,11 +131,19 @@ test("a command says how it ended, and of long output where the rest lies", asyn
   expect(readFileSync(/Full output: (.+?)\]/.exec(long!)![1]!, "utf8")).toMatch(/^1\n2\n[^]*\n9999\n$/);
 });
 
+/** Its agent waits for it. */
+const subAgent = {
+  description: "看看",
+  prompt: "列出文件",
+  subagent_type: "general-purpose",
+  run_in_background: false,
+};
+
 test("a sub-agent's calls are the host's to decide too, and it works nowhere else", async () => {
   const { provider, turn } = await startClaude();
   provider.play(
     calls("Agent", { description: "另开一处", prompt: "改文件", isolation: "worktree" }),
-    calls("Agent", { description: "看看", prompt: "列出文件", subagent_type: "general-purpose", model: "haiku" }),
+    calls("Agent", { ...subAgent, model: "haiku" }),
     calls("Bash", { command: "ls" }),
     says("没有文件"),
     says("看完了"),
@@ -149,7 +157,7 @@ test("a sub-agent's calls are the host's to decide too, and it works nowhere els
 test("a sub-agent is stopped alone with its command, and its agent goes on", async () => {
   const { adapter, cwd, provider, turn, lastQuestion } = await startClaude();
   provider.play(
-    calls("Agent", { description: "看看", prompt: "列出文件", subagent_type: "general-purpose" }),
+    calls("Agent", subAgent),
     calls("Bash", { command: "while touch alive; do sleep 0.1; done" }),
     says("没有等它"),
   );
@@ -164,6 +172,32 @@ test("a sub-agent is stopped alone with its command, and its agent goes on", asy
   rmSync(join(cwd, "alive"), { force: true });
   await setTimeout(500);
   expect(existsSync(join(cwd, "alive"))).toBe(false);
+});
+
+test("an agent goes on while its sub-agent works, and hears of what that reports before the turn is over", async () => {
+  const { adapter, provider, turn, cwd } = await startClaude();
+  const isSubAgents = (question: object) => JSON.stringify(question).includes("列出文件");
+  const isOwn = (question: object) => !isSubAgents(question);
+  provider.play(
+    { when: isOwn, ...calls("Agent", { ...subAgent, run_in_background: true }) },
+    { when: isSubAgents, ...calls("Bash", { command: "until test -e asked; do sleep 0.1; done" }) },
+    { when: isOwn, ...says("派出去了") },
+    { when: isOwn, ...says("周三") },
+    { when: isSubAgents, ...says("有三个文件") },
+    { when: isOwn, ...says("查完了") },
+  );
+  const { said, results, all } = await turn({}, (message) => {
+    if (message.type !== "assistant" || message._partial) return;
+    const text = JSON.stringify(message.message.content);
+    if (text.includes("派出去了")) void adapter.joinTurn(SESSION, queued("今天周几"), { interrupt: true });
+    if (text.includes("周三")) writeFileSync(join(cwd, "asked"), "");
+  });
+  expect(said).toEqual(["派出去了", "周三", "有三个文件", "查完了"]);
+  expect(results).toMatchObject([{ subtype: "success" }]);
+  const answers = all.flatMap((each) =>
+    each.type === "user" && !each.parent_tool_use_id ? [each.message.content] : [],
+  );
+  expect(answers).toMatchObject([[{ content: "有三个文件", is_error: false }]]);
 });
 
 test.each<[string, Script, boolean]>([
@@ -394,7 +428,7 @@ test("each request counts once toward a limit, a sub-agent's too, and the calls 
   const usage = { input: 1_000, output: 100 };
   provider.play(
     { steps: [...steps, { call: "Bash", with: { command: "echo 一" } }], usage },
-    { steps: [...steps, { call: "Agent", with: { description: "看看", prompt: "列出文件" } }], usage },
+    { steps: [...steps, { call: "Agent", with: subAgent }], usage },
     { steps: [...steps, { call: "Bash", with: { command: "echo 二" } }], usage },
   );
   const { results, resume } = await turn({ allowance: { spend, reachedLimit } });
