@@ -21,14 +21,39 @@ function start(files: Record<string, string> = {}) {
     watch.close();
     await removeFolder(root);
   });
-  return { root, heard };
+  return { root, heard, watch };
 }
 
-test("on Windows a project can be renamed while the data in it is watched", () => {
-  expect(watchedFrom("/项目/.riziro", "win32")).toEqual({ folder: "/项目", prefix: ".riziro/" });
-  expect(watchedFrom("/项目/src", "win32")).toEqual({ folder: "/项目/src", prefix: "" });
-  expect(watchedFrom("/项目/.git", "darwin")).toEqual({ folder: "/项目/.git", prefix: "" });
+test.each([
+  ["/项目/.riziro", "win32", "/项目"],
+  ["/项目/.riziro/sessions/1", "win32", "/项目"],
+  ["/项目/.git", "darwin", "/项目/.git"],
+  ["/项目/src", "win32", "/项目/src"],
+  ["/别的/src/a", "win32", "/别的"],
+] as const)("%s is watched on %s from %s, so that its project can be renamed", (root, platform, top) => {
+  expect(watchedFrom(root, ["/别的"], platform)).toBe(top);
 });
+
+test.runIf(process.platform === "linux")(
+  "as on Windows, one watch serves all that is followed in a project",
+  async () => {
+    vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+    const { root, heard, watch } = start({ ".riziro/sessions/1/a.txt": "", "b.txt": "" });
+    const ofSession: string[] = [];
+    const session = watchTree(join(root, ".riziro/sessions/1"), {
+      skipsFolder: () => false,
+      changed: (path) => ofSession.push(path),
+      failed() {},
+    });
+    onTestFinished(session.close);
+    const write = () => writeFiles(root, { ".riziro/sessions/1/a.txt": "x", "b.txt": "x" });
+    await vi.waitUntil(() => (write(), heard.includes("b.txt") && ofSession.includes("a.txt")));
+    expect(ofSession).not.toContain("b.txt");
+    watch.close();
+    ofSession.length = 0;
+    await vi.waitUntil(() => (write(), ofSession.includes("a.txt")));
+  },
+);
 
 test.runIf(watchesTrees)("folders that come, and move, are watched; node_modules never is", async () => {
   const { root, heard } = start({ "src/node_modules/a/index.js": "" });

@@ -5,8 +5,8 @@
 import { watch, type FSWatcher } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, parse, sep } from "node:path";
-import { errorCode } from "@riziro/storage/files";
+import { join, relative, resolve, sep } from "node:path";
+import { errorCode, isWithin } from "@riziro/storage/files";
 
 interface TreeListener {
   /** Paths begin below the root and have forward slashes. What a folder holds is watched unless this says so. */
@@ -28,18 +28,51 @@ const MAX_FOLDERS = 5000;
 
 /**
  * Windows lets nobody rename a folder while one in it is watched; the watched one itself may get another name. So the data
- * in a project is watched from the project's own folder there.
+ * in a project is watched from the project's own folder there, and what lies in a watched folder from that one.
  */
-export function watchedFrom(root: string, platform = process.platform): { folder: string; prefix: string } {
-  const { dir, base } = parse(root);
-  const isOwnData = base === ".riziro" || base === ".git";
-  return platform === "win32" && isOwnData && dir !== homedir()
-    ? { folder: dir, prefix: `${base}/` }
-    : { folder: root, prefix: "" };
+export function watchedFrom(root: string, watched: Iterable<string>, platform = process.platform): string {
+  const steps = root.split(sep);
+  const own = steps.findIndex((step) => step === ".riziro" || step === ".git");
+  const project = resolve(steps.slice(0, own).join(sep) + sep);
+  const top = platform === "win32" && own > 0 && project !== homedir() ? project : root;
+  return [...watched].find((folder) => isWithin(folder, top)) ?? top;
+}
+
+interface Hearer {
+  hear(event: string, name: string | null): void;
+  fail(error: Error): void;
+}
+
+const whole = new Map<string, { watcher: FSWatcher; hearers: Set<Hearer> }>();
+
+/** Watches a folder with all below it, once for everybody who wants to know of something there. */
+function watchWhole(folder: string, hearer: Hearer): Pick<FSWatcher, "close"> {
+  let shared = whole.get(folder);
+  if (!shared) {
+    const hearers = new Set<Hearer>();
+    const watcher = watch(folder, { persistent: false, recursive: true }, (event, name) => {
+      for (const { hear } of hearers) hear(event, name);
+    });
+    watcher.on("error", (error) => {
+      whole.delete(folder);
+      for (const { fail } of hearers) fail(error);
+      watcher.close();
+    });
+    whole.set(folder, (shared = { watcher, hearers }));
+  }
+  const { watcher, hearers } = shared;
+  hearers.add(hearer);
+  return {
+    close() {
+      if (!hearers.delete(hearer) || hearers.size > 0) return;
+      watcher.close();
+      if (whole.get(folder) === shared) whole.delete(folder);
+    },
+  };
 }
 
 export function watchTree(root: string, listener: TreeListener): TreeWatch {
-  const watchers = new Map<string, FSWatcher>();
+  const watchers = new Map<string, Pick<FSWatcher, "close">>();
   const isRecursive = process.platform !== "linux";
   let completeSince = Infinity;
   let hasGaps = false;
@@ -58,9 +91,11 @@ export function watchTree(root: string, listener: TreeListener): TreeWatch {
     listener.failed(error);
   }
 
+  const top = isRecursive ? watchedFrom(root, whole.keys()) : root;
+  const prefix = top === root ? "" : `${relative(top, root).replaceAll(sep, "/")}/`;
+
   function open(folder: string): void {
-    const { folder: top, prefix } = watchedFrom(root);
-    const watcher = watch(join(top, folder), { persistent: false, recursive: isRecursive }, (event, name) => {
+    function hear(event: string, name: string | null): void {
       // Windows gives no name when more has changed at once than it keeps for us, as while packages are installed.
       if (name === null) return listener.changed("", true);
       const found = below(folder, name.replaceAll(sep, "/"));
@@ -70,8 +105,12 @@ export function watchTree(root: string, listener: TreeListener): TreeWatch {
       if (isRecursive && steps.some((_, end) => end > 0 && listener.skipsFolder(steps.slice(0, end).join("/")))) return;
       listener.changed(path, event === "rename");
       if (event === "rename" && !isRecursive) void settle(path);
-    });
-    watchers.set(folder, watcher.on("error", fail));
+    }
+    const place = join(top, folder);
+    const watcher = isRecursive
+      ? watchWhole(place, { hear, fail })
+      : watch(place, { persistent: false }, hear).on("error", fail);
+    watchers.set(folder, watcher);
   }
 
   /** What has this name now may be another folder than the one that was watched. */
