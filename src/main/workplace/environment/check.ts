@@ -1,6 +1,6 @@
 /** Whether this machine has what agents need, told to the person with a place to get it. */
 import type { EnvironmentCheckResult } from "@riziro/shared/messages";
-import { detectGit, detectNodeRuntime } from "./detect-programs";
+import { detectGit, detectNodeRuntime, type FindInShell } from "./detect-programs";
 import type { Machine } from "./machine";
 
 const nodeVersion = "22.13.1";
@@ -15,9 +15,9 @@ const gitDownloads: Partial<Record<NodeJS.Platform, string>> = {
   linux: "https://git-scm.com/download/linux",
 };
 
-export async function checkEnvironment(machine: Machine): Promise<EnvironmentCheckResult> {
+export async function checkEnvironment(machine: Machine, findInShell: FindInShell): Promise<EnvironmentCheckResult> {
   console.info("[环境检测] 开始检测运行环境...");
-  const [node, git] = await Promise.all([detectNodeRuntime(machine), detectGit(machine)]);
+  const [node, git] = await Promise.all([detectNodeRuntime(machine, findInShell), detectGit(machine, findInShell)]);
   const nodejs = {
     installed: node.available,
     ...(node.version && { version: node.version }),

@@ -75,9 +75,13 @@ function usualPlacesOfGit(machine: Machine): string[] {
   ];
 }
 
-function detector(name: string, program: string, usualPlaces: (machine: Machine) => string[]) {
-  return async (machine: Machine): Promise<RuntimeToolStatus> => {
-    const path = machine.find(program) ?? usualPlaces(machine).find((file) => machine.exists(file));
+/** Version managers are often known to the person's own shell alone. */
+export type FindInShell = (program: "node" | "git") => Promise<string | undefined>;
+
+function detector(name: string, program: "node" | "git", usualPlaces: (machine: Machine) => string[]) {
+  return async (machine: Machine, findInShell: FindInShell): Promise<RuntimeToolStatus> => {
+    const known = machine.find(program) ?? usualPlaces(machine).find((file) => machine.exists(file));
+    const path = known ?? (await findInShell(program));
     if (!path) return unavailable(`未找到 ${name}。请安装 ${name} 后重试。`);
     const version = await versionOf(machine, path);
     if (version) return { available: true, version, path, error: null };

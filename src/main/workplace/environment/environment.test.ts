@@ -111,6 +111,21 @@ test.skipIf(process.platform === "win32").each([
   expect(env["PATH"]).toMatch(new RegExp(`^${path}`));
 });
 
+test.skipIf(process.platform === "win32")("Node.js that only the person's shell knows is there", async () => {
+  const { home, start } = temporaryHome();
+  const node = join(home, "node");
+  writeFileSync(node, "#!/bin/sh\necho v22.1.0", { mode: 0o755 });
+  writeFileSync(join(home, ".profile"), 'PATH="$HOME:$PATH"');
+  const env = { HOME: home, SHELL: "/bin/bash", PATH: "/usr/bin:/bin" };
+  const environment = start({ ...thisMachine(), env, find: () => undefined, platform: "linux" });
+  expect((await environment.initializeRuntime()).node).toMatchObject({
+    available: true,
+    version: "22.1.0",
+    path: node,
+  });
+  expect((await environment.check()).nodejs).toMatchObject({ installed: true, meetsRecommended: true });
+});
+
 test("an agent's git tells Chinese file names as they are, opens no editor, and hears the person's settings", async () => {
   const { home, start } = temporaryHome();
   const own = { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "status.short", GIT_CONFIG_VALUE_0: "true" };

@@ -57,19 +57,24 @@ export function createEnvironment({
     // One look after the other, so that an older finding never replaces a newer one.
     await newest;
     const envLoaded = await loadShellEnvironment(machine, isPackaged);
-    status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded });
+    status = await detectRuntimes(machine, {
+      cachePath: paths.runtimeCachePath,
+      useCache,
+      envLoaded,
+      findInShell: shells.find,
+    });
     found?.(status);
     return status;
   }
 
-  const shellSnapshotOf = createShellSnapshots(machine, paths.shellSnapshotsDir);
+  const shells = createShellSnapshots(machine, paths.shellSnapshotsDir);
   const initializeRuntime = () => (newest ??= detect(true));
 
   return {
     initializeRuntime,
     getRuntimeStatus: () => status,
     reinitRuntime: () => (newest = detect(false)),
-    check: () => checkEnvironment(machine),
+    check: () => checkEnvironment(machine, shells.find),
     async git() {
       const { available, path } = (status ?? (await initializeRuntime())).git;
       return available && path ? createGit(path) : undefined;
@@ -81,7 +86,7 @@ export function createEnvironment({
     async executionEnv({ sessionId, cwd, needsShell, proxy }) {
       const [known, snapshot] = await Promise.all([
         status ?? initializeRuntime(),
-        machine.platform === "win32" ? undefined : shellSnapshotOf({ sessionId, cwd }),
+        machine.platform === "win32" ? undefined : shells.snapshotOf({ sessionId, cwd }),
       ]);
       const preference = shellPreference();
       const preferred = preference === "git-bash" || preference === "wsl" ? [preference] : [];

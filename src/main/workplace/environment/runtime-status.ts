@@ -2,23 +2,30 @@ import { readFile } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import { atomicWriteFile, errorCode } from "@riziro/storage/files";
 import type { RuntimeStatus, RuntimeToolStatus } from "@riziro/shared/messages";
-import { detectBun, detectGit, detectNodeRuntime } from "./detect-programs";
+import { detectBun, detectGit, detectNodeRuntime, type FindInShell } from "./detect-programs";
 import { detectWindowsShells } from "./detect-windows-shells";
 import type { Machine } from "./machine";
 
 const CACHE_PERIOD_MS = 24 * 60 * 60 * 1000;
 
+interface DetectionOptions {
+  cachePath: string;
+  useCache: boolean;
+  envLoaded: boolean;
+  findInShell: FindInShell;
+}
+
 /** Finds what the machine has and keeps that in a file. With `useCache`, only what was missing is looked for again. */
 export async function detectRuntimes(
   machine: Machine,
-  { cachePath, useCache, envLoaded }: { cachePath: string; useCache: boolean; envLoaded: boolean },
+  { cachePath, useCache, envLoaded, findInShell }: DetectionOptions,
 ): Promise<RuntimeStatus> {
   const began = performance.now();
   const cached = useCache ? await readRuntimeCache(machine, cachePath) : undefined;
   const [node, bun, git, shell] = await Promise.all([
-    cached?.node.available ? cached.node : detectNodeRuntime(machine),
+    cached?.node.available ? cached.node : detectNodeRuntime(machine, findInShell),
     cached?.bun.available ? cached.bun : detectBun(machine),
-    cached?.git.available ? cached.git : detectGit(machine),
+    cached?.git.available ? cached.git : detectGit(machine, findInShell),
     machine.platform === "win32" ? detectWindowsShells(machine, cached?.shell) : undefined,
   ]);
   const status = { initializedAt: Date.now(), ...cached, node, bun, git, ...(shell && { shell }), envLoaded };

@@ -30,7 +30,7 @@ type Surroundings = Pick<ShellSnapshot, "env" | "pathEntries" | "commandPaths" |
 const VERSION = 1;
 /** A profile exports keys under every name one can think of, so only these are kept. */
 const KEPT_VARIABLES = ["PATH", "SHELL", "HOME", "USER", "LANG"];
-const COMMANDS = ["bash", "git", "node", "python3"];
+const COMMANDS = ["bash", "git", "node", "python3"] as const;
 
 const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
@@ -46,7 +46,14 @@ export function createShellSnapshots(machine: Machine, folder: string) {
     }
     return last.found;
   }
-  return (place: Place) => getShellSnapshot(machine, folder, place, surroundingsOf);
+  return {
+    snapshotOf: (place: Place) => getShellSnapshot(machine, folder, place, surroundingsOf),
+    /** Where the person's commands find a program. On other systems the host has their PATH already. */
+    async find(program: (typeof COMMANDS)[number]): Promise<string | undefined> {
+      if (machine.platform !== "linux") return undefined;
+      return (await surroundingsOf(detectDefaultShell(machine).path)).commandPaths[program] ?? undefined;
+    },
+  };
 }
 
 async function getShellSnapshot(
