@@ -30,7 +30,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
       ? [`--host-resolver-rules=MAP *.localhost ${settings.proxyAddress}, MAP * ~NOTFOUND`, "--test-type"]
       : []),
     ...(settings.isConfined ? confiningFlags(settings) : []),
-    ...(settings.webUserAgent ? webFlags(settings.webUserAgent) : []),
+    ...(settings.webUserAgent ? webFlags(settings.webUserAgent) : [soonStored]),
     ...(settings.webUserAgent && isLinux ? swiftPictures : []),
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
@@ -59,6 +59,12 @@ const webFlags = (userAgent: string) => [
   "--component-updater=disable-background-downloads,url-source=http://127.0.0.1:1",
   "--gaia-url=http://127.0.0.1:1",
 ];
+
+/**
+ * What our pages store, such as the folded lists, is written down within a second. Else it can wait for minutes, and is
+ * lost when the browser is ended by force, or by itself on a busy machine.
+ */
+const soonStored = "--enable-aggressive-domstorage-flushing";
 
 const isLinux = process.platform === "linux";
 

@@ -29,8 +29,8 @@ export interface Browser {
 const startLimitMs = 30_000;
 const openLimitMs = 15_000;
 /**
- * Only while it ends does a browser write down what pages have stored in the last minutes: folded lists, widths, logins.
- * On a busy machine that takes long, and ended by force it would forget them.
+ * Only while it ends does a browser write down the latest logins and what pages have stored last. On a busy machine that
+ * takes long, and ended by force it would forget them.
  */
 const endLimitMs = 20_000;
 

@@ -65,7 +65,11 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     },
     replayActiveStreams(window, sessionIds) {
       return [...new Set(sessionIds ?? backlogs.sessionIds())].flatMap((sessionId) => {
-        if (!bindings.mayTake(sessionId, window, sessionIds !== undefined)) return [];
+        if (!bindings.mayTake(sessionId, window, sessionIds !== undefined)) {
+          // It has begun before this window was there to hear of it.
+          if (isActive(sessionId)) window.send("agent:session-activity-invalidated", { sessionId });
+          return [];
+        }
         const payloads = backlogs.take(sessionId);
         const active = isActive(sessionId);
         if (!active && payloads.length === 0) return [];

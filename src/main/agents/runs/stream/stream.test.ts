@@ -45,6 +45,10 @@ test("a stream moves only to a window that has its tab, which hears the newest f
   for (const payload of [words("a", "一"), words("b", "二"), words("a", "一一")]) stream.emit("s", payload);
 
   expect([stream.replayActiveStreams(second), stream.replayActiveStreams(second, ["s"])]).toEqual([[], []]);
+  // All the same it hears that the session is at work.
+  await expect
+    .poll(() => second.page.received("agent:session-activity-invalidated"))
+    .toContainEqual([{ sessionId: "s" }]);
   state.showing.push(second);
   expect(stream.replayActiveStreams(second, ["s"])).toMatchObject([{ sessionId: "s", active: true }]);
   stream.emit("s", words("c", "三"));
