@@ -45,6 +45,8 @@ export interface ClaudeQuery {
 const READY_MS = 60_000;
 /** How long the program may take to bring its own record of the session to an orderly end. */
 const ORDERLY_END_MS = 2_000;
+/** The same while only its sub-agents work. */
+const SETTLED_END_MS = 200;
 
 export function startQuery(asked: AgentQueryRequest, { productVersion, extractText }: ClaudePorts): ClaudeQuery {
   const input = new PassThrough({ objectMode: true });
@@ -72,6 +74,11 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   let phase: "starting" | "running" | "over" = "starting";
   /** False while only sub-agents work, in the background. */
   let isReplying = true;
+  /**
+   * Once sub-agents have worked in the background, also before the program was cut off, it goes on by itself after a
+   * result. Only the program knows the end.
+   */
+  let hasBackground = false;
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
@@ -96,7 +103,9 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   }
 
   function isLastResult(result: SDKResultMessage, hasFailed: boolean): boolean {
-    for (const uuid of result.user_message_uuids ?? [...unanswered]) {
+    // What sub-agents have reported in the background, the program answers by itself.
+    const others = hasBackground && !hasFailed ? [] : [...unanswered];
+    for (const uuid of result.user_message_uuids ?? others) {
       unanswered.delete(uuid);
       hear(uuid);
     }
@@ -123,8 +132,6 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       prompt: input,
       options: { ...options, ...knownProgram(), spawnClaudeCodeProcess: program.spawn },
     });
-    /** Once sub-agents have worked in the background, the program goes on by itself after a result: only it knows the end. */
-    let hasBackground = false;
     let answer: SDKResultMessage | undefined;
     try {
       // Not `for await`: leaving that loop would end the program before it has written its record.
@@ -142,6 +149,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
         if (message.type === "system") {
           if (message.subtype === "init") isReplying = true;
           if (message.subtype === "background_tasks_changed") hasBackground = true;
+          if (message.subtype === "task_notification" && message.reason) hasBackground = true;
         }
         if (answer && !isReplying && unanswered.size === 0) {
           // What a sub-agent has reached holds for all: the program would ask once more for each that ends.
@@ -239,7 +247,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       if (phase === "running") {
         // Interrupted, it notes how far it came, and the next turn knows.
         handle?.interrupt().catch(end);
-        setTimeout(end, ORDERLY_END_MS).unref();
+        setTimeout(end, isReplying ? ORDERLY_END_MS : SETTLED_END_MS).unref();
       } else end();
       stop.abort();
       markReady(false);

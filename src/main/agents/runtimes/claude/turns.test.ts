@@ -200,6 +200,23 @@ test("an agent goes on while its sub-agent works, and hears of what that reports
   expect(answers).toMatchObject([[{ content: "有三个文件", is_error: false }]]);
 });
 
+test("after a stop in which a sub-agent still worked, the next question gets its own answer", async () => {
+  const { adapter, provider, turn } = await startClaude();
+  const isSubAgents = (question: object) => JSON.stringify(question).includes("列出文件");
+  provider.play(
+    calls("Agent", { ...subAgent, run_in_background: true }),
+    { when: isSubAgents, steps: ["silence"] },
+    says("派出去了"),
+  );
+  const { resume } = await turn({}, async (message) => {
+    if (message.type !== "assistant" || message._partial || !JSON.stringify(message).includes("派出去了")) return;
+    await setTimeout(500);
+    adapter.abort(SESSION);
+  });
+  provider.play(says("记得"));
+  expect((await turn({ resume, prompt: "还记得吗" })).said).toEqual(["记得"]);
+});
+
 test.each<[string, Script, boolean]>([
   ["between two steps", { steps: [{ say: "第一句" }, { call: "Bash", with: { command: "true" } }] }, false],
   ["into a silent reply", { steps: [{ say: "第一句" }, "silence"] }, true],
