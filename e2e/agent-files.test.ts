@@ -21,6 +21,9 @@ test("the file panel follows the project, and takes a change back after asking",
   }
 
   await page.keyboard.press("ControlOrMeta+Shift+B");
+  await row("docs").waitFor();
+  await page.keyboard.press("Alt+ArrowRight");
+  await panel.and(page.locator(":focus")).waitFor();
   await row("docs").click();
   await row("notes.txt").waitFor();
   // From an open folder the key leads into it.

@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
 import { ask, composerOf, editorOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { startScreenReader } from "./frame/screen-reader";
 import { testInConversations } from "./frame/shared-chat";
 
 const regionOf = (page: Page) => page.getByRole("group", { name: "对话内容" });
@@ -264,8 +265,10 @@ test("a reply that failed or never began leads on, and deleting says how much go
   await expect.poll(() => provider.requests.filter(({ method }) => method === "POST").length).toBe(2);
   await page.getByRole("button", { name: /^停止/ }).click();
   await reply.getByText("回复在开始之前已停止").waitFor();
+  const { told } = await startScreenReader(page);
   await reply.getByRole("button", { name: "上一个版本" }).press("Enter");
   await reply.getByText("key revoked").waitFor();
+  await expect.poll(told).toContain("版本 1 / 2，回复：认证失败");
 
   await messagesOf(page, "user").getByRole("button", { name: "删除" }).press("Enter");
   await page.getByRole("alertdialog").getByText("将删除 3 条消息").waitFor();

@@ -23,6 +23,7 @@ export { StickyUserMessageBanner } from "./navigation/sticky-user-message";
 export { canQuoteAt, quoteFile, quotePassage } from "./quotes/quote-passage";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
+export { tellMessage } from "./scroller/message-keys";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";
 export { ChangePreview } from "./tools/lazy-change-preview";
 export { useElapsedSeconds } from "./message/use-elapsed-seconds";

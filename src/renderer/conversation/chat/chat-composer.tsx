@@ -3,6 +3,7 @@ import { Eraser, Lightbulb } from "lucide-react";
 import { useRef } from "react";
 import { AttachButton, AttachmentTiles, draftTrayOf, useTrayEntries } from "../../attachments";
 import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
+import { sayAloud } from "../../lib/say-aloud";
 import { chatDraftsAtom } from "../../state";
 import { shortcutOf, useShortcut } from "../../state/keys";
 import { IconButton } from "../../ui/icon-button";
@@ -62,6 +63,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
         onClick={() => {
           setIsThinking(!isThinking);
           focus();
+          sayAloud(isThinking ? "思考模式已关闭" : "思考模式已开启");
         }}
       />
     ),

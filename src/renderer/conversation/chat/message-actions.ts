@@ -4,7 +4,7 @@ import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { focusHome } from "../../state/keys";
 import { conversationsAtom, type Store } from "../../state";
-import type { MessageActions } from "../../timeline";
+import { tellMessage, type MessageActions } from "../../timeline";
 import { askAgain, resendEditedMessage, sendChatMessage } from "./sending/send-message";
 import { chatStateOf } from "./state/chat-state";
 import { readNewest } from "./state/read-messages";
@@ -19,9 +19,11 @@ export function createMessageActions(store: Store, conversationId: string, isRep
 
   async function showVersion(messageId: string, step: -1 | 1): Promise<void> {
     const versions = versionsOf(store, conversationId, messageId);
-    const wanted = versions[versions.indexOf(messageId) + step];
+    const place = versions.indexOf(messageId) + step;
+    const wanted = versions[place];
     if (!wanted) return;
     await showBranch(store, conversationId, await pathVia(conversationId, wanted));
+    tellMessage(wanted, `版本 ${place + 1} / ${versions.length}`);
   }
 
   const isWelcome = store.get(conversationsAtom).find(({ id }) => id === conversationId)?.isWelcome;

@@ -1,3 +1,4 @@
+import { sayAloud } from "../../lib/say-aloud";
 import { spokenTextOf } from "../../lib/spoken-text";
 import type { ConversationScrollController } from "./scroll-controller";
 
@@ -14,10 +15,25 @@ const isAt = (target: HTMLElement, message: HTMLElement) =>
  * Who listens hears how it begins, and so whether it is the one that they look for. That stands in its name: readers say a
  * description that is new a second time.
  */
-export function focusMessage(message: HTMLElement, options?: FocusOptions & { focusVisible?: boolean }): void {
+function nameMessage(message: HTMLElement): string {
   const speaker = message.dataset.messageRole === "user" ? "你" : "回复";
+  const name = `${speaker}：${spokenTextOf(message).slice(0, MOST_SAID)}`;
   const heading = message.querySelector(":scope > h2");
-  if (heading) heading.ariaLabel = `${speaker}：${spokenTextOf(message).slice(0, MOST_SAID)}`;
+  if (heading) heading.ariaLabel = name;
+  return name;
+}
+
+/** Says what has come into the conversation in another's place, as soon as it is drawn. */
+export function tellMessage(id: string, introduction: string): void {
+  const tell = () => {
+    const message = document.querySelector<HTMLElement>(`[data-message-id="${CSS.escape(id)}"] [data-message-role]`);
+    if (message) sayAloud(`${introduction}，${nameMessage(message)}`);
+  };
+  requestAnimationFrame(() => requestAnimationFrame(tell));
+}
+
+export function focusMessage(message: HTMLElement, options?: FocusOptions & { focusVisible?: boolean }): void {
+  nameMessage(message);
   message.tabIndex = -1;
   message.focus({ preventScroll: true, ...options });
   // A dialog gives the focus back to it. But a click into a message leaves the keys to the conversation.

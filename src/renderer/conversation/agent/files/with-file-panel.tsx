@@ -64,6 +64,7 @@ function SideArea({ sessionId, isOver }: { sessionId: string; isOver: boolean })
   return (
     <div
       ref={area}
+      data-riziro-navigation-surface
       style={{ width }}
       className={`border-l border-border solid-card ${
         isOver

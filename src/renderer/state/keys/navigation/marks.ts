@@ -37,6 +37,7 @@ export const entranceOf = (surface: HTMLElement) =>
     "[data-page-entrance] [tabindex='0']",
     "[data-riziro-navigation-region=conversation]",
     "[data-riziro-navigation-region=work]",
+    "aside",
   ) ?? surface;
 export const findSidebarItem = () =>
   find(

@@ -74,7 +74,8 @@ export function moveInRegion(target: HTMLElement, direction: Direction): boolean
 /** With Alt the arrows lead from one part of the window to another. */
 export function moveToPart(target: Element | null, direction: Direction): boolean {
   const surfaces = marks.findSurfaces();
-  const place = surfaces.findIndex((surface) => surface.contains(target));
+  // The files can stand within a conversation's surface.
+  const place = surfaces.findLastIndex((surface) => surface.contains(target));
   const focusSurface = (surface: HTMLElement | undefined) =>
     surface !== undefined && marks.focusOn(marks.entranceOf(surface));
   switch (direction) {
