@@ -1,13 +1,12 @@
-import { desktopAPI } from "../../lib/desktop-api";
-import { useHostData } from "../../lib/use-host-data";
 import { Notice } from "../../ui/notice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { GlobalShortcutSwitch } from "../shortcuts/global-shortcut-switch";
+import { useWhyNoSystemKeys } from "../shortcuts/use-why-no-system-keys";
 
 /** Keys that work in every program, and so are taken from all others. */
 export function SystemKeySettings() {
-  const { value: whyNot } = useHostData("全局快捷键", desktopAPI.whyNoGlobalShortcuts);
+  const whyNot = useWhyNoSystemKeys();
   if (whyNot) {
     return (
       <SettingGroup title="在其他程序里">

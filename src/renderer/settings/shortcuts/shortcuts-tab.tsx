@@ -14,6 +14,7 @@ import { SettingRow } from "../../ui/setting-row";
 import { GlobalShortcutSwitch, isSwitched } from "./global-shortcut-switch";
 import { KeyRecorder } from "./key-recorder";
 import { SendKeySetting } from "./send-key-setting";
+import { useWhyNoSystemKeys } from "./use-why-no-system-keys";
 
 /** Shortcuts that do something on this system. */
 const listed = (Object.entries(shortcuts) as [ShortcutId, Shortcut][]).filter(
@@ -30,6 +31,7 @@ export function ShortcutsTab() {
   const settings = useAtomValue(appSettingsAtom);
   const own = settings.shortcutAccelerators ?? {};
   const update = useSetAtom(updateAppSettingsAtom);
+  const whyNot = useWhyNoSystemKeys();
   /** While one row records or saves, the others wait. */
   const [activeId, setActiveId] = useState<ShortcutId | null>(null);
 
@@ -61,7 +63,11 @@ export function ShortcutsTab() {
     <div className="flex flex-col gap-6">
       <SendKeySetting />
       {categories.map(({ title, rows }) => (
-        <SettingGroup key={title} title={title}>
+        <SettingGroup
+          key={title}
+          title={title}
+          description={whyNot && rows.some(([id]) => isOfSystem(id)) && `${whyNot}这些组合键在其他程序里没有作用。`}
+        >
           {rows.map(([id, shortcut]) => {
             const usual = usualKeysOf(id);
             const keys = own[id] === undefined ? usual : own[id];
@@ -89,7 +95,7 @@ export function ShortcutsTab() {
                       save={save}
                       onActivity={(isActive) => setActiveId(isActive ? id : null)}
                     />
-                    {isSwitched(id) && (
+                    {isSwitched(id) && !whyNot && (
                       <GlobalShortcutSwitch id={id} aria-label={`在所有程序里使用${shortcut.name}的快捷键`} />
                     )}
                   </>

@@ -3,6 +3,7 @@ import { CircleCheck } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { coachTourOpenAtom } from "../../state/guide/guide";
 import { GlobalShortcutSwitch } from "../../settings/shortcuts/global-shortcut-switch";
+import { useWhyNoSystemKeys } from "../../settings/shortcuts/use-why-no-system-keys";
 import { focusHome, shortcutOf } from "../../state/keys";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
@@ -38,7 +39,9 @@ export function CoachTour() {
 
 function Tour({ onEnd }: { onEnd(): void }) {
   const update = useSetAtom(updateAppSettingsAtom);
-  const [steps] = useState(() => tourSteps.filter(({ target }) => findTourTarget(target)));
+  const whyNoSystemKeys = useWhyNoSystemKeys();
+  const [seen] = useState(() => tourSteps.filter(({ target }) => findTourTarget(target)));
+  const steps = seen.filter(({ systemKeys }) => !systemKeys || !whyNoSystemKeys);
   const [place, setPlace] = useState(0);
   const step = steps[place];
 
