@@ -5,16 +5,24 @@ const MOST_LOOKS = 3;
 /** Of more, nobody should wait for the answer. */
 const MOST_PROCESSES = 50;
 
+export interface WrittenBytes {
+  /** To files, and to whoever reads its output. */
+  all: number;
+  /** To disks only, in whole pages. What lies in memory does not count, nor what is written over at once. */
+  toDisk: number;
+}
+
 /** With all that it has started, also what has ended. Undefined when nobody can tell. */
-export function bytesWrittenBy(pid: number): number | undefined {
+export function bytesWrittenBy(pid: number): WrittenBytes | undefined {
   if (process.platform !== "linux") return undefined;
   try {
     let members = membersOf(pid);
     for (let look = 0; look < MOST_LOOKS; look++) {
-      const sum = members.reduce((bytes, member) => bytes + ownBytes(member), 0);
+      const own = members.map(ownBytes);
+      const sumOf = (kind: keyof WrittenBytes) => own.reduce((sum, bytes) => sum + bytes[kind], 0);
       // What a process has written counts for its parent once it has ended: meanwhile it would count twice, or not at all.
       const now = membersOf(pid);
-      if (now.join() === members.join()) return sum;
+      if (now.join() === members.join()) return { all: sumOf("all"), toDisk: sumOf("toDisk") };
       members = now;
     }
   } catch {
@@ -35,4 +43,8 @@ function membersOf(root: number): number[] {
   return members;
 }
 
-const ownBytes = (pid: number) => Number(/^wchar: (\d+)$/m.exec(readFileSync(`/proc/${pid}/io`, "utf8"))![1]);
+function ownBytes(pid: number): WrittenBytes {
+  const counts = readFileSync(`/proc/${pid}/io`, "utf8");
+  const countOf = (name: string) => Number(new RegExp(`^${name}: (\\d+)$`, "m").exec(counts)![1]);
+  return { all: countOf("wchar"), toDisk: countOf("write_bytes") };
+}

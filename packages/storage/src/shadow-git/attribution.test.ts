@@ -1,8 +1,9 @@
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
-import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
+import { attributeTurn } from "./attribution";
 import { readCommandWords } from "./command-words";
 import type { SeenChange } from "./records";
+import type { Sighting, WritingCall } from "./writing-calls";
 
 const ROOT = resolve("/p");
 const MINUTE = 60_000;
@@ -27,7 +28,7 @@ const callOf = async (line: string, more: Partial<WritingCall> = {}): Promise<Wr
   const command = await readCommandWords(line, ROOT);
   // No file of this project is there.
   const paths = line.split(" ").flatMap((word) => (word.includes(".") ? resolve(ROOT, word) : []));
-  return { seq: 1, toolName: "Bash", source: "bash", startedAt: 0, command: { ...command, paths }, ...more };
+  return { seq: 1, toolName: "Bash", source: "bash", startedAt: 0, command: { ...command, places: paths }, ...more };
 };
 const fileCallOf = (path: string, more: Partial<WritingCall> = {}): WritingCall => {
   const file = { absolutePath: join(ROOT, path), place: { rootId: "w", path, isCovered: true } };
@@ -68,6 +69,8 @@ test.each<[string, string, SeenChange[], whose: string]>([
   ["the mark that it is open", "make", [changeOf("+~$a.docx")], "another's"],
   ["another branch", "make", ["a", "b", "c"].map((name) => changeOf(name, { isByGit: true })), "doubtful"],
   ["that the command has fetched", "git pull", [changeOf("a", { isByGit: true })], "agent's"],
+  ["beside a new file that the command names", "touch b.ts", [changeOf("+b.ts", { isByGit: true })], "agent's"],
+  ["the list of packages, after a long installation", "npm i a", [changeOf("package.json", late)], "agent's"],
 ])("%s (%s)", async (_, line, changes, whose) => {
   expect(judge(changes, { during: [await callOf(line)] })).toEqual(changes.map(() => whose));
 });
@@ -133,8 +136,69 @@ test.each<[string, written: [at: number, bytes: number][], change: SeenChange, w
     "agent's",
   ],
 ])("a change at a time when the command %s", async (_, written, change, whose) => {
-  const call = await callOf("make", { written: written.map(([at, bytes]) => ({ at, bytes })) });
+  const call = await callOf("make", { written: written.map(([at, all]) => ({ at, all, toDisk: all })) });
   expect(judge([{ ...change, size: 100 }], { during: [call] })).toEqual([whose]);
+});
+
+test.each<[string, line: string, whose: string]>([
+  ["has written nothing", "npm test", "doubtful"],
+  ["has others write", "docker compose up", "agent's"],
+])("many changes at once while the command %s", async (_, line, whose) => {
+  const written = [0, 50, 200].map((at) => ({ at, all: 9, toDisk: 0 }));
+  const changes = Array.from({ length: 12 }, (_, place) => changeOf(`${place}.ts`, { size: 100 }));
+  const during = [await callOf(line, { written })];
+  expect(judge(changes, { during })).toEqual(changes.map(() => whose));
+});
+
+test("a note that changes while the command is busy in another folder is doubtful", async () => {
+  const changes = ["notes.md", "+dist/a.js", "+dist/b.js", "+dist/c.js"].map((name) =>
+    changeOf(name, { changedAt: 5000 }),
+  );
+  expect(judge(changes, { during: [await callOf("make")] })).toEqual(["doubtful", "agent's", "agent's", "agent's"]);
+});
+
+const counts = (...toDisk: number[]) =>
+  toDisk.map((bytes, place) => ({ at: place * 70, all: place * 999, toDisk: bytes }));
+
+test.each<[string, own: WritingCall, rival: WritingCall, change: SeenChange, whose: string]>([
+  [
+    "lasts much longer",
+    await callOf("make", { endedAt: 200 }),
+    await callOf("make", { endedAt: 9000 }),
+    changeOf("a"),
+    "agent's",
+  ],
+  [
+    "is much shorter",
+    await callOf("make", { endedAt: 9000 }),
+    await callOf("make", { endedAt: 200 }),
+    changeOf("a"),
+    "doubtful",
+  ],
+  [
+    "has only printed",
+    await callOf("make", { written: counts(0, 0, 9, 9) }),
+    await callOf("make", { written: counts(0, 0, 0, 0) }),
+    changeOf("a", { size: 9 }),
+    "agent's",
+  ],
+  [
+    "comes closer with its words",
+    await callOf("sort ./src"),
+    await callOf("sort ./src/a.ts"),
+    changeOf("src/a.ts"),
+    "doubtful",
+  ],
+  ["does not move files", await callOf("mv x y"), await callOf("make"), changeOf("-a"), "agent's"],
+])("a change while another session's command runs, which %s", (_, own, rival, change, whose) => {
+  expect(judge([change], { during: [own], elsewhere: [rival] })).toEqual([whose]);
+});
+
+test("new files like those that another session's command had made before are doubtful", async () => {
+  const [own, rival] = [await callOf("make", { endedAt: 200 }), await callOf("make", { endedAt: 9000 })];
+  const before = { changes: [changeOf("+dist/a.js")], during: [], elsewhere: [rival] };
+  const changes = ["+dist/b.js", "+src/b.js"].map((name) => changeOf(name));
+  expect(judge(changes, { during: [own], elsewhere: [rival] }, before)).toEqual(["doubtful", "agent's"]);
 });
 
 test.each<[string, overtakenAt: number, others: string[], whose: string]>([
@@ -151,7 +215,7 @@ test.each<[string, overtakenAt: number, others: string[], whose: string]>([
 
 test("a text that was saved while a command waited, and then moved and changed by it, keeps what was saved", async () => {
   const [saved, changed] = [version("saved"), version("changed")];
-  const written = [0, 50, 200].map((at) => ({ at, bytes: 9 }));
+  const written = [0, 50, 200].map((at) => ({ at, all: 9, toDisk: 9 }));
   const changes = [
     changeOf("a", { after: saved, size: 100, overtaken: {} }),
     changeOf("-a", { before: saved }),

@@ -9,12 +9,18 @@ import { readPlainFile, statsOf } from "../files";
 
 export interface CommandWords {
   line: string;
-  /** The named paths that are there. Of a pattern, the folder that it is for. */
+  /** All that may be a path. Of a pattern, the folder that it is for. */
+  places: string[];
+  /** Those that are there before the command runs. */
   paths: string[];
   /** The names in the code that it runs, and of what it prints into. */
   written: string[];
+  /** It speaks of moving, copying or removing files, or has a program write them that was there before. */
+  worksUncounted: boolean;
 }
 
+const MOVING = /copy|rename|unlink|move|delete|\b(cp|mv|rmdir|rmtree|rm|ren|del|rd)\b/i;
+const SERVED = /\b(docker|podman|gradlew?|bazel|buck2?|mvnd|dotnet|msbuild|flutter|sbt|bloop|systemctl)\b/i;
 const MOST_WORDS = 200;
 const MOST_NAMES = 1000;
 const SCRIPT = /\.(py|m?js|cjs|ts|sh|bash|ps1|rb|pl|php|r|lua|bat|cmd)$/i;
@@ -42,8 +48,15 @@ export async function readCommandWords(line: string, cwd: string): Promise<Comma
   const scripts = await Promise.all(paths.filter((path) => SCRIPT.test(path)).map(readScript));
   const inline = [...line.matchAll(HERE_DOCUMENT), ...line.matchAll(CODE)].map((match) => match.at(-1)!);
   const names = [...inline, ...scripts].flatMap((code) => code.match(NAME) ?? []);
+  const worksUncounted = [line, ...scripts].some((text) => MOVING.test(text) || SERVED.test(text));
   const outputs = [...bare.matchAll(OUTPUT)].map(([, word]) => posix.basename(unquoted(word!)));
-  return { line, paths, written: [...new Set([...outputs, ...names])].slice(0, MOST_NAMES) };
+  return {
+    line,
+    places: [...new Set(places)],
+    paths,
+    written: [...new Set([...outputs, ...names])].slice(0, MOST_NAMES),
+    worksUncounted,
+  };
 }
 
 /** The folder itself is no place that a command names. */
@@ -62,10 +75,17 @@ const readScript = (path: string) => readPlainFile(path, LONGEST_SCRIPT, { follo
 const DOCUMENT = /\.(docx?|dotx|xlsx?|xlsm|pptx?|pdf|od[tsp]|rtf|wps|et|dps|png|jpe?g|webp|gif|mp[34]|wav)$/i;
 
 export const isDocument = (path: string) => DOCUMENT.test(path);
+export const isProse = (path: string) => isDocument(path) || /\.(md|txt)$/i.test(path);
+
+/** What programs for packages write without being told its name, often long after their start. */
+const PACKAGES =
+  /^(package(-lock)?\.json|(yarn|pnpm-lock|bun|uv|poetry|cargo|composer|gemfile|podfile)\.?(lock|lockb|yaml|toml|json)|pyproject\.toml|go\.(mod|sum)|requirements.*\.txt)$/i;
+const PACKAGING = /\b(npm|pnpm|yarn|bun|npx|uv|poetry|cargo|composer|bundle|pod|go|pip-compile)\b/;
 
 /** Whether the command is likely to write this file, and not only to read it. */
 export function writes({ line, written }: CommandWords, path: string): boolean {
   const name = posix.basename(path);
+  if (PACKAGES.test(name) && PACKAGING.test(line)) return true;
   const ending = isDocument(name) && posix.extname(name);
   // A name with spaces has come apart.
   if (written.some((each) => each === name || each === ending || (each.length > 4 && name.endsWith(` ${each}`))))

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { inShell } from "../../../../tools/testing/in-shell";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createGit } from "../git";
-import type { WritingCall } from "./attribution";
+import type { WritingCall } from "./writing-calls";
 import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { shadowPathsOf } from "./layout";

@@ -60,7 +60,8 @@ export async function withoutLosses(
 
 /** What the agent has written itself. A command may also have got it from the person, or from git. */
 function writtenIn(changes: readonly TurnFileChange[]): string[] {
-  const isNew = changes[0]!.status === "added" && changes[0]!.evidenceSource !== "bash";
+  const { status, evidenceSource, isMadeAnew } = changes[0]!;
+  const isNew = status === "added" && (evidenceSource !== "bash" || isMadeAnew);
   return isNew ? changes.flatMap(allStepsOf).flatMap(({ after }) => after?.sha ?? []) : [];
 }
 

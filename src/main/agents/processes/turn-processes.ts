@@ -1,6 +1,6 @@
 /** A turn's share of its session's processes. */
 import type { AgentQueryRequest, CommandWatch, HostCommands } from "@riziro/agent-core/contract";
-import { bytesWrittenBy, readProcessTable } from "@riziro/agent-core/processes";
+import { bytesWrittenBy, readProcessTable, type WrittenBytes } from "@riziro/agent-core/processes";
 import { createOutputTail, createShell } from "@riziro/agent-core/shell";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 import { sentKey } from "@riziro/shared/providers";
@@ -19,7 +19,7 @@ export interface TurnProcesses {
   /** Undefined unless the command of this call still runs. */
   endOfTask(toolUseId: string): Promise<void> | undefined;
   /** How much the command of a call that waits for it has written so far. Undefined where nobody can tell. */
-  bytesWritten(toolUseId: string): number | undefined;
+  bytesWritten(toolUseId: string): WrittenBytes | undefined;
   /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
   isAwaiting(): boolean;
   nextChange(): Promise<void>;

@@ -7,6 +7,7 @@ import {
   type CanUseTool,
   type ToolInput,
 } from "@riziro/agent-core/contract";
+import type { WrittenBytes } from "@riziro/agent-core/processes";
 import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import { readCommandLine, runtimeToolEffect } from "@riziro/shared/permissions";
@@ -47,7 +48,7 @@ export interface AccompaniedTurn extends RunContext {
   /** For a call whose command still runs in the background. */
   endOfTask(toolUseId: string): Promise<void> | undefined;
   /** How much the command of a call that waits for it has written so far. Undefined where nobody can tell. */
-  bytesWritten(toolUseId: string): number | undefined;
+  bytesWritten(toolUseId: string): WrittenBytes | undefined;
 }
 
 export interface TurnHooks {

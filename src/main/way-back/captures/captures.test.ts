@@ -104,7 +104,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
     foldersOf.set(sessionId, own);
     let taskEnd: Promise<void> | undefined;
     const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
-    let written: number | undefined;
+    let written: ReturnType<AccompaniedTurn["bytesWritten"]>;
     const bytesWritten: AccompaniedTurn["bytesWritten"] = () => written;
     const turn = {
       request,
@@ -128,7 +128,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       run: (command: string, meanwhile?: () => unknown) =>
         call("Bash", { command }, () => (inShell(command, { cwd: project }), meanwhile?.())),
       /** The system tells that its commands write nothing. */
-      writesNothing: () => void (written = 0),
+      writesNothing: () => void (written = { all: 0, toDisk: 0 }),
       /** Resolves with the way to end it. */
       async start(command: string) {
         const { promise, resolve } = Promise.withResolvers<void>();
@@ -433,7 +433,8 @@ test("a copy of the person's text stays when the original has gone, and goes whe
     await agent.run('mkdir 备份; for f in 稿/*; do cp "$f" 备份/; done; cat 稿/一 > 三');
     await agent.write("made", "1");
     await agent.run("cp made made2");
-    await agent.run("echo more >> 备份/一");
+    await agent.run("echo more >> 备份/一; echo built > out1");
+    await agent.run("echo built > out2");
   });
   rmSync(join(bench.project, "稿/一"));
   expect(await bench.takeBack()).toEqual({
@@ -442,6 +443,8 @@ test("a copy of the person's text stays when the original has gone, and goes whe
     三: "keep-current preexisting-file",
     made: "delete restored-verbatim",
     made2: "delete restored-verbatim",
+    out1: "delete restored-verbatim",
+    out2: "delete restored-verbatim",
   });
 });
 

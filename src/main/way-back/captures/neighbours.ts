@@ -5,7 +5,7 @@
  */
 import { join } from "node:path";
 import { isWithin } from "@riziro/storage/files";
-import type { ShadowCaptureRoot, WritingCall } from "@riziro/storage/shadow-git";
+import type { CommandWords, ShadowCaptureRoot, WritingCall } from "@riziro/storage/shadow-git";
 
 export type Neighbours = ReturnType<typeof createNeighbours>;
 
@@ -13,6 +13,8 @@ const MOST_CALLS = 1000;
 
 /** What a terminal is told has mostly happened by then. */
 const COMMAND_MS = 2000;
+
+const UNHEARD: CommandWords = { line: "", places: [], paths: [], written: [], worksUncounted: true };
 
 type Place = Pick<ShadowCaptureRoot, "rootPath" | "files">;
 const pathsOf = ({ rootPath, files }: Place) => files?.map((file) => join(rootPath, file)) ?? [rootPath];
@@ -33,7 +35,7 @@ export function createNeighbours() {
     tellOfPerson(path: string, isCommand = false): void {
       const now = Date.now();
       const what = isCommand
-        ? { startedAt: now, endedAt: now + COMMAND_MS, command: { line: "", paths: [], written: [] } }
+        ? { startedAt: now, endedAt: now + COMMAND_MS, command: UNHEARD }
         : { startedAt: now - COMMAND_MS, endedAt: now, file: { absolutePath: path } };
       remember({ roots: [{ rootPath: path }], call: { seq: 0, toolName: "person", source: "edit", ...what } });
     },

@@ -191,10 +191,10 @@ export function accompanyTurn(
     }
     for (const [toolUseId, { written = [] }] of commands) {
       const bytes = written.length < MOST_COUNTS ? turn.bytesWritten(toolUseId) : undefined;
-      if (bytes === undefined) continue;
+      if (!bytes) continue;
       // While nothing is written, only the latest time counts.
-      if (written.at(-2)?.bytes === bytes && written.at(-1)?.bytes === bytes) written.pop();
-      written.push({ at: Date.now(), bytes });
+      if ([-2, -1].every((place) => written.at(place)?.all === bytes.all)) written.pop();
+      written.push({ at: Date.now(), ...bytes });
     }
   }
 
@@ -255,7 +255,7 @@ export function accompanyTurn(
         const file = command ? void (await lookBeforeCommand(command)) : await lookBeforeWriting(path);
         if (command) stampsBefore.set(toolUseId, await stampsOf(command.paths));
         const at = Date.now();
-        const written = [{ at, bytes: 0 }];
+        const written = [{ at, all: 0, toDisk: 0 }];
         const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: at, written };
         calls.push(call);
         open.add(call);
