@@ -46,6 +46,7 @@ export function listenToReader(
     },
     passively,
   );
+  region.addEventListener("click", ({ target }) => controller.pressed(target as Element), passively);
   region.addEventListener(
     "keydown",
     (event) => {

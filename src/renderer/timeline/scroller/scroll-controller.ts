@@ -5,6 +5,8 @@ import { captureScrollPosition, resolveScrollTop, type ConversationScrollPositio
 const endTolerance = 16;
 /** The share of the way that a movement covers in each frame of 1/60 s. */
 const stride = 0.34;
+/** What somebody opens beside the conversation has come by then. */
+const pressLimitMs = 2_000;
 
 interface ControllerPorts {
   viewport: HTMLElement;
@@ -21,6 +23,8 @@ export interface ConversationScrollController {
   pause(): void;
   navigate(top: number, smooth?: boolean): void;
   beginLayout(element?: Element): () => void;
+  /** The reader has pressed this, and may open something that leaves the conversation less room. */
+  pressed(element: Element): void;
   beginPrepend(): void;
   endPrepend(): void;
   restore(position: ConversationScrollPosition): void;
@@ -53,6 +57,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   let drawnWidth = 0;
   /** On the way to the end because somebody asked for it. What is left of an earlier scroll does not turn it back. */
   let isReturning = false;
+  let pressedAt = -Infinity;
+  let keepPressed = () => {};
 
   const endTop = () => viewport.scrollHeight - viewport.clientHeight;
   const isWrappedAnew = () => drawnWidth > 0 && drawnWidth !== viewport.clientWidth;
@@ -124,6 +130,17 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
     setFollowing(false);
     keepHeld();
   }
+  function keepElement(element: Element) {
+    const before = element.getBoundingClientRect().top;
+    return () => {
+      if (!element.isConnected) return;
+      stop();
+      place(viewport.scrollTop + element.getBoundingClientRect().top - before);
+      // What the reader has just opened is what they read now.
+      if (!isAtEnd()) setFollowing(false);
+      if (!following) hold();
+    };
+  }
 
   return {
     get following() {
@@ -157,14 +174,11 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
           if (!following) hold();
         };
       }
-      const before = element.getBoundingClientRect().top;
-      return () => {
-        stop();
-        place(viewport.scrollTop + element.getBoundingClientRect().top - before);
-        // What the reader has just opened is what they read now.
-        if (!isAtEnd()) setFollowing(false);
-        if (!following) hold();
-      };
+      return keepElement(element);
+    },
+    pressed(element) {
+      pressedAt = performance.now();
+      keepPressed = keepElement(element);
     },
     beginPrepend: pause,
     endPrepend() {
@@ -207,13 +221,15 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       // Where all has come to fit, there is no other place to return from.
       if (drawnEnd > 0 && endTop() <= 0) setFollowing(true);
       const isSameView = drawnHeight === viewport.clientHeight;
-      const keep = isWrappedAnew() ? keepLine : keepHeld;
+      const isWrapped = isWrappedAnew();
+      const keep = isWrapped ? keepLine : keepHeld;
       drawnEnd = endTop();
       drawnHeight = viewport.clientHeight;
       drawnWidth = viewport.clientWidth;
       // The browser tells of the move that a shrinking causes a frame later. If more has come by then, it would look
       // as if the reader had turned back.
       if (following && drawnEnd - viewport.scrollTop < 1) placedTop = lastTop = viewport.scrollTop;
+      if (isWrapped && performance.now() - pressedAt < pressLimitMs) keepPressed();
       if (following) toEnd(smooth && isSameView);
       else if (!movement) keep();
     },
