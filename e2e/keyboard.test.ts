@@ -135,6 +135,11 @@ test("whoever does something else for a moment goes on where they were", async (
   await expect.poll(() => focusedText(page)).toBe("添加渠道");
   await page.keyboard.press("Escape");
   await expect.poll(() => focusedText(page)).toBe("消息");
+  await page.getByRole("button", { name: "关闭通知" }).click();
+  await page.getByText("还没有渠道").waitFor({ state: "detached" });
+  await expect.poll(() => focusedText(page)).toBe("消息");
+  await page.keyboard.press("Enter");
+  await page.getByText("还没有渠道").waitFor();
   // The notice fetches the keys back neither from what it opens nor from what opens above it.
   await page.keyboard.press("Alt+t");
   await page.keyboard.press("Enter");

@@ -17,26 +17,34 @@ export function leadKeys(stack: HTMLElement): () => void {
   const { signal } = end;
   /** A dialog can have opened from here, and gone since. */
   let cameFrom: HTMLElement[] = [];
-  const goBack = () => cameFrom.findLast(({ isConnected }) => isConnected)?.focus();
+  let isPointer = false;
+  function goBack(): void {
+    const former = cameFrom.findLast(({ isConnected }) => isConnected);
+    cameFrom = [];
+    former?.focus();
+  }
 
   function onEnter(event: FocusEvent): void {
     event.stopPropagation();
     const { target, relatedTarget } = event;
-    // The key gives the focus to the list as a whole.
-    if (!(target instanceof Element) || !target.matches("[data-sonner-toaster]")) return;
     if (relatedTarget instanceof HTMLElement && !stack.contains(relatedTarget))
       cameFrom = [...cameFrom.filter(({ isConnected }) => isConnected), relatedTarget];
+    // The key gives the focus to the list as a whole.
+    if (!(target instanceof Element) || !target.matches("[data-sonner-toaster]")) return;
     const find = (name: string) => target.querySelector<HTMLElement>(`[data-${name}]`);
     (find("button") ?? find("close-button"))?.focus();
   }
   function onLeave(event: FocusEvent): void {
     event.stopPropagation();
-    if (event.relatedTarget) return;
-    queueMicrotask(() => {
-      if (document.activeElement === document.body && !stack.querySelector("[data-sonner-toast]")) goBack();
-    });
+    const next = event.relatedTarget as Element | null;
+    if (next && !stack.contains(next) && !next.closest("[data-dialog-size]")) cameFrom = [];
+    if (next) return;
+    // With the keys somebody goes on at the next notice.
+    const isDone = () => isPointer || !stack.querySelector("[data-sonner-toast]");
+    queueMicrotask(() => document.activeElement === document.body && isDone() && goBack());
   }
   function onKeyDown(event: KeyboardEvent): void {
+    isPointer = false;
     if (event.key !== "Escape") return;
     event.preventDefault();
     goBack();
@@ -45,6 +53,7 @@ export function leadKeys(stack: HTMLElement): () => void {
   stack.addEventListener("focusin", onEnter, { signal });
   stack.addEventListener("focusout", onLeave, { signal });
   standAboveDialogs(stack, signal);
+  stack.addEventListener("pointerdown", () => (isPointer = true), { signal });
   stack.addEventListener("keydown", onKeyDown, { signal });
   return () => end.abort();
 }
