@@ -35,7 +35,7 @@ export function wireTerminals(areas: Areas): void {
   async function commandsIn(window?: DesktopWindow): Promise<string[]> {
     const busy = await terminals.busy(window);
     const programs = await describeProcesses(busy.flatMap(({ pids }) => pids.slice(0, 1)));
-    const names = new Set(programs.map(({ command }) => `“${programOf(command)}”`));
+    const names = new Set(programs.map(({ command }) => `「${programOf(command)}」`));
     return busy.length > 0 ? [`终端里的${nameSome([...names]) || "命令"}`] : [];
   }
   workUnderWay.push(() => commandsIn());

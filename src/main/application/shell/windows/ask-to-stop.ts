@@ -26,7 +26,7 @@ export async function askToStop(
     ...(window && { window }),
     kind: "warning",
     title: "还有工作正在进行",
-    text: `${deed}${named}。已经完成的部分会保留。${standby.length > 0 ? `\n\n${afterQuit(standby)}` : ""}`,
+    text: `${deed}${named}。已经完成的部分会保留，没有保存的内容会丢失。${standby.length > 0 ? `\n\n${afterQuit(standby)}` : ""}`,
     buttons: [...buttons],
     defaultButton: 1,
     // Who wants to leave must be able to.
