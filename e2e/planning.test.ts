@@ -3,6 +3,7 @@ import { reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
 import { focused } from "./frame/keyboard";
 import { reachWithPointer } from "./frame/riziro";
+import { startScreenReader } from "./frame/screen-reader";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
 
@@ -65,7 +66,11 @@ test("an event is dragged into the week and changed in two windows; a task works
 
   await second.keyboard.press("Escape");
   await second.getByRole("button", { name: "定时任务", exact: true }).click();
-  await second.getByRole("button", { name: "定时任务 1", exact: true }).click();
+  // Who listens hears when it runs.
+  const task = second.getByRole("button", { name: "定时任务 1", exact: true });
+  await task.focus();
+  expect(await (await startScreenReader(second)).focused()).toMatch(/^button 定时任务 1 .*每天 09:00.*数一数文件/);
+  await task.click();
   await second.getByRole("button", { name: "查看会话" }).click();
   await messagesOf(page, "assistant").getByText("一共 42 个。").waitFor();
 

@@ -1,6 +1,7 @@
 import { shortened } from "@riziro/shared";
 import type { Automation } from "@riziro/shared/messages";
 import { Pause, Play, Power, Trash2 } from "lucide-react";
+import { useId } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
@@ -24,6 +25,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
   const { summary, detail } = summarizeAutomationSchedule(automation);
   const state = stateOf(automation);
   const isOnce = scheduleType === "once";
+  const [marksId, taskId, timesId] = [useId(), useId(), useId()];
   function isReady(): boolean {
     if (channelId && workspaceId) return true;
     toast.error("请先为该任务配置模型与工作区");
@@ -51,29 +53,40 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
           <button
             type="button"
             onClick={onEdit}
+            // What others see beside it, though the times give way to buttons under the focus.
+            aria-describedby={`${marksId} ${timesId} ${taskId}`}
             className="min-w-0 truncate text-left text-body font-medium after:absolute after:inset-0 after:rounded-md"
           >
             {name}
           </button>
-          {presetName && <Badge>{presetName}</Badge>}
-          {isRunning(automation) && <Badge tone="primary">运行中</Badge>}
-          {active && dispatchBlockReason && (
-            <Tooltip text={dispatchBlockReason}>
-              <span className="z-10 flex">
-                <Badge tone="warning">受阻</Badge>
-              </span>
-            </Tooltip>
-          )}
-          {consecutiveFailures > 0 && <Badge tone="danger">最近失败</Badge>}
+          <span id={marksId} className="contents">
+            {presetName && <Badge>{presetName}</Badge>}
+            {isRunning(automation) && <Badge tone="primary">运行中</Badge>}
+            {active && dispatchBlockReason && (
+              <Tooltip text={dispatchBlockReason}>
+                <span className="z-10 flex">
+                  <Badge tone="warning">受阻</Badge>
+                </span>
+              </Tooltip>
+            )}
+            {consecutiveFailures > 0 && <Badge tone="danger">最近失败</Badge>}
+          </span>
         </span>
         {!active && dispatchBlockReason ? (
-          <span className="truncate text-caption text-warning">{dispatchBlockReason}</span>
+          <span id={taskId} className="truncate text-caption text-warning">
+            {dispatchBlockReason}
+          </span>
         ) : (
-          <span className="truncate text-caption text-muted-foreground">{shortened(prompt, PROMPT_LENGTH)}</span>
+          <span id={taskId} className="truncate text-caption text-muted-foreground">
+            {shortened(prompt, PROMPT_LENGTH)}
+          </span>
         )}
       </div>
       <Tooltip text={active ? detail : undefined}>
-        <span className="z-10 text-caption text-muted-foreground tabular-nums group-focus-within:hidden group-hover:hidden">
+        <span
+          id={timesId}
+          className="z-10 text-caption text-muted-foreground tabular-nums group-focus-within:hidden group-hover:hidden"
+        >
           {state === "active" || isOnce ? summary : state === "paused" ? "已暂停" : `运行了 ${runCount} 次`}
         </span>
       </Tooltip>
