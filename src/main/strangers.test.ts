@@ -13,7 +13,7 @@ const listeners: Record<string, () => Promise<string | number>> = {
   async "a runtime's relay"() {
     const credentials = { provider: "anthropic", baseUrl: "", apiKey: "key" };
     const allowance = { spend() {}, reachedLimit: () => undefined };
-    const relay = await openKeyRelay({ credentials, allowance }, "1.0");
+    const relay = await openKeyRelay({ credentials, allowance }, "1.0", new AbortController().signal);
     onTestFinished(relay.close);
     return new URL(relay.url).port;
   },

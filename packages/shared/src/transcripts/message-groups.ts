@@ -36,6 +36,8 @@ export function groupSdkMessages(
   let turn: AssistantTurn | undefined;
   let closedTurn: AssistantTurn | undefined;
   let isWoken = false;
+  /** A sub-agent works in the background while the person goes on talking: its work belongs to the turn that called it. */
+  const callers = new Map<string, AssistantTurn>();
 
   const append = (group: MessageGroup) => {
     if (turn) groups.push((closedTurn = turn));
@@ -44,7 +46,12 @@ export function groupSdkMessages(
   };
 
   for (const message of messages) {
-    if (isGoalNotice(message) || isUserAuthoredMessage(message)) {
+    const caller = callers.get(callBehind(message) ?? "");
+    if (caller && caller !== turn && !message.isReplay) {
+      caller.turnMessages.push(message);
+      if (message.type === "assistant") caller.assistantMessages.push(message);
+      for (const id of callsIn(message)) callers.set(id, caller);
+    } else if (isGoalNotice(message) || isUserAuthoredMessage(message)) {
       append({ type: "user", message });
       isWoken = false;
     } else if (message.type === "assistant") {
@@ -53,6 +60,7 @@ export function groupSdkMessages(
       isWoken = false;
       turn.assistantMessages.push(message);
       turn.turnMessages.push(message);
+      for (const id of callsIn(message)) callers.set(id, turn);
     } else if (message.type === "system" && isBreaking(message, breakingSubtypes)) {
       append({ type: "system", message });
     } else if (turn) {
@@ -66,6 +74,22 @@ export function groupSdkMessages(
   }
   if (turn) groups.push(turn);
   return mergeAdjacentTurns(groups);
+}
+
+function callsIn(message: SDKMessage): string[] {
+  const content = message.type === "assistant" && message.message.content;
+  return Array.isArray(content) ? content.flatMap((block) => (block.type === "tool_use" ? block.id : [])) : [];
+}
+
+/** The call that a message answers, or that has started the sub-agent which it tells of. */
+function callBehind(message: SDKMessage): string | undefined {
+  if (message.parent_tool_use_id) return message.parent_tool_use_id;
+  if (message.type === "tool_progress") return message.tool_use_id;
+  if (message.type === "system") return message.subtype.startsWith("task_") ? message.tool_use_id : undefined;
+  const content = message.type === "user" && message.message.content;
+  return Array.isArray(content)
+    ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))[0]
+    : undefined;
 }
 
 const lastSpoken = (groups: readonly MessageGroup[]) => groups.findLast(({ type }) => type !== "system");

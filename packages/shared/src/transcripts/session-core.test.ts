@@ -64,6 +64,17 @@ describe("groupSdkMessages", () => {
     expect(groupSdkMessages(messages)).toMatchObject([{ turnMessages: messages, model: "chosen", createdAt: 8 }]);
     expect(groupSdkMessages([reply("a", "")], "default")).toMatchObject([{ model: "default" }]);
   });
+
+  it("leaves a sub-agent's work with the turn that called it, when the person has asked something else meanwhile", () => {
+    const call = reply([{ type: "tool_use", id: "t", name: "Agent", input: {} }]);
+    const step = reply([{ type: "tool_use", id: "s", name: "Read", input: {} }], "m", { parent_tool_use_id: "t" });
+    const [question, answer, summary] = [prompt("q"), reply("b"), reply("c")];
+    expect(groupSdkMessages([call, question, answer, step, toolResult, summary])).toMatchObject([
+      { assistantMessages: [call, step], turnMessages: [call, step, toolResult] },
+      { message: question },
+      { turnMessages: [answer, summary] },
+    ]);
+  });
 });
 
 it.each<[unknown, string]>([

@@ -41,6 +41,7 @@ const SHORTEST_SECRET = 8;
 export async function openKeyRelay(
   { credentials, allowance, onRetry }: Pick<AgentQueryRequest, "credentials" | "allowance" | "onRetry">,
   productVersion: string,
+  stopped: AbortSignal,
 ): Promise<KeyRelay> {
   const { baseUrl, apiKey, currentProxy } = credentials;
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
@@ -58,6 +59,8 @@ export async function openKeyRelay(
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSameSecret(String(request.headers["x-api-key"]), pass)) return void response.writeHead(401).end();
     strangers.trust(request.socket);
+    // Sub-agents in the background would go on, and ask what to do now that their commands have ended.
+    if (stopped.aborted) return void response.destroy();
     if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
 
     lastFailure = undefined;

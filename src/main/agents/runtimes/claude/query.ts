@@ -45,8 +45,8 @@ export interface ClaudeQuery {
 const READY_MS = 60_000;
 /** How long the program may take to bring its own record of the session to an orderly end. */
 const ORDERLY_END_MS = 2_000;
-/** The same while only its sub-agents work. */
-const SETTLED_END_MS = 200;
+/** The same while sub-agents work, for which it would wait. */
+const CUT_END_MS = 500;
 
 export function startQuery(asked: AgentQueryRequest, { productVersion, extractText }: ClaudePorts): ClaudeQuery {
   const input = new PassThrough({ objectMode: true });
@@ -79,6 +79,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
    * result. Only the program knows the end.
    */
   let hasBackground = false;
+  /** At work in the background. */
+  let subAgents = 0;
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
@@ -148,11 +150,14 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
         }
         if (message.type === "system") {
           if (message.subtype === "init") isReplying = true;
-          if (message.subtype === "background_tasks_changed") hasBackground = true;
+          if (message.subtype === "background_tasks_changed") {
+            hasBackground = true;
+            subAgents = message.tasks.length;
+          }
           if (message.subtype === "task_notification" && message.reason) hasBackground = true;
         }
         if (answer && !isReplying && unanswered.size === 0) {
-          // What a sub-agent has reached holds for all: the program would ask once more for each that ends.
+          // The program would ask once more for each sub-agent that ends.
           if (limit) return reader.finish({ ...answer, terminal_reason: "hook_stopped" });
           const isOver = message.type === "system" && message.subtype === "session_state_changed";
           if (isOver && message.state === "idle") return reader.finish(answer);
@@ -160,6 +165,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
         if (message.type !== "result") {
           const isBoundary = message.type === "system" && message.subtype === "compact_boundary";
           reader.read(isBoundary ? await withWholeSize(message, handle) : message);
+          // A sub-agent that only writes is not asked about the limits, and may have reached one.
+          if (message.type === "system" && message.subtype === "task_notification") allowance.reachedLimit();
           continue;
         }
         assertHasBegun(message, request);
@@ -192,7 +199,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     let program: ReturnType<typeof createProgram> | undefined;
     let isThrough = false;
     try {
-      relay = await openKeyRelay(request, productVersion);
+      relay = await openKeyRelay(request, productVersion, stop.signal);
       program = createProgram(scope, relay.pass);
       await converse(relay, program);
       isThrough = !stop.signal.aborted;
@@ -205,7 +212,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       stop.abort();
       input.end();
       // A message that waits behind a failure or a stop must not be worked on with nobody listening.
-      if (unanswered.size === 0) await Promise.race([program?.exited(), wait(ORDERLY_END_MS, null, { ref: false })]);
+      const longestEnd = subAgents > 0 ? CUT_END_MS : ORDERLY_END_MS;
+      if (unanswered.size === 0) await Promise.race([program?.exited(), wait(longestEnd, null, { ref: false })]);
       // What its commands have left running, a server perhaps, outlives a program that has ended in order.
       await Promise.all([isThrough && program?.hasExited() ? undefined : scope.end(), relay?.close()]);
       handle?.close();
@@ -247,7 +255,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       if (phase === "running") {
         // Interrupted, it notes how far it came, and the next turn knows.
         handle?.interrupt().catch(end);
-        setTimeout(end, isReplying ? ORDERLY_END_MS : SETTLED_END_MS).unref();
+        setTimeout(end, isReplying ? ORDERLY_END_MS : CUT_END_MS).unref();
       } else end();
       stop.abort();
       markReady(false);

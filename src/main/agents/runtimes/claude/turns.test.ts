@@ -200,12 +200,12 @@ test("an agent goes on while its sub-agent works, and hears of what that reports
   expect(answers).toMatchObject([[{ content: "有三个文件", is_error: false }]]);
 });
 
-test("after a stop in which a sub-agent still worked, the next question gets its own answer", async () => {
+test("a stop ends sub-agents in the background too, and the next question gets its own answer", async () => {
   const { adapter, provider, turn } = await startClaude();
   const isSubAgents = (question: object) => JSON.stringify(question).includes("列出文件");
   provider.play(
     calls("Agent", { ...subAgent, run_in_background: true }),
-    { when: isSubAgents, steps: ["silence"] },
+    { when: isSubAgents, ...calls("Bash", { command: "sleep 600" }) },
     says("派出去了"),
   );
   const { resume } = await turn({}, async (message) => {
@@ -213,6 +213,7 @@ test("after a stop in which a sub-agent still worked, the next question gets its
     await setTimeout(500);
     adapter.abort(SESSION);
   });
+  expect(provider.requests).toHaveLength(3);
   provider.play(says("记得"));
   expect((await turn({ resume, prompt: "还记得吗" })).said).toEqual(["记得"]);
 });
@@ -431,6 +432,22 @@ test("what a service without a web search says from memory is no search result",
     );
   expect(await search({ tool_use_id: "1", content: [] }, "没有找到")).toEqual({});
   expect(await search("Web search error: max_uses_exceeded")).toEqual({});
+});
+
+test("at a limit an agent no longer answers what its sub-agents report in the background", async () => {
+  const { provider, turn } = await startClaude();
+  const { countReply, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 3 }));
+  const isSubAgents = (question: object) => JSON.stringify(question).includes("列出文件");
+  provider.play(
+    calls("Agent", { ...subAgent, run_in_background: true }),
+    { when: isSubAgents, steps: [{ waitMs: 500 }, { say: "有三个文件" }] },
+    says("派出去了"),
+  );
+  const { said, results } = await turn({
+    allowance: { spend: (_, { isWhole }) => isWhole && countReply(), reachedLimit },
+  });
+  expect(said).toEqual(["派出去了", "有三个文件"]);
+  expect(results).toMatchObject([{ subtype: "error_max_turns", is_error: true }]);
 });
 
 test("each request counts once toward a limit, a sub-agent's too, and the calls of the last one still run", async () => {
