@@ -34,7 +34,10 @@ export function registerEarlierFiles(messages: PageMessages, ports: EarlierFiles
     // The page knows it by the name that the agent has used.
     const real = folded(await realPathOf(writtenPath(sessions.foldersOf(sessionId).cwd, path)));
     const turns = (await captures.attributionsOf(sessionId)).filter(isMeant);
-    const change = turns.flatMap(({ changes }) => changes).find(({ absolutePath }) => folded(absolutePath) === real);
+    const changes = turns.flatMap((turn) => turn.changes);
+    const named = changes.find(({ absolutePath }) => folded(absolutePath) === real);
+    const former = changes.find(({ rootId, path }) => rootId === named?.rootId && path === named.movedFrom);
+    const change = former ?? named;
     const [first] = change?.stepsWithDoubtful ?? change?.steps ?? [];
     if (first && !first.before) throw new Error("在这之前还没有这个文件");
     return first?.before ? captures.readKept(sessionId, first.before.sha) : undefined;

@@ -2,7 +2,7 @@
  * Which of the changes that were seen during a turn are the agent's: those that came while a call of it ran, unless
  * something speaks for another hand. The disk does not tell who wrote, so these are left to the person to decide.
  */
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { folded } from "../files";
 import { handsIn, type Hands } from "./hands";
 import { pathInside } from "./layout";
@@ -23,7 +23,8 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   const hands = handsIn(evidence);
   const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence, hands));
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
-  const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history)]));
+  const formerPlaceOf = formerPlacesIn(histories);
+  const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history, formerPlaceOf(path))]));
   const changed = new Set([...changes].flatMap(([path, change]) => (change ? folded(path) : [])));
 
   const unchangedEvidence: TurnAttribution["unchangedEvidence"] = [];
@@ -84,8 +85,33 @@ function concerns({ workDir, errorsLogPath }: TurnEvidence, path: string): boole
   return pathInside(dirname(workDir), path) === undefined;
 }
 
+/** Where a new file lay before the turn, also when that was changed before the move or after it, or moved twice. */
+function formerPlacesIn(histories: ReadonlyMap<string, readonly ClaimedChange[]>) {
+  const all = [...histories.values()].flat();
+  const departed = Map.groupBy(all, ({ rootId, before, after }) => !after && `${rootId}/${shaOf(before)}`);
+  const origins = new Map<string, string>();
+  for (const [path, [first]] of histories) {
+    const { rootId, before, after } = first!;
+    const places = (!before && shaOf(after) && departed.get(`${rootId}/${shaOf(after)}`)) || [];
+    const place = places.find(({ absolutePath }) => basename(absolutePath) === basename(path)) ?? places[0];
+    if (!place) continue;
+    origins.set(path, place.absolutePath);
+    places.splice(places.indexOf(place), 1);
+  }
+  return (path: string): string | undefined => {
+    const met = new Set<string>();
+    let origin = path;
+    while (origins.has(origin) && !met.has(origin)) {
+      met.add(origin);
+      origin = origins.get(origin)!;
+    }
+    const first = histories.get(origin)![0]!;
+    return origin !== path && first.before ? first.path : undefined;
+  };
+}
+
 /** `history` is all that was seen of one file. Undefined when nothing is left of it. */
-function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined {
+function changeOf(history: readonly ClaimedChange[], movedFrom?: string): TurnFileChange | undefined {
   const steps = joined(history.filter(({ makers }) => makers.length > 0));
   const [first, last] = [history[0]!, history.at(-1)!];
   if (steps.length === 0 && isSame(first.before, last.after)) return undefined;
@@ -102,6 +128,7 @@ function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined
     absolutePath,
     status,
     ...(copy && { copyOf: { path: copy.copyOf!, sha: shaOf(copy.after)! } }),
+    ...(movedFrom && { movedFrom }),
     ...(isMadeAnew && { isMadeAnew }),
     ...(first.newFolder && { newFolder: first.newFolder }),
     ...doubtOf(history),

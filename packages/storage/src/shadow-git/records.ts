@@ -100,6 +100,8 @@ export interface TurnFileChange {
   stepsWithDoubtful?: FileStep<StoredVersion | null>[];
   /** The agent has put there what another file held. That may be gone by now, and `sha` nowhere else. */
   copyOf?: { path: string; sha: string };
+  /** Where in the root it lay before the turn, by its content. */
+  movedFrom?: string;
   /** Nobody had such a file before, nor has git brought it. */
   isMadeAnew?: true;
   /** The outermost folder around it that was new with it, and goes when it is empty again. */

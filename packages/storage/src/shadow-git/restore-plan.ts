@@ -1,7 +1,7 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
 import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorCode, onDisk, readFolderSync } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
@@ -46,12 +46,20 @@ const SKIP_REASONS: Readonly<Record<string, string>> = {
 
 export async function planRestore({ records, except, including }: RestoreOrder, tools: PlanningTools) {
   const files: ChangedFiles = new Map();
+  /** By the name that each renamed file has now. */
+  const formerNames = new Map<string, string>();
   for (const { roots, changes, startedAt } of records) {
     for (const change of changes) {
       const rootPath = roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
       const path = rootPath ? join(rootPath, change.path) : change.absolutePath;
       if (!files.has(path)) files.set(path, { rootPath, since: startedAt, changes: [] });
       files.get(path)!.changes.push(change);
+      const from = rootPath && change.movedFrom && join(rootPath, change.movedFrom);
+      if (!from) continue;
+      // The latest name comes last.
+      const former = formerNames.get(from) ?? from;
+      formerNames.delete(path);
+      formerNames.set(path, former);
     }
   }
   const steps = records.flatMap(({ changes }) => changes).flatMap(allStepsOf);
@@ -62,7 +70,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const groups = groupsOf(records);
   const included = new Set(including?.map((path) => groups.get(path)));
 
-  const renames = renamesIn(files);
+  const renames = new Map([...formerNames].map(([now, former]) => [former, now]));
   const planned: PlannedFile[] = [];
   for (const [path, { rootPath, since, changes }] of files) {
     const { rootId, path: relativePath } = changes[0]!;
@@ -70,7 +78,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     // Both choices are judged by one reading of the file.
     let target: Target | Outcome | undefined;
     async function decide(own: readonly TurnFileChange[]): Promise<Decision> {
-      const refusal = spared.has(path) ? skip("excluded") : own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
+      const refusal = own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
       if (refusal) return { outcome: refusal };
       const hasNamesake = namesakes.get(folded(path))!.length > 1;
       target ??= rootPath ? findTarget(rootPath, relativePath, hasNamesake, tools.limits) : LEFT_BEHIND;
@@ -88,6 +96,11 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     }
 
     const certain = await decide(changes.filter(isConfirmed));
+    if (spared.has(path)) {
+      // One that is as it was has not been left behind: what was moved out of it may go back.
+      planned.push({ entry: { ...place, ...(certain.work ? skip("excluded") : certain.outcome) } });
+      continue;
+    }
     const hasDoubt = changes.some(({ stepsWithDoubtful }) => stepsWithDoubtful);
     const whole = hasDoubt ? await decide(changes.map(withDoubtful).filter(isConfirmed)) : certain;
     const group = groups.get(path)!;
@@ -114,24 +127,6 @@ async function extractSome(planned: readonly PlannedFile[], { scratch, sizes }: 
   let room = MAX_TRIED_BYTES;
   const shas = new Set(planned.flatMap(({ work }) => work?.wanted?.sha ?? []));
   await scratch.extract([...shas].filter((sha) => sizes.has(sha) && (room -= sizes.get(sha)!) >= 0));
-}
-
-/** From the old path to the new one, which holds just what has gone from the old one. */
-function renamesIn(files: ChangedFiles): ReadonlyMap<string, string> {
-  const arrived = Map.groupBy(files.keys(), (path) => {
-    const steps = files.get(path)!.changes.flatMap(allStepsOf);
-    return steps.some(({ before }) => !before) ? steps.at(-1)?.after?.sha : undefined;
-  });
-  const renames = new Map<string, string>();
-  for (const [path, { changes }] of files) {
-    const last = changes.flatMap(allStepsOf).at(-1);
-    const places = (last && !last.after && arrived.get(last.before?.sha)) || [];
-    const place = places.find((other) => basename(other) === basename(path)) ?? places[0];
-    if (!place) continue;
-    renames.set(path, place);
-    places.splice(places.indexOf(place), 1);
-  }
-  return renames;
 }
 
 /** Files that were changed while the same commands ran belong together. */

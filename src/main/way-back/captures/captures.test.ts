@@ -640,12 +640,23 @@ test.for([
 test("a renamed folder leaves nothing behind under its new name, which is known", async () => {
   const bench = setUp({ "docs/deep/a": "a" });
   await setTimeout(50);
-  await bench.turn((agent) => agent.run("mv docs 文档"));
+  await bench.turn(async (agent) => {
+    for (const line of ["echo b >> docs/deep/a", "mv docs new", "mv new 文档", "echo c >> 文档/deep/a"])
+      await agent.run(line);
+  });
   const preview = await bench.captures().previewTurns({ sessionId: "s", turnIds: bench.turnIds });
   const renamed = { relativePath: "docs/deep/a", renamedTo: join(bench.project, "文档/deep/a") };
   expect(preview).toMatchObject({ entries: expect.arrayContaining([expect.objectContaining(renamed)]) as unknown });
   await bench.takeBack();
   expect(readdirSync(bench.project)).toEqual(["docs"]);
+});
+
+test("files that one turn has renamed, another changed and a third moved leave nothing behind", async () => {
+  const bench = setUp({ a: "1\n2\n", b: "3\n4\n" });
+  for (const line of ["for f in a b; do mv $f new-$f; done", "sed -i s/2/5/ new-*", "mkdir new; mv new-* new/"])
+    await bench.turn((agent) => agent.run(line));
+  await bench.takeBack();
+  expect(readdirSync(bench.project)).toEqual(["a", "b"]);
 });
 
 test("a turn that its host did not survive can be taken back, also with manifest and journal in ruins", async () => {
