@@ -213,6 +213,19 @@ test.each<[string, overtakenAt: number, others: string[], whose: string]>([
   expect(found[0]).toMatchObject({ steps: [{ before: whose === "doubtful" ? caught.after : caught.before }] });
 });
 
+test.each<[string, all: number[], whose: string]>([
+  ["had written nothing yet", [0, 0, 500], "doubtful"],
+  ["may have written both", [0, 200, 500], "agent's"],
+])("a version that a command replaces with many others, and that came when it %s", async (_, counts, whose) => {
+  const written = [0, 1000, 3000].map((at, place) => ({ at, all: counts[place]!, toDisk: 0 }));
+  const caught = changeOf("a", { size: 100, overtaken: { at: 2000 } });
+  const later = changeOf("a", { before: caught.after, after: version("last"), changedAt: 2000 });
+  const others = ["b", "c", "d"].map((name) => changeOf(name, { changedAt: 2000 }));
+  const during = [await callOf("sleep 2; python all.py > a", { written })];
+  const { changes } = attributed([caught, later, ...others], { during });
+  expect(changes[0]).toMatchObject({ steps: [{ before: whose === "doubtful" ? caught.after : caught.before }] });
+});
+
 test("a text that was saved while a command waited, and then moved and changed by it, keeps what was saved", async () => {
   const [saved, changed] = [version("saved"), version("changed")];
   const written = [0, 50, 200].map((at) => ({ at, all: 9, toDisk: 9 }));

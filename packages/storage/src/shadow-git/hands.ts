@@ -55,9 +55,15 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
   /** The person writes in the file during the turn: it also changes when no call runs, and not with many others. */
   const isShared = (change: SeenChange) => savedInQuiet.has(keyOf(change));
 
-  /** What a command changes together with many others, it has not saved on its own before. */
-  function isSavedBefore({ before, overtaken, changedAt = 0, ...change }: SeenChange): boolean {
-    if (!before || !overtaken) return false;
+  /**
+   * What a command changes together with many others, it has rather not saved on its own before. Where the system counts
+   * what it has written, only that tells: it may well have changed one file, and then formatted them all.
+   */
+  function isSavedBefore(
+    { before, overtaken, changedAt = 0, ...change }: FoundChange,
+    own: readonly WritingCall[],
+  ): boolean {
+    if (!before || !overtaken || own.some(({ written = [] }) => written.length > 1)) return false;
     const { at } = overtaken;
     return (at === undefined || at > changedAt + TWICE_MS) && !isAlone({ ...change, before, changedAt: at ?? 0 });
   }
@@ -73,7 +79,7 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
     const mayBeServed = own.some(({ command }) => command?.worksUncounted);
     if (!change.hasMoved && (isForeign || !mayBeServed) && own.every((call) => hasNotWritten(call, change)))
       return true;
-    if (isSavedBefore(change)) return true;
+    if (isSavedBefore(change, own)) return true;
 
     const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
     const isInHand = isShared(change) || heardInHand.has(change.absolutePath) || change.isOpen === true;
@@ -112,7 +118,9 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
       if (isAimedAt(own, absolutePath)) return isAimedAt(others, absolutePath) ? "doubtful" : "the agent's";
       if (isAimedAt(others, absolutePath)) return "another's";
       const isMadeByName = ({ places }: CommandWords) => !change.before && places.includes(absolutePath);
-      const isWritten = own.some(({ command }) => command && (isMadeByName(command) || writes(command, change.path)));
+      const isWritten = own
+        .filter((call) => !wasIdle(call, change))
+        .some(({ command }) => command && (isMadeByName(command) || writes(command, change.path)));
       if (!isWritten && isByHand(change, own)) return "doubtful";
       const rivals = others.filter(({ isInBackground }) => !isInBackground);
       return rivals.every((rival) => own.some((call) => isLikelier(call, rival, change))) ? "the agent's" : "doubtful";
@@ -120,8 +128,12 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
   };
 }
 
+/** Who names a file may write it only later. Documents are often written by a program that was open before. */
+const wasIdle = (call: WritingCall, change: SeenChange) =>
+  cannotMove(call) && change.before !== null && !isDocument(change.path) && writtenMeanwhile(call, change)?.all === 0;
+/** Who adds to a file writes less than its size, again and again. */
 const hasNotWritten = (call: WritingCall, change: SeenChange) =>
-  (writtenMeanwhile(call, change)?.all ?? Infinity) < (change.size ?? 0);
+  (writtenMeanwhile(call, change)?.all ?? Infinity) < (change.overtaken?.at ? 1 : (change.size ?? 0));
 const hasOnlySpoken = (call: WritingCall, change: SeenChange) =>
   hasNotWritten(call, change) || writtenMeanwhile(call, change)?.toDisk === 0;
 const cannotMove = ({ command }: WritingCall) => command?.worksUncounted === false;

@@ -335,6 +335,23 @@ test("whatever comes, goes and changes places between two captures, each holds j
   }
 });
 
+test("every version that a text had between two looks is a step of its own, also when it was seen again meanwhile", async () => {
+  const { rootPath, roots, open } = setUp("echo old > text");
+  const [repository, text] = [await open(), join(rootPath, "text")];
+  await repository.capture();
+  const versions = ["the person's", "the command's", "the last"];
+  for (const version of versions) {
+    await setTimeout(30);
+    writeFileSync(text, version);
+    for (let look = 0; look < 2; look++) await repository.glance(roots, [text]);
+  }
+  const { changes } = await repository.look(roots);
+  const shas = ["old\n", ...versions].map((version) => blobIdOf(Buffer.from(version)));
+  expect(changes.map(({ before, after }) => [before, after])).toMatchObject(
+    versions.map((_, place) => [{ sha: shas[place] }, { sha: shas[place + 1] }]),
+  );
+});
+
 test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
   const { open, run, ask, roots, paths } = setUp("echo 0 > file; seq 100 300 | split -l 1");
   const repository = await open();

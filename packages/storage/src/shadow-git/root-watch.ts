@@ -39,6 +39,8 @@ const onlyListed = ({ size, mtimeMs, ino, mode }: Stats): ShadowManifestEntry =>
 
 /** What people write and save while they think. */
 const LONGEST_PASSING = 1024 ** 2;
+/** Of a file that is written all the time, the first ones and the latest. */
+const MOST_PASSING = 20;
 
 /** A version that a file had between two looks. */
 interface PassingVersion extends StoredVersion {
@@ -75,7 +77,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const named = new Set<string>();
   /** What was looked at by name since the last look everywhere has begun. */
   const namedMeanwhile = new Set<string>();
-  const passing = new Map<string, PassingVersion>();
+  /** Oldest first. */
+  const passing = new Map<string, PassingVersion[]>();
   const hasReplacedFiles = watchCheckouts(rootPath);
   let isByGit = false;
   /** What the look everywhere that goes on has still to take in, once it has found all files. */
@@ -185,7 +188,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         ...(isByGit && !isUrgent && { isByGit }),
       };
       const change = { rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when };
-      changes.push(...parted(change, passing.get(path)));
+      changes.push(...parted(change, passing.get(path) ?? []));
       passing.delete(path);
     }
     return withOrigins(changes);
@@ -262,7 +265,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       finding.resolve(differing);
       const changes = await takeIn(differing, gone, false);
       found = undefined;
-      for (const [path, { when }] of passing) if (when.seenAt < at) passing.delete(path);
+      for (const [path, versions] of passing) if (versions.at(-1)!.when.seenAt < at) passing.delete(path);
       last = { ...walk, at };
       return changes;
     },
@@ -303,7 +306,10 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       await store.addBlob(sha, content.bytes);
       const when = { ...timesOf(content.stats), seenAt: Date.now() };
       const version = { sha, mode: content.stats.mode & 0o777, when };
-      return () => void passing.set(path, version);
+      return () => {
+        const known = passing.get(path) ?? [];
+        if (known.at(-1)?.sha !== sha) passing.set(path, [...known.slice(0, MOST_PASSING - 1), version]);
+      };
     },
 
     /** Whether the last look at this path has kept what is there, and one everywhere will tell when it is gone. */
@@ -356,19 +362,19 @@ function statsAt(path: string): Stats | undefined {
   }
 }
 
-/** Into what came before the version that was caught in between, and what came after it. */
-function parted(change: SeenChange, passed: PassingVersion | undefined): SeenChange[] {
+/** Into the steps from each version that was caught in between to the next. */
+function parted(change: SeenChange, [passed, ...later]: readonly PassingVersion[]): SeenChange[] {
+  if (!passed) return [change];
   const { isAged: _isAged, ...first } = change;
   const { before, after, changedAt } = change;
-  const isAt = (version: FileVersion) => version !== null && "sha" in version && version.sha === passed?.sha;
-  if (!passed || isAt(before) || passed.when.changedAt === changedAt) return [change];
   const { sha, mode, when } = passed;
-  const caught = { ...first, ...when, overtaken: { ...(changedAt && { at: changedAt }) } };
-  if (isAt(after)) return [caught];
-  return [
-    { ...caught, after: { sha, mode } },
-    { ...change, before: { sha, mode } },
-  ];
+  const isAt = (version: FileVersion) => version !== null && "sha" in version && version.sha === sha;
+  if (isAt(before) || when.changedAt === changedAt) return parted(change, later);
+  const overtakenAt = later[0]?.when.changedAt ?? changedAt;
+  const caught = { ...first, ...when, overtaken: { ...(overtakenAt && { at: overtakenAt }) } };
+  if (isAt(after) && later.length === 0) return [caught];
+  const version = { sha, mode };
+  return [{ ...caught, after: version }, ...parted({ ...change, before: version }, later)];
 }
 
 /** Of a project that holds more than we keep, the largest files are left out. */
