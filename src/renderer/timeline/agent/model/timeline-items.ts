@@ -7,6 +7,7 @@ import {
 } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
+import { toolOutcomesIn } from "./tool-calls";
 
 /** `interruption` says why the turn ended early. `isContinued`: a compaction parts it from the rest of its work. */
 export type TurnItem = AssistantTurn & { key: string; interruption?: string; isContinued?: true };
@@ -55,7 +56,18 @@ function markIfContinued(items: readonly TimelineItem[]): void {
   if (turn?.type !== "assistant-turn" || turn.turnMessages.findLast(({ type }) => type !== "system")?.type !== "user")
     return;
   const isBoundary = (item: TimelineItem) => item.type === "system" && item.message.subtype === "compact_boundary";
-  if (items.slice(place).some(isBoundary)) turn.isContinued = true;
+  if (items.slice(place).some(isBoundary) && !awaitsSubAgent(turn)) turn.isContinued = true;
+}
+
+/** No other call is open when a compaction comes. */
+function awaitsSubAgent({ assistantMessages, turnMessages }: AssistantTurn): boolean {
+  const outcomes = toolOutcomesIn(turnMessages);
+  return assistantMessages.some(
+    ({ message: { content }, parent_tool_use_id: parent }) =>
+      !parent &&
+      Array.isArray(content) &&
+      content.some((block) => block.type === "tool_use" && !outcomes.has(block.id)),
+  );
 }
 
 function isSameTimelineItem(a: TimelineItem, b: TimelineItem): boolean {

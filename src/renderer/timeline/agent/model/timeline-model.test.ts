@@ -121,6 +121,8 @@ test("work that a compaction has parted goes on, and an answer before one does n
   const isContinued = (...before: SDKMessage[]) =>
     (createItemBuilder()([...before, ...compaction, say("然后")])[0] as TurnItem).isContinued;
   expect([isContinued(call("Read"), result("Read")), isContinued(say("好了"))]).toEqual([true, undefined]);
+  // A sub-agent in the background works on in the turn that called it.
+  expect(isContinued(call("Agent"), call("Read"), result("Read"))).toBe(undefined);
 });
 
 test.each([
