@@ -40,6 +40,7 @@ export async function startAgentBrowser(): Promise<AgentBrowser> {
     openPage: (profile: string) => webPages.pages.open({ profile, proxyAddress: proxy.address }),
     guardPage: async () => {},
     checkAddress: async (address: string) => address,
+    sends() {},
     whyRefused: () => undefined,
     localFileAt: () => undefined,
     refusedTo: () => null,

@@ -20,6 +20,7 @@ function setUp() {
     openPage: (profile: string) => webPages.open({ profile, proxyAddress: "127.0.0.1:1" }),
     guardPage: async () => {},
     checkAddress: async (address: string) => address,
+    sends() {},
     whyRefused: () => undefined,
     localFileAt: () => undefined,
     refusedTo: () => null,

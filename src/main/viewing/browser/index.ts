@@ -98,6 +98,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     openPage: async (profile) => desktop.webPages.open({ profile, ...(await network.proxy()) }),
     downloads,
     checkAddress: network.checkPageAddress,
+    sends: network.sends,
     whyRefused: network.whyRefused,
     guardPage: network.guard,
     visited: startPage.recordVisit,

@@ -38,6 +38,8 @@ interface WebNetwork {
    * network without. Resolves when the page may go anywhere.
    */
   guard(page: WebPage): Promise<void>;
+  /** The page goes there for the person or an agent, and not by itself. */
+  sends(page: WebPage, address: string): void;
   /** Throws when the page may not load what its link leads to. Afterwards the host may fetch it on this route. */
   checkLink(address: string, pageAddress: string): Promise<void>;
   /** For what the host itself fetches for a page. */
@@ -48,8 +50,6 @@ interface WebNetwork {
 }
 
 const MOST_FAILURES = 200;
-const MOST_NAMED = 50;
-const NAMED_MS = 60_000;
 /** Some systems tell their proxy only through a program, and a page opens a hundred connections. */
 const PROXY_KEPT_MS = 3000;
 /** So long a page waits for an answer that it can do without. */
@@ -63,8 +63,8 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
   const outsideAccess = createOutsideAccess();
   /** By place, the last one last. */
   const failures = new Map<string, string>();
-  /** Where somebody wanted to go, and when. */
-  const named = new Map<string, number>();
+  /** Where somebody has sent each page. */
+  const goals = new WeakMap<WebPage, string>();
   let guardProxy: Promise<GuardProxy> | undefined;
   let personsProxy: { address: Promise<string | undefined>; until: number } | undefined;
 
@@ -187,9 +187,6 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     async checkPageAddress(text) {
       const url = readPageAddress(text);
       await routeTo(targetOf(url));
-      named.delete(url.href);
-      named.set(url.href, performance.now());
-      if (named.size > MOST_NAMED) named.delete(named.keys().next().value!);
       return url.href;
     },
     guard: (page) =>
@@ -201,7 +198,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
         asked(address) {
           if (/^(http|ws)s?:/.test(address)) outsideAccess.ask(placeAt(address));
         },
-        isNamed: (address) => performance.now() - (named.get(address) ?? -Infinity) < NAMED_MS,
+        isSentTo: (address) => goals.get(page) === address && goals.delete(page),
         refused(address, reason) {
           const url = URL.parse(address);
           if (!url) return;
@@ -215,6 +212,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
       await routeTo(targetOf(readPageAddress(address)));
       allow(address);
     },
+    sends: (page, address) => void goals.set(page, address),
     whyRefused(address) {
       const url = URL.parse(address);
       return url ? failures.get(placeName(targetOf(url))) : undefined;

@@ -60,14 +60,13 @@ interface PageGuardPorts {
   showsPreview(isShown: boolean): void;
   /** A page that shows no local file asks for something there. */
   asked(address: string): void;
-  /** The person has typed the address, or an agent has named it, a moment ago. */
-  isNamed(address: string): boolean;
+  /** The page is on its way there for the person or an agent, and not by itself. True only once. */
+  isSentTo(address: string): boolean;
 }
 
 export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<void> {
-  const { allowed, refused, checkPart, isPreview, showsPreview, asked, isNamed } = ports;
+  const { allowed, refused, checkPart, isPreview, showsPreview, asked, isSentTo } = ports;
   let topAddress: string | undefined;
-  const visited = new Set<string>();
   /** A document may come, and we have not heard of it yet. */
   let isMoving = false;
   /** Of requests to this machine and its network: under which top address they were made. */
@@ -94,14 +93,12 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     }
   }
 
-  /** An address can carry away what a local page has read. So it leads out of itself only when the person clicks. */
+  /**
+   * An address can carry away what a local page has read, and so can the page's own name and address, which go along. So
+   * such a page leads out of itself only when the person clicks.
+   */
   const mayLeave = (address: string) =>
-    !topAddress ||
-    !isPreview(topAddress) ||
-    isPreview(address) ||
-    isNamed(address) ||
-    visited.has(address) ||
-    performance.now() - pressedAt < PRESSED_MS;
+    !topAddress || !isPreview(topAddress) || isPreview(address) || performance.now() - pressedAt < PRESSED_MS;
 
   /** While it moves, the old document may still ask. One without an address of its own can be a local file's. */
   function isFromWeb(documentAddress = ""): boolean {
@@ -120,7 +117,6 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
       isMoving = false;
       topAddress = payload.frame.url;
       showsPreview(isPreview(topAddress));
-      visited.add(topAddress);
     }
     // A document in another process knows nothing of the binding. That of an opened page may be there unannounced.
     if (name === "Page.frameNavigated" || name === "Page.domContentEventFired") {
@@ -146,7 +142,8 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     }
     // From a local page on, every step is held here.
     if (isTop) devtools.tell("Network.setBypassServiceWorker", { bypass: isPreview(request.url) });
-    if (!isTop || redirectedRequestId || mayLeave(request.url)) {
+    const isSent = isTop && isSentTo(request.url + (request.urlFragment ?? ""));
+    if (!isTop || redirectedRequestId || isSent || mayLeave(request.url)) {
       if (isTop) {
         isMoving = true;
         if (isPreview(request.url)) showsPreview(true);

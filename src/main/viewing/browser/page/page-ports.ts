@@ -8,6 +8,8 @@ export interface PagePorts {
   guardPage(page: WebPage): Promise<unknown>;
   /** The address as it may be opened; refuses all others. */
   checkAddress(text: string): Promise<string>;
+  /** Before the page goes to an address for the person or an agent. */
+  sends(page: WebPage, address: string): void;
   /** Why the page could not be loaded, when we have refused it ourselves. */
   whyRefused(address: string): string | undefined;
   /** What the person's own file is called that the address shows. */

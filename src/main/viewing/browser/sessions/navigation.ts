@@ -25,7 +25,7 @@ export interface Navigation {
   refresh(page: LivePage): Promise<void>;
 }
 
-interface NavigationPorts extends Pick<PagePorts, "whyRefused" | "localFileAt" | "visited"> {
+interface NavigationPorts extends Pick<PagePorts, "sends" | "whyRefused" | "localFileAt" | "visited"> {
   state(): Readonly<BrowserTabState>;
   change(patch: Partial<BrowserTabState>): void;
 }
@@ -52,6 +52,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       missing = undefined;
       change({ loading: true, loadError: null, localFile: null });
       try {
+        ports.sends(page.web, address);
         await page.load(address, signal);
       } catch (error) {
         missing = address;
@@ -84,6 +85,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       }
       const heard = newsOfLoading;
       change({ loading: true });
+      if (entry) ports.sends(page.web, entry.url);
       try {
         await (entry ? send("Page.navigateToHistoryEntry", { entryId: entry.id }) : send("Page.reload"));
       } finally {
