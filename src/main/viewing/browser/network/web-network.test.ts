@@ -199,10 +199,15 @@ test("a page that shows a local file leads out of itself only when the person wa
   const passes = { name: "Fetch.continueRequest" };
   expect(leave("https://1.1.1.1/?secret")).toMatchObject(refusal);
   expect(leave("http://b.preview/")).toMatchObject(passes);
-  const address = await network.checkPageAddress("1.1.1.1/named");
-  expect(leave(address)).toMatchObject(passes);
+  const [page] = desktop.webPages.all();
+  network.sends(page!, "https://1.1.1.1/typed");
+  expect(["typed#secret", "typed", "typed"].map((name) => leave(`https://1.1.1.1/${name}`)?.name)).toEqual([
+    refusal.name,
+    passes.name,
+    refusal.name,
+  ]);
   const pressed = { name: "Runtime.bindingCalled", payload: { name: "riziroPressed" } };
-  desktop.webPages.all()[0]!.tell(pressed as never);
+  page!.tell(pressed as never);
   expect(leave("https://1.1.1.1/clicked")).toMatchObject(passes);
 });
 
