@@ -304,6 +304,24 @@ test("a rewind is undone also where a folder has taken a file's place, unless th
   expect(["甲/内", "乙", "丙", "丁/我的"].map(way.read)).toEqual(["新\n", "我的", "新\n", "我的"]);
 });
 
+test("what somebody saves while an undo goes on stays, and all else comes back", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  const names = Array.from({ length: 200 }, (_, place) => `${1000 + place}.txt`);
+  for (const name of names) writeFileSync(way.at(name), "旧");
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const target = await way.turn("改写", call("bash", { command: "for f in *.txt; do printf 新 > $f; done" }));
+  await way.execute(await way.prepare(target));
+
+  const undone = way.undoLast();
+  await until(() => way.read(names[0]!) === "新");
+  writeFileSync(way.at(names.at(-1)!), "我的");
+  await undone;
+  expect(names.map(way.read)).toEqual([...names.slice(1).map(() => "新"), "我的"]);
+  expect(await host.log()).not.toEqual([]);
+});
+
 test.concurrent.for(["pi", "claude"] as const)(
   "%s: what the person saves while a command runs stays, also where the command changes the same files",
   async (runtime, { expect, onTestFinished }) => {

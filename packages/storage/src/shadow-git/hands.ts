@@ -168,10 +168,18 @@ function habitsIn(sightings: readonly Sighting[]) {
 /** A program mostly changes many files at once. */
 function lonelinessIn(changes: readonly SeenChange[], most = MOST_SAVED): (change: SeenChange) => boolean {
   const secondOf = ({ changedAt = 0 }: SeenChange) => Math.floor(changedAt / 1000);
-  const files = new Map([...Map.groupBy(changes, secondOf)].map(([at, all]) => [at, new Set(all.map(keyOf))]));
+  const files = Map.groupBy(changes, secondOf);
+  const answers = new Map<number, boolean>();
+  function isFewAround(at: number): boolean {
+    const around = [at - 1, at, at + 1].flatMap((second) => files.get(second) ?? []);
+    return new Set(around.map(keyOf)).size <= most;
+  }
   return (change) => {
     const at = secondOf(change);
-    return new Set([at - 1, at, at + 1].flatMap((second) => [...(files.get(second) ?? [])])).size <= most;
+    // Thousands of files share a few seconds.
+    const isFew = answers.get(at) ?? isFewAround(at);
+    answers.set(at, isFew);
+    return isFew;
   };
 }
 

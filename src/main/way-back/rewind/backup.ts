@@ -19,6 +19,7 @@ import {
   type FilePlace,
 } from "./file-port";
 import type { RewindPorts } from "./ports";
+import { RewindError } from "./rewind-error";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { jsonPiecesOf, type SessionView } from "./session-view";
 
@@ -149,7 +150,10 @@ export async function preparePutBack(
       await sideBySide(actions, FILES_AT_ONCE, async ({ before, afterRevision, ...place }) => {
         const content = await store.readVersion(before);
         const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
-        await swapFile(place, content && { content, mode }, afterRevision!);
+        await swapFile(place, content && { content, mode }, afterRevision!).catch((error: unknown) => {
+          // Somebody has only just changed it, and it stays like one that was changed before.
+          if (!(error instanceof RewindError && error.code === "CAS_MISMATCH")) throw error;
+        });
       });
     }
     for (const operation of abandoned) await repositories.resumeOperation(operation);
