@@ -1,15 +1,13 @@
-import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { currentRevision, inspectFile, swapFile } from "./file-port";
+import { currentRevision, inspectFile, swapFile, type FilePlace } from "./file-port";
 import { knowsLinks } from "../../../../tools/testing/wine";
 
 const rootPath = mkdtempSync(join(tmpdir(), "riziro-port-"));
 afterAll(() => rmSync(rootPath, { recursive: true }));
 mkdirSync(join(rootPath, "folder"));
-writeFileSync(join(rootPath, "twin"), "");
-linkSync(join(rootPath, "twin"), join(rootPath, "other-twin"));
 symlinkSync(tmpdir(), join(rootPath, "link"));
 
 test.for([
@@ -25,9 +23,19 @@ test.for([
       ] as const)
     : []),
   ["folder", "UNSAFE_FILE"],
-  ["twin", "UNSAFE_FILE"],
 ] as const)("'%s' is refused with %s", async ([relativePath, code]) => {
   await expect(swapFile({ rootPath, relativePath }, undefined, "absent")).rejects.toMatchObject({ code });
+});
+
+test("a file with a second name is saved and put back like others, and its twin stays", async () => {
+  const [place, twin] = ["one", "two"].map((relativePath) => ({ rootPath, relativePath })) as [FilePlace, FilePlace];
+  await swapFile(place, { content: Buffer.from("now"), mode: 0o666 }, "absent");
+  linkSync(join(rootPath, "one"), join(rootPath, "two"));
+  await swapFile(place, { content: Buffer.from("before"), mode: 0o666 }, await currentRevision(place));
+  expect([await inspectFile(place), await inspectFile(twin)].map((file) => String(file?.content))).toEqual([
+    "before",
+    "now",
+  ]);
 });
 
 test("bytes and modes come back exactly, and only over the expected revision", async () => {

@@ -19,7 +19,7 @@ interface FileContent {
 
 /** No more than a restore leaves alone: the notes in ".context" go back with their turn, so an undo must reach them. */
 const PROTECTED_SEGMENTS = [".riziro", ".git"];
-const NO_PLAIN_FILE = "仅支持普通、非链接且无硬链接的文件";
+const NO_PLAIN_FILE = "仅支持普通、非链接的文件";
 const HASHED_AT_ONCE = 1 << 20;
 
 export const revisionText = (version: FileVersion) =>
@@ -55,7 +55,7 @@ export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<
   const found = await look(path);
   if (!found) return { path };
   if (found.isDirectory()) return { path, obstacle: path };
-  if (!found.isFile() || found.nlink > 1) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
+  if (!found.isFile()) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
   return { path, mode: found.mode & 0o777 };
 }
 
