@@ -304,6 +304,40 @@ test("a rewind is undone also where a folder has taken a file's place, unless th
   expect(["甲/内", "乙", "丙", "丁/我的"].map(way.read)).toEqual(["新\n", "我的", "新\n", "我的"]);
 });
 
+test.each(["merge", "cherry-pick", "rebase"])(
+  "a %s that stops half-way goes with its turn, and an undo lets it go on with all that it had staged",
+  async (operation) => {
+    const host = await startAgentHost("pi", { project: true });
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    const git = (...words: string[]) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...words], { cwd: host.cwd, encoding: "utf8" });
+    const commit = (files: Record<string, string>) => {
+      for (const [name, text] of Object.entries(files)) writeFileSync(way.at(name), text);
+      git("add", ...Object.keys(files));
+      git("commit", "-qm", "-");
+    };
+    git("init", "-qb", "main");
+    commit({ "a.txt": "旧", ".gitignore": ".riziro" });
+    git("checkout", "-qb", "other");
+    commit({ "a.txt": "甲", "new.txt": "新" });
+    git("checkout", "-q", "main");
+    commit({ "a.txt": "乙" });
+    const state = () => git("status", "--branch", "--short") + git("rev-parse", "HEAD");
+    const before = state();
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+    const command = `git -c user.name=a -c user.email=a@b ${operation} other`;
+    const target = await way.turn("合并", call("bash", { command }));
+    const stopped = state();
+    expect(stopped).toContain("a.txt");
+
+    await way.execute(await way.prepare(target));
+    expect(state()).toBe(before);
+    await way.undoLast();
+    expect(state()).toBe(stopped);
+  },
+);
+
 test("what somebody saves while an undo goes on stays, and all else comes back", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);

@@ -80,12 +80,13 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
       const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, includedPathsOf(plan));
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
-      await afterwards("取消暂存", () => staged && ports.repositories.unstage(staged));
       for (const operation of plan.openOperations ?? []) {
         await afterwards("取消未完成的 Git 操作", async () =>
           done.abandoned.push(await ports.repositories.abandonOperation(operation)),
         );
       }
+      // Last: an operation is kept with all that it has staged, so that it can go on.
+      await afterwards("取消暂存", () => staged && ports.repositories.unstage(staged));
     }
     done.fileActions = withAfterRevisions(recovery, done.items);
     // With its turns gone from the log, nobody could try that file again.
