@@ -2,13 +2,14 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onDisk } from "../files";
-import { gitFolderOf } from "../git/git-folder";
+import { gitFolderOf, type Git } from "../git";
 
 const LONGEST_NEWS = 64 * 1024;
 /** A commit takes files as they are. */
 const REPLACES = /\t(checkout|pull|merge|rebase|reset|cherry-pick|revert)\b/;
+const NAMES_BETWEEN = ["diff-tree", "-r", "-z", "--name-only", "--no-renames"];
 
-export function watchCheckouts(rootPath: string) {
+export function watchCheckouts(rootPath: string, git: Git | undefined) {
   const sizes = new Map<string, number>();
 
   function newsIn(log: string): string {
@@ -26,15 +27,30 @@ export function watchCheckouts(rootPath: string) {
     }
   }
 
-  /** Whether it has since the last time, in the repositories with these ".git" or the one around the root. */
-  return function hasReplacedFiles(repositories: readonly string[]): boolean {
+  async function replacedIn(repository: string): Promise<((path: string) => boolean) | undefined> {
+    const news = attempt(() => newsIn(join(gitFolderOf(repository), "logs", "HEAD")));
+    const moves = news.split("\n").filter((line) => REPLACES.test(line));
+    if (moves.length === 0) return undefined;
+    const [from, to] = [moves[0]!.split(" ")[0]!, moves.at(-1)!.split(" ")[1]!];
+    const folder = dirname(repository);
+    // What it has thrown away, or put back in two steps, no comparison tells.
+    const compared = from !== to && (await git?.runIn(folder, [...NAMES_BETWEEN, from, to]));
+    if (!compared || !compared.ok) return () => true;
+    const replaced = new Set(compared.stdout.split("\0").map((name) => join(folder, name)));
+    return (path) => replaced.has(path);
+  }
+
+  /**
+   * Tells which files it has replaced since the last time, in the repositories with these ".git" or the one around the
+   * root. All of them where that cannot be told.
+   */
+  return async function replacedFiles(repositories: readonly string[]): Promise<(path: string) => boolean> {
     const around: string[] = [];
     for (let folder = dirname(rootPath); folder !== dirname(folder); folder = dirname(folder)) around.push(folder);
     const all = [...repositories.map((path) => join(rootPath, path)), ...around.map((folder) => join(folder, ".git"))];
     // Each log is read, so that none is news the next time.
-    return all
-      .map((repository) => attempt(() => newsIn(join(gitFolderOf(repository), "logs", "HEAD"))))
-      .some((news) => REPLACES.test(news));
+    const replaced = (await Promise.all(all.map(replacedIn))).filter((each) => each !== undefined);
+    return (path) => replaced.some((isReplaced) => isReplaced(join(rootPath, path)));
   };
 }
 

@@ -79,7 +79,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
         ];
         if (program && !scouts.has(rootPath)) scouts.set(rootPath, createScout(program, rootPath));
         const scout = scouts.get(rootPath);
-        watches.set(rootId, watchRoot(root, { store, limits, excludedPaths: inner, remembered, scout }));
+        watches.set(rootId, watchRoot(root, { git, store, limits, excludedPaths: inner, remembered, scout }));
       }
       return watches.get(rootId)!;
     });

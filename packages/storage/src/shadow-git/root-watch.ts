@@ -3,6 +3,7 @@ import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, typ
 import { join, posix } from "node:path";
 import { isOnlyListed } from "@riziro/desktop/files";
 import { errorCode, onDisk } from "../files";
+import type { Git } from "../git";
 import { watchCheckouts } from "./checkouts";
 import { pathInside } from "./layout";
 import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
@@ -17,6 +18,7 @@ import type { ShadowWalk, ShadowWalkLimits } from "./walk";
 export type RootWatch = ReturnType<typeof watchRoot>;
 
 interface RootWatchOptions {
+  git: Git | undefined;
   store: Pick<ObjectStore, "addBlob" | "saveBlob" | "isOnDisk">;
   limits: ShadowWalkLimits;
   excludedPaths: readonly string[];
@@ -57,7 +59,7 @@ const isUnder = (folders: readonly string[], path: string) =>
 
 export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const { rootId, rootPath } = root;
-  const { store, limits, excludedPaths, remembered, scout } = options;
+  const { git, store, limits, excludedPaths, remembered, scout } = options;
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
   const isExcluded = (path: string) =>
     excluded.has(path) ||
@@ -79,8 +81,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const namedMeanwhile = new Set<string>();
   /** Oldest first. */
   const passing = new Map<string, PassingVersion[]>();
-  const hasReplacedFiles = watchCheckouts(rootPath);
-  let isByGit = false;
+  const replacedFiles = watchCheckouts(rootPath, git);
+  let isByGit = (_path: string) => false;
   /** What the look everywhere that goes on has still to take in, once it has found all files. */
   let found: Promise<[string, Stats][]> | undefined;
 
@@ -185,7 +187,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         ...(isAged && { isAged }),
         ...newFolderAround(path),
         ...(isOpenBy(openMarks, path) && { isOpen: true }),
-        ...(isByGit && !isUrgent && { isByGit }),
+        ...(!isUrgent && isByGit(path) && { isByGit: true }),
       };
       const change = { rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when };
       changes.push(...parted(change, passing.get(path) ?? []));
@@ -251,7 +253,6 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         if (!isUnchanged(path, stats)) differing.push([path, stats]);
         if (posix.basename(path) === ".git") repositories.push(path);
       });
-      isByGit = hasReplacedFiles(repositories);
       scout?.end(seen);
       const newCount = differing.filter(([path]) => !files.has(path)).length;
       const present = seen.length - newCount < files.size ? new Set(seen) : undefined;
@@ -262,6 +263,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       // Of a project that takes long, what people write is safe before their films are.
       differing.sort(([, one], [, other]) => one.size - other.size);
       mostFileBytes = largestThatFits(sizes, limits);
+      isByGit = await replacedFiles(repositories);
       finding.resolve(differing);
       const changes = await takeIn(differing, gone, false);
       found = undefined;

@@ -496,9 +496,13 @@ test.each([
   for (const line of ["add a.docx", "commit -qm 1", "checkout -qb third"]) git(line);
   bench.write(`${folder}/a.docx`, "another branch");
   git("commit -qam 2");
-  await bench.turn((agent) => agent.run("sh -c true", () => git("checkout -q -")));
+  await bench.turn((agent) => agent.run(`sh -c "echo b > '${folder}/b.md'"`, () => git("checkout -q -")));
   const [record] = await bench.captures().attributionsOf("s");
-  expect(record!.changes).toMatchObject([{ path: join(folder, "a.docx").replaceAll(sep, "/"), doubtfulSeq: [1] }]);
+  const [theirs, own] = ["a.docx", "b.md"].map((name) => join(folder, name).replaceAll(sep, "/"));
+  expect(record!.changes).toMatchObject([
+    { path: theirs, doubtfulSeq: [1] },
+    { path: own, attribution: "confirmed" },
+  ]);
 });
 
 test.each(["w", "v"])("what a session of workspace %s writes during a command is not this one's", async (id) => {
