@@ -36,6 +36,7 @@ export async function withoutLosses(
       if (!after && before && !(await willHold(entry.path, before.sha).catch(() => false))) lastCopies.add(before.sha);
     }
   }
+  const comingBack = new Set(planned.flatMap(({ work }) => work?.wanted?.sha ?? []));
   const agentsOwn = new Set([...files.values()].flatMap(({ changes }) => writtenIn(changes)));
 
   async function check(file: PlannedFile): Promise<PlannedFile> {
@@ -50,7 +51,10 @@ export async function withoutLosses(
     const isLastCopy =
       changes.flatMap(allStepsOf).some(({ after }) => after && lastCopies.has(after.sha)) ||
       // A version that is no longer kept cannot be compared.
-      (copy && !agentsOwn.has(copy.sha) && !(await willHold(join(rootPath, copy.path), copy.sha).catch(() => false)));
+      (copy &&
+        !agentsOwn.has(copy.sha) &&
+        !comingBack.has(copy.sha) &&
+        !(await willHold(join(rootPath, copy.path), copy.sha).catch(() => false)));
     return isLastCopy ? { entry: { ...entry, ...keep("preexisting-file", MOVED_HERE) } } : file;
   }
   const next: PlannedFile[] = [];

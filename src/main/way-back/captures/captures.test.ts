@@ -655,6 +655,14 @@ test("a renamed folder leaves nothing behind under its new name, which is known"
   expect(readdirSync(bench.project)).toEqual(["docs"]);
 });
 
+test("a renamed file leaves nothing behind where another session has just changed one that held the same", async () => {
+  const bench = setUp({ mine: "1\n2\n", twin: "1\n2\n" });
+  const other = await bench.begin("other");
+  await bench.turn((agent) => agent.run("mv mine renamed", () => other.run("sed -i s/1/3/ twin")));
+  await bench.takeBack();
+  expect([readdirSync(bench.project), bench.read("twin")]).toEqual([["mine", "twin"], "3\n2\n"]);
+});
+
 test("files that one turn has renamed, another changed and a third moved leave nothing behind", async () => {
   const bench = setUp({ a: "1\n2\n", b: "3\n4\n" });
   for (const line of ["for f in a b; do mv $f new-$f; done", "sed -i s/2/5/ new-*", "mkdir new; mv new-* new/"])
