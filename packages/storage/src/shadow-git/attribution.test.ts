@@ -69,7 +69,6 @@ test.each<[string, string, SeenChange[], whose: string]>([
   ["the mark that it is open", "make", [changeOf("+~$a.docx")], "another's"],
   ["another branch", "make", ["a", "b", "c"].map((name) => changeOf(name, { isByGit: true })), "doubtful"],
   ["that the command has fetched", "git pull", [changeOf("a", { isByGit: true })], "agent's"],
-  ["beside a new file that the command names", "touch b.ts", [changeOf("+b.ts", { isByGit: true })], "agent's"],
   ["the list of packages, after a long installation", "npm i a", [changeOf("package.json", late)], "agent's"],
 ])("%s (%s)", async (_, line, changes, whose) => {
   expect(judge(changes, { during: [await callOf(line)] })).toEqual(changes.map(() => whose));

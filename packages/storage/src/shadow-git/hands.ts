@@ -3,7 +3,7 @@
  * program of theirs, or for another session's command that ran too.
  */
 import { extname } from "node:path";
-import { isDocument, isProse, writes, type CommandWords } from "./command-words";
+import { isDocument, isProse, writes } from "./command-words";
 import { isOpenMark } from "./open-marks";
 import type { SeenChange } from "./records";
 import {
@@ -117,10 +117,9 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
       if (own.length === 0 || isOpenMark(change.path)) return "another's";
       if (isAimedAt(own, absolutePath)) return isAimedAt(others, absolutePath) ? "doubtful" : "the agent's";
       if (isAimedAt(others, absolutePath)) return "another's";
-      const isMadeByName = ({ places }: CommandWords) => !change.before && places.includes(absolutePath);
       const isWritten = own
         .filter((call) => !wasIdle(call, change))
-        .some(({ command }) => command && (isMadeByName(command) || writes(command, change.path)));
+        .some(({ command }) => command && writes(command, change.path));
       if (!isWritten && isByHand(change, own)) return "doubtful";
       const rivals = others.filter(({ isInBackground }) => !isInBackground);
       return rivals.every((rival) => own.some((call) => isLikelier(call, rival, change))) ? "the agent's" : "doubtful";
