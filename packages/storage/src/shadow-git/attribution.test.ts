@@ -253,7 +253,7 @@ test("both halves of a move are judged alike", async () => {
 
 test.each<[string, during: WritingCall[], elsewhere: WritingCall[], whose: string]>([
   ["no call runs", [], [], "another's"],
-  ["the command had ended", [await callOf("make", { endedAt: 50 })], [], "another's"],
+  ["the command had ended, but perhaps changed it before", [await callOf("make", { endedAt: 50 })], [], "doubtful"],
   ["a file tool names the file", [fileCallOf("a.txt")], [await callOf("make")], "agent's"],
   ["a file tool has failed on it", [fileCallOf("a.txt", { hasFailed: true })], [], "doubtful"],
   ["another session writes it, or the person here", [await callOf("make")], [fileCallOf("a.txt")], "another's"],

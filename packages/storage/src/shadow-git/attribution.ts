@@ -8,7 +8,7 @@ import { handsIn, type Hands } from "./hands";
 import { pathInside } from "./layout";
 import { MOVED_IN, type FileStep, type FileVersion, type SeenChange } from "./records";
 import type { TurnAttribution, TurnFileChange } from "./records";
-import { closenessOf, isAimedAt, mayHaveMade, shaOf, type Sighting } from "./writing-calls";
+import { closenessOf, isAimedAt, mayBeHidden, mayHaveMade, shaOf, type Sighting } from "./writing-calls";
 import type { TurnEvidence, WritingCall } from "./writing-calls";
 
 interface ClaimedChange extends SeenChange {
@@ -66,7 +66,7 @@ function claimAll({ changes, during, elsewhere }: Sighting, evidence: TurnEviden
         ...(hands.isShared(change) && own.every(({ file }) => !file) && { isShared: true }),
         absolutePath,
         makers: whose === "the agent's" ? own : [],
-        suspects: whose === "doubtful" ? own : [],
+        suspects: whose === "doubtful" ? own : own.length > 0 ? [] : during.filter((call) => mayBeHidden(call, change)),
       },
     ];
   });

@@ -57,6 +57,13 @@ const CLOCK_MS = 20;
 export const keyOf = ({ rootId, path }: SeenChange) => `${rootId}/${path}`;
 export const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : undefined);
 
+/**
+ * What is saved between a command's end and the look after it hides what the command has done to the file, and has perhaps
+ * taken away.
+ */
+export const mayBeHidden = ({ command, startedAt }: WritingCall, { before, changedAt, seenAt = 0 }: SeenChange) =>
+  command !== undefined && before !== null && changedAt !== undefined && startedAt < seenAt;
+
 /** The look after a call may have had to wait its turn. */
 export function mayHaveMade(call: WritingCall, change: SeenChange, path: string): boolean {
   const { file, startedAt, endedAt = Infinity } = call;
