@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
 import { isProcessAlive } from "@riziro/storage/root";
 import { describe, test, type TestContext } from "vitest";
@@ -105,6 +106,8 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     await until(() => ends().length === 2);
     const report = { call: "Write", with: { file_path: join(host.cwd, "report"), content: "好了" } };
     play(calls({ call: "TaskOutput", with: { task_id: server.task!.id } }, report), say("构建好了"));
+    // A program would go on at once.
+    await setTimeout(2000);
     writeFileSync(join(host.cwd, "go"), "");
     await until(() => ends().length === 3);
     expect(ends()[2]).toMatchObject({ outcomeStatus: "completed", runId: ends()[1]!.runId });

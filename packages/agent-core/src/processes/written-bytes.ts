@@ -4,6 +4,8 @@ import { readdirSync, readFileSync } from "node:fs";
 const MOST_LOOKS = 3;
 /** Of more, nobody should wait for the answer. */
 const MOST_PROCESSES = 50;
+/** Who starts a program is told so by the new process, before that becomes the program. */
+const BYTES_OF_START = 1;
 
 export interface WrittenBytes {
   /** To files, and to whoever reads its output. */
@@ -22,7 +24,8 @@ export function bytesWrittenBy(pid: number): WrittenBytes | undefined {
       const sumOf = (kind: keyof WrittenBytes) => own.reduce((sum, bytes) => sum + bytes[kind], 0);
       // What a process has written counts for its parent once it has ended: meanwhile it would count twice, or not at all.
       const now = membersOf(pid);
-      if (now.join() === members.join()) return { all: sumOf("all"), toDisk: sumOf("toDisk") };
+      if (now.join() === members.join())
+        return { all: Math.max(0, sumOf("all") - BYTES_OF_START), toDisk: sumOf("toDisk") };
       members = now;
     }
   } catch {

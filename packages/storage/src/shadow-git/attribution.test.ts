@@ -74,6 +74,14 @@ test.each<[string, string, SeenChange[], whose: string]>([
   expect(judge(changes, { during: [await callOf(line)] })).toEqual(changes.map(() => whose));
 });
 
+test("a file that comes while a server runs and the agent writes others with its tools", async () => {
+  const server = await callOf("npm run dev", { isInBackground: true });
+  const names = ["a.ts", "b.ts", "c.ts"];
+  const changes = ["我的.md", ...names].map((name) => changeOf(`+${name}`));
+  const during = [server, ...names.map((name) => fileCallOf(name))];
+  expect(judge(changes, { during })).toEqual(["doubtful", ...names.map(() => "agent's")]);
+});
+
 test.each<[string, number, others: string[], whose: string]>([
   ["on its own while a command runs", 5000, [], "doubtful"],
   ["as soon as a command begins", 500, [], "agent's"],
@@ -133,6 +141,16 @@ test.each<[string, written: [at: number, bytes: number][], change: SeenChange, w
     ],
     changeOf("a", { copyOf: "b" }),
     "agent's",
+  ],
+  [
+    "has written nothing, and which changes the file later",
+    [
+      [0, 9],
+      [50, 9],
+      [200, 9],
+    ],
+    changeOf("a", { copyOf: "b", overtaken: { at: MINUTE } }),
+    "doubtful",
   ],
 ])("a change at a time when the command %s", async (_, written, change, whose) => {
   const call = await callOf("make", { written: written.map(([at, all]) => ({ at, all, toDisk: all })) });

@@ -42,7 +42,11 @@ interface FoundChange extends SeenChange {
 export type Hands = ReturnType<typeof handsIn>;
 
 export function handsIn({ sightings, inHand }: TurnEvidence) {
-  const all = sightings.flatMap(({ changes }) => changes);
+  // What file tools write tells nothing of the changes beside it.
+  const all = sightings.flatMap(({ changes, during, elsewhere }) => {
+    const named = new Set([...during, ...elsewhere].flatMap(({ file }) => (file?.place ? keyOf(file.place) : [])));
+    return named.size > 0 ? changes.filter((change) => !named.has(keyOf(change))) : changes;
+  });
   const isAlone = lonelinessIn(all);
   const isOneOfFew = lonelinessIn(all, MOST_FOREIGN);
   const lonelinessOf = new Map([...Map.groupBy(all, kindOf)].map(([kind, alike]) => [kind, lonelinessIn(alike)]));

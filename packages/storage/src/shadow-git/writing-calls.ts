@@ -85,17 +85,19 @@ export const closenessOf = ({ command }: WritingCall, file: string) =>
   Math.max(0, ...(command?.places ?? []).map((path) => (isWithin(path, file) ? path.length : 0)));
 
 /** Copies and moved files need not be written, and what linkers make is written past the system's count. */
-export const isCounted = ({ copyOf, after, before }: SeenChange) =>
-  !copyOf && after !== null && "sha" in after && !(after.mode & 0o100) && shaOf(before) !== after.sha;
+export const isCounted = ({ copyOf, after, before }: SeenChange, mayBeCopied = true) =>
+  !(copyOf && mayBeCopied) && after !== null && "sha" in after && !(after.mode & 0o100) && shaOf(before) !== after.sha;
 
 /** How much the command has written when the file was. Undefined when the system does not tell. */
 export function writtenMeanwhile(
-  { written = [] }: WritingCall,
+  { written = [], command }: WritingCall,
   change: SeenChange,
 ): { all: number; toDisk: number } | undefined {
   const { changedAt = 0, writtenAt = changedAt } = change;
   const before = written.findLast(({ at }) => at < Math.min(writtenAt, changedAt) - CLOCK_MS);
   const then = written.find(({ at }) => at > changedAt + CLOCK_MS);
-  if (!isCounted(change) || !before || !then || then.all < before.all) return undefined;
+  // Two files can also have been saved with the same words, before the command changed them.
+  const mayBeCopied = !change.overtaken || command?.worksUncounted !== false;
+  if (!isCounted(change, mayBeCopied) || !before || !then || then.all < before.all) return undefined;
   return { all: then.all - before.all, toDisk: then.toDisk - before.toDisk };
 }
