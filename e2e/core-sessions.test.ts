@@ -31,16 +31,16 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
   expect(await editorOf(page).innerText()).toBe("还没发出的话");
   await core!.startAgain();
   provider.play(reply({ say: "都收到了。" }));
+  // While the Core is not there yet, the words leave the field and come back.
   await expect
     .poll(
       async () => {
-        await composerOf(page).press("Enter");
-        return editorOf(page).innerText();
+        if ((await editorOf(page).innerText()) === "还没发出的话") await composerOf(page).press("Enter");
+        return said("都收到了。").isVisible();
       },
       { interval: 1000 },
     )
-    .not.toBe("还没发出的话");
-  await said("都收到了。").waitFor();
+    .toBe(true);
   const asked = ["你好", "动手吧", "等一等的话", "还没发出的话"];
   const written = await messagesOf(page, "user").allInnerTexts();
   expect(written).toEqual(asked.map((text) => expect.stringContaining(text) as string));

@@ -1,20 +1,31 @@
-import type { Locator, Page } from "playwright-core";
+import type { Locator } from "playwright-core";
 import { expect } from "vitest";
 import { bash, reply } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
-/** As a hand does it: what the first press causes has time to show before the second. */
-async function doubleClick(page: Page, control: Locator, pauseMs = 150): Promise<void> {
+/**
+ * As a hand does it: what one press causes has time to show before the next. Each tells when it was made, since a busy
+ * machine hears of it later.
+ */
+async function press(control: Locator, times: number, pauseMs: number, heldMs = 0): Promise<void> {
   const { x, y, width, height } = (await control.boundingBox())!;
+  const page = control.page();
   await page.mouse.move(x + width / 2, y + height / 2);
-  for (const clickCount of [1, 2]) {
-    await page.mouse.down({ clickCount });
-    await page.waitForTimeout(40);
-    await page.mouse.up({ clickCount });
-    await page.waitForTimeout(pauseMs);
+  const devtools = await page.context().newCDPSession(page);
+  const place = { x: x + width / 2, y: y + height / 2, button: "left" } as const;
+  let timestamp = Date.now() / 1000;
+  for (let clickCount = 1; clickCount <= times; clickCount++) {
+    for (const [type, ms] of [["mousePressed", heldMs] as const, ["mouseReleased", pauseMs] as const]) {
+      await devtools.send("Input.dispatchMouseEvent", { type, ...place, clickCount, timestamp });
+      await page.waitForTimeout(ms);
+      timestamp += ms / 1000;
+    }
   }
+  await devtools.detach();
 }
+
+const doubleClick = (control: Locator, pauseMs = 150) => press(control, 2, pauseMs, 40);
 
 test("the second half of a double click does nothing to what the first has brought under the pointer", async ({
   startAgent,
@@ -23,7 +34,7 @@ test("the second half of a double click does nothing to what the first has broug
   provider.play(reply(bash("sleep 60")));
   await composerOf(page).fill("慢慢来");
   // Where it was, there is now the button that stops. The system can be set to a slow hand.
-  await doubleClick(page, page.getByRole("button", { name: /^发送消息/ }), 700);
+  await doubleClick(page.getByRole("button", { name: /^发送消息/ }), 700);
   await messagesOf(page, "user").filter({ hasText: "慢慢来" }).waitFor();
   await page.getByText("sleep 60").first().waitFor();
   expect(await page.getByRole("button", { name: "停止", exact: true }).getAttribute("aria-busy")).toBeNull();
@@ -32,7 +43,7 @@ test("the second half of a double click does nothing to what the first has broug
     await page.getByRole("listitem").filter({ hasText: text }).waitFor();
   }
   const queue = page.getByRole("region", { name: "排队的消息" }).getByRole("listitem");
-  await doubleClick(page, queue.first().getByRole("button", { name: "删除" }));
+  await doubleClick(queue.first().getByRole("button", { name: "删除" }));
   expect(await queue.allTextContents()).toEqual(["第二条", "第三条"]);
 
   await page.evaluate(async () => {
@@ -40,13 +51,13 @@ test("the second half of a double click does nothing to what the first has broug
   });
   // The keys are no second half.
   await page.getByRole("button", { name: /^Todo/ }).first().press("Enter");
-  await doubleClick(page, page.getByRole("checkbox", { name: /^完成 / }).first(), 60);
+  await doubleClick(page.getByRole("checkbox", { name: /^完成 / }).first(), 60);
   const done = () =>
     page.evaluate(async () => (await window.desktopAPI.listTodos()).filter(({ status }) => status === "completed"));
   expect(await done()).toHaveLength(1);
 
   await page.getByRole("listitem").filter({ hasText: "乙" }).hover();
-  await doubleClick(page, page.getByRole("button", { name: "删除 乙" }));
+  await doubleClick(page.getByRole("button", { name: "删除 乙" }));
   await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
 
   // What was hit twice is meant twice.
@@ -56,7 +67,7 @@ test("the second half of a double click does nothing to what the first has broug
   await page.keyboard.type("做饭");
   await page.getByRole("listitem").filter({ hasText: "买菜" }).waitFor();
   expect(await line.inputValue()).toBe("做饭");
-  await doubleClick(page, line);
+  await doubleClick(line);
   await page.keyboard.type("洗碗");
   expect(await line.inputValue()).toBe("洗碗");
 });
@@ -66,15 +77,6 @@ test("who presses quickly and means each press closes six tabs, archives at once
 }) => {
   const titles = ["一", "二", "三", "四", "五", "六", "七", "八"];
   const { page } = await startChat({ conversations: titles.map((title) => ({ title, messages: ["问", "答"] })) });
-  async function press(control: Locator, times: number, pauseMs: number): Promise<void> {
-    const { x, y, width, height } = (await control.boundingBox())!;
-    await page.mouse.move(x + width / 2, y + height / 2);
-    for (let clickCount = 1; clickCount <= times; clickCount++) {
-      await page.mouse.down({ clickCount });
-      await page.mouse.up({ clickCount });
-      await page.waitForTimeout(pauseMs);
-    }
-  }
   const tabs = page.getByRole("tab", { name: /^[一二三四五六七八]$/ });
   await tabs.first().click();
   await press(page.locator("[data-active] [aria-label='关闭 一']"), 6, 250);

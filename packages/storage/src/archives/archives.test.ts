@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
@@ -223,6 +223,7 @@ test("of a damaged entry stays what can be had, with a warning", async () => {
   expect(names).toEqual(["图/一.png", "b.txt"]);
   expect(warnings).toEqual(["校验和不匹配，内容可能损坏: 图/一.png"]);
   expect(readFileSync(at("in/图/一.png"))).toHaveLength("content of 图/一.png".length + 4);
+  expect(statSync(at("in/图/一.png")).mtimeMs).toBeLessThan(statSync(at("in/b.txt")).mtimeMs);
   expect(readFileSync(at("in/b.txt"), "utf8")).toBe("content of b.txt");
 });
 
@@ -243,6 +244,7 @@ test.each([5_000, 60_000])(
       writeFileSync(at("damaged.zip"), bytes);
       const { names, warnings } = await unpackArchive(at("damaged.zip"), at(`${step}`));
       expect([names, warnings.length]).toEqual([["a/log.jsonl"], 1]);
+      expect(statSync(at(`${step}/a/log.jsonl`)).mtimeMs).toBe(0);
       const text = readFileSync(at(`${step}/a/log.jsonl`), "latin1");
       const same = [...log].findIndex((letter, index) => text[index] !== letter);
       expect(same / log.length).toBeGreaterThan(step / 40 - 0.1);

@@ -83,11 +83,15 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
           count(entry.uncompressedSize);
         }
         unpacked.names.push(name);
-        if (!isWhole) unpacked.warnings.push(`校验和不匹配，内容可能损坏: ${name}`);
+        if (!isWhole) {
+          await lookOld(target);
+          unpacked.warnings.push(`校验和不匹配，内容可能损坏: ${name}`);
+        }
       } catch (error) {
         await rm(target, { force: true }).catch(() => {});
         if (signal?.aborted || isDiskFull(error)) throw error;
         if (await rescueEntry(archive, path, entry, target, signal)) {
+          await lookOld(target);
           unpacked.names.push(name);
           unpacked.warnings.push(`内容已损坏，只恢复了能读出的部分: ${name}`);
         } else {
@@ -100,6 +104,9 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
     await file.close();
   }
 }
+
+/** Who prefers the newer of two files must not give up a whole one for a damaged one. */
+const lookOld = (path: string) => utimes(path, 0, 0);
 
 const invalid = (reason: string, cause?: unknown) =>
   new ArchiveRefusal("content", `无效的迁移文件：${reason}`, { cause });

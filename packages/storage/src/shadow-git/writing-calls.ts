@@ -54,7 +54,7 @@ export const DISK_TICK_MS = 2000;
 /** The disk's clock may be so far behind. */
 const CLOCK_MS = 20;
 
-export const keyOf = ({ rootId, path }: SeenChange) => `${rootId}/${path}`;
+export const keyOf = ({ rootId, path }: Pick<SeenChange, "rootId" | "path">) => `${rootId}/${path}`;
 export const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : undefined);
 
 /**
