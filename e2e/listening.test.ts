@@ -142,6 +142,9 @@ test("who hears the screen is told of a session that waits, comes to it, and alw
   await expect.poll(told).toContain("草稿纸");
 
   await expect.poll(told).toMatch(/需要确认：.*清理.*rm -rf ~\/build.*按 Alt\+T 后可以选择“查看”/);
+  // The settings give way to the session.
+  await page.keyboard.press("Control+,");
+  await page.getByRole("dialog", { name: "设置" }).waitFor();
   await page.keyboard.press("Alt+t");
   await expect.poll(focused).toMatch(/^button 查看/);
   await page.keyboard.press("Enter");

@@ -338,6 +338,35 @@ test.each(["merge", "cherry-pick", "rebase"])(
   },
 );
 
+test("a merge that has changed no file is called off with its turn, and goes on after an undo, also when the rewind has failed", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  const command = [
+    "git init -qb main",
+    "git config user.name a",
+    "git config user.email a@b",
+    "git commit -q --allow-empty -m 1",
+    "git checkout -qb other",
+    "git commit -q --allow-empty -m 2",
+    "git checkout -q main",
+    "git commit -q --allow-empty -m 3",
+  ].join(" && ");
+  execFileSync("bash", ["-c", command], { cwd: host.cwd });
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const target = await way.turn("合并", call("bash", { command: "git merge --no-commit other" }));
+  const isOpen = () => existsSync(way.at(".git/MERGE_HEAD"));
+  expect(isOpen()).toBe(true);
+  beforeCut.set(host.sessionId, () => {
+    throw new Error("写不了");
+  });
+  onTestFinished(() => void beforeCut.delete(host.sessionId));
+  expect(await way.execute(await way.prepare(target))).toMatchObject({ status: "recovery-required", undoable: true });
+  expect(isOpen()).toBe(false);
+  await way.undoLast();
+  expect(isOpen()).toBe(true);
+});
+
 test("what somebody saves while an undo goes on stays, and all else comes back", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);

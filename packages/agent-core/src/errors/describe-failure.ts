@@ -39,7 +39,7 @@ const RETRY = { key: "r", label: "重试", action: "retry" };
 const SELECT_MODEL = { key: "m", label: "重新选择模型", action: "select_model" };
 const SETTINGS = { key: "s", label: "设置", action: "settings" };
 const COMPACT = { key: "c", label: "压缩上下文", action: "compact" };
-/** For all others the settings. */
+/** What the person is offered for a failure. For all codes that are not named here, it is the settings. */
 const WAYS_OUT: Partial<Record<AgentErrorCode, typeof SETTINGS>> = {
   thinking_signature_invalid: { key: "n", label: "在新对话继续", action: "retry_in_new_session" },
   invalid_api_key: SELECT_MODEL,

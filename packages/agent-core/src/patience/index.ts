@@ -35,7 +35,7 @@ const LONGEST_PAUSE = 16;
 export const longestSilenceMs = (provider: string): number =>
   Number(process.env["RIZIRO_LONGEST_SILENCE_MS"]) || (loadingTimeMs(provider) ?? LONGEST_SILENCE_MS);
 
-/** Whose address is right. Whoever has never answered may not exist. */
+/** Services that have answered before, so their addresses are right. One that has never answered may not exist. */
 const answered = new Set<string>();
 /** Models that have answered before. A relay may never get the others, and its refusal is told at once. */
 const served = new Set<string>();
@@ -45,7 +45,7 @@ const TOO_MANY = 429;
 const OVERLOADED = [TOO_MANY, 502, 503, 529];
 /** Limits count by the minute, or else by the day. */
 const LONGEST_LIMIT_MS = 2 * 60_000;
-/** Of a subscription, which has more in some hours. */
+/** The quota of a subscription is used up, and there is more only in some hours. */
 const USED_UP = /usage_limit/;
 
 /** The service would take the request later. */

@@ -18,7 +18,7 @@ interface Family {
   /** The marks of scopes within it begin with this one. */
   mark?: string;
   roots: readonly Root[];
-  /** In a terminal of the person. Nobody expects a program with a window to close together with that. */
+  /** The family runs in a terminal of the person. Nobody expects programs with a window to close together with that. */
   isPersons?: boolean;
 }
 

@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from "node:fs";
 const MOST_LOOKS = 3;
 /** Of more, nobody should wait for the answer. */
 const MOST_PROCESSES = 50;
-/** Who starts a program is told so by the new process, before that becomes the program. */
+/** With so much a new process tells whoever has started it that it runs, before it becomes the program. */
 const BYTES_OF_START = 1;
 
 export interface WrittenBytes {

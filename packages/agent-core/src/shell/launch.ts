@@ -43,7 +43,7 @@ const MOST_IN_ARGUMENT = 15_000;
 /** How a command gets into the person's shell. */
 export function launchOf(command: string, cwd: string, execution: ExecutionEnv, hostVariables: Variables): Launch {
   const env = mergeCommandEnv(hostVariables, execution.env);
-  // What the command starts finds the end of the input, as otherwise.
+  // "cat" reads the input to its end, so what a long command starts finds nothing there, as with a short one.
   const [script, input] = command.length > MOST_IN_ARGUMENT ? ['eval "$(cat)"', { input: command }] : [command];
   const args = ["-c", script];
   if (execution.shellKind !== "wsl") return { program: execution.shellPath ?? "bash", args, env, ...input };

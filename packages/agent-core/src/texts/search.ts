@@ -22,9 +22,9 @@ const NEVER = ["--glob=!.git", `--glob=${WITHOUT_SERVER_KEYS}`];
 const MOST_BYTES = 100 * 1024;
 /** A folder of a server that has gone would keep it waiting for ever. */
 const LONGEST_SEARCH_MS = 60_000;
-/** Most searches have long ended. */
+/** A search that takes longer may be stuck in an endless file of ignore rules: most have long ended by then. */
 const SUSPICIOUS_MS = 1_000;
-/** What rules would mostly have left out. */
+/** For a search that reads no ignore rules: it leaves out what these would mostly have left out. */
 const WITHOUT_RULES = ["--no-ignore", "--glob=!node_modules", "--glob=!**/.riziro/sessions"];
 
 /** Runs our own ripgrep: the libraries would download one, or take whatever the PATH offers. */

@@ -81,7 +81,7 @@ function createHiddenPage(id: string, target: PageTarget, admit: PageServer["adm
     if (isClosed) throw new WindowClosedError();
   }
 
-  /** It stands at our own origin, so that it finds fonts and pictures there, and has nothing that could use the place. */
+  /** Shows the document at our own origin, where it finds fonts and pictures. Without scripts it cannot misuse that. */
   async function showDocument(html: string): Promise<void> {
     await session.send("Emulation.setScriptExecutionDisabled", { value: true });
     await load(startAddress);

@@ -27,7 +27,7 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
     attributionsOf,
     allAttributions: turns.all,
     appendAttribution,
-    /** With what a turn that still runs has done so far. */
+    /** The records of the session's turns, with what a turn that still runs has done so far. */
     attributionsUntilNow(sessionId: string): TurnAttribution[] {
       const path = runningPathOf(sessionId);
       const running = existsSync(path) ? parseLines<TurnAttribution>(readFileSync(path, "utf8"), isAttribution) : [];

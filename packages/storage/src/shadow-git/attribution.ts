@@ -177,7 +177,7 @@ function joined(changes: readonly SeenChange[]) {
 
 const skipOf = (version: FileVersion) => (version && "skipped" in version ? version.skipped : undefined);
 
-/** Of two versions that we do not hold, nobody can say that. */
+/** Whether two versions are known to be the same. Of two that we do not hold, nobody can say that. */
 function isSame(one: FileVersion, other: FileVersion): boolean {
   if (!one || !other) return one === other;
   return "sha" in one && "sha" in other && one.sha === other.sha && one.mode === other.mode;

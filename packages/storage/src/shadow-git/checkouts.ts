@@ -14,10 +14,9 @@ export function watchCheckouts(rootPath: string, git: Git | undefined) {
 
   function newsIn(log: string): string {
     const size = statSync(onDisk(log), { throwIfNoEntry: false })?.size;
-    if (size === undefined) return "";
-    const known = sizes.get(log) ?? size;
-    sizes.set(log, size);
-    if (size <= known) return "";
+    const known = sizes.get(log) ?? size ?? 0;
+    sizes.set(log, size ?? 0);
+    if (size === undefined || size <= known) return "";
     const file = openSync(onDisk(log), "r");
     try {
       const bytes = Buffer.alloc(Math.min(size - known, LONGEST_NEWS));
@@ -33,7 +32,7 @@ export function watchCheckouts(rootPath: string, git: Git | undefined) {
     if (moves.length === 0) return undefined;
     const [from, to] = [moves[0]!.split(" ")[0]!, moves.at(-1)!.split(" ")[1]!];
     const folder = dirname(repository);
-    // What it has thrown away, or put back in two steps, no comparison tells.
+    // Comparing two commits does not show what git has thrown away, or put back in two steps.
     const compared = from !== to && (await git?.runIn(folder, [...NAMES_BETWEEN, from, to]));
     if (!compared || !compared.ok) return () => true;
     const replaced = new Set(compared.stdout.split("\0").map((name) => join(folder, name)));
@@ -41,8 +40,8 @@ export function watchCheckouts(rootPath: string, git: Git | undefined) {
   }
 
   /**
-   * Tells which files it has replaced since the last time, in the repositories with these ".git" or the one around the
-   * root. All of them where that cannot be told.
+   * Tells which files git has replaced since the last time, in the repositories with these ".git" or the one around the
+   * root. Where that cannot be told, all files count as replaced.
    */
   return async function replacedFiles(repositories: readonly string[]): Promise<(path: string) => boolean> {
     const around: string[] = [];

@@ -60,8 +60,8 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
   const isShared = (change: SeenChange) => savedInQuiet.has(keyOf(change));
 
   /**
-   * What a command changes together with many others, it has rather not saved on its own before. Where the system counts
-   * what it has written, only that tells: it may well have changed one file, and then formatted them all.
+   * Whether the person has saved the file before the command changed it together with many others. Where the system
+   * counts what a command has written, only that tells: it may well have changed one file, and then formatted them all.
    */
   function isSavedBefore(
     { before, overtaken, changedAt = 0, ...change }: FoundChange,
@@ -131,10 +131,10 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
   };
 }
 
-/** Who names a file may write it only later. Documents are often written by a program that was open before. */
+/** A command that names a file may write it only later. Documents are often written by a program opened earlier. */
 const wasIdle = (call: WritingCall, change: SeenChange) =>
   cannotMove(call) && change.before !== null && !isDocument(change.path) && writtenMeanwhile(call, change)?.all === 0;
-/** Who adds to a file writes less than its size, again and again. */
+/** A command that adds to a file writes less than the file's size, again and again. */
 const hasNotWritten = (call: WritingCall, change: SeenChange) =>
   (writtenMeanwhile(call, change)?.all ?? Infinity) < (change.overtaken?.at ? 1 : (change.size ?? 0));
 const hasOnlySpoken = (call: WritingCall, change: SeenChange) =>

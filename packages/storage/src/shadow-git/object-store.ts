@@ -162,7 +162,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
     await sideBySide([...contents], SAVED_AT_ONCE, ([sha, bytes]) => saveBlob(sha, bytes));
   }
 
-  /** A look in between takes along what a capture has read, and the commit of that names it. */
+  /** Writes that go on. A look may be saving what a capture has read, and that capture's commit has to wait for it. */
   let underWay: Promise<unknown> = Promise.resolve();
   async function flush(): Promise<void> {
     const contents = takeUnsent();
@@ -195,7 +195,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
     return { ...parent, rootTrees };
   }
 
-  /** With git only for roots of which the parent's tree has all: it would have to be asked for each other one. */
+  /** The tree that a commit changes. With git the parent has all roots, or git would be asked for each other one. */
   async function treeToChange(parent: Head | undefined, roots: readonly TreeDelta[]): Promise<Tree | undefined> {
     if (parent && holdsJust(parent, roots)) return parent.tree ?? treeOf(parent.commitId);
     const inside = roots.map(
@@ -256,7 +256,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       return { commitId, treeSha, trees: roots.map(({ rootId }) => rootTrees.get(rootId) ?? EMPTY_TREE) };
     },
 
-    /** Of those that are there. */
+    /** The sizes of these contents, as far as they are there. */
     async sizesOf(shas: readonly string[]): Promise<Map<string, number>> {
       if (loose) return loose.sizesOf(shas);
       const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";

@@ -15,7 +15,7 @@ import { shadowPathsOf } from "./layout";
 import { blobIdOf, EMPTY_TREE, openObjectStore } from "./object-store";
 import type { ShadowCaptureRoot, TurnAttribution } from "./records";
 import { openShadowRepository, type TurnHeading } from "./repository";
-import type { ShadowWalkLimits } from "./walk";
+import { DEFAULT_LIMITS, walkShadowRoot, type ShadowWalkLimits } from "./walk";
 
 const lines = (last: number) => Array.from({ length: last }, (_, index) => index + 1).join("\n");
 const git = createGit(findProgram("git")!);
@@ -141,6 +141,13 @@ test("what a limit has hidden is neither new when it appears nor gone when it di
     { path: "z/new", after: null },
     { path: "z/old", before: { skipped: "not-reached" } },
   ]);
+});
+
+test("a disk that is unplugged while it is looked through counts as not seen", async () => {
+  const { rootPath } = setUp("mkdir sub; touch a sub/b");
+  const options = { limits: DEFAULT_LIMITS, isExcluded: () => false, isAsKnown: () => false };
+  const { blind } = await walkShadowRoot(rootPath, options, () => renameSync(rootPath, `${rootPath}-away`));
+  expect(blind).toEqual([""]);
 });
 
 test("a file that is deleted and written anew is new, though Windows gives it the old one's time of birth", async () => {

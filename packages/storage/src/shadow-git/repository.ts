@@ -124,7 +124,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
     return (await Promise.all(inside)).flat();
   }
 
-  /** Who shows a session's changes asks with each change of a file, and films are not read each time. */
+  /** The id of a file's content. Pages that show changes ask at every change, so large files are not read each time. */
   function contentAt(path: string, stats: Stats): string | undefined {
     for (const { root, contentOf } of watches.values()) {
       const inside = pathInside(root.rootPath, path);

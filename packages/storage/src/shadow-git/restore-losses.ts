@@ -28,7 +28,7 @@ export async function withoutLosses(
     return held ? holdsAllOf(held, tools.scratch.read(sha)) : false;
   }
 
-  /** What has left its place for good. */
+  /** Contents that were moved away, and that their old place will not hold again after the restore. */
   const lastCopies = new Set<string>();
   for (const { entry, work } of planned) {
     if (work ? !work.isPartial : entry.reason === "already-restored") continue;

@@ -97,7 +97,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
 
     const certain = await decide(changes.filter(isConfirmed));
     if (spared.has(path)) {
-      // One that is as it was has not been left behind: what was moved out of it may go back.
+      // A spared file that is already as it was keeps that outcome: what was moved out of it may go back.
       planned.push({ entry: { ...place, ...(certain.work ? skip("excluded") : certain.outcome) } });
       continue;
     }

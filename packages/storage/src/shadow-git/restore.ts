@@ -210,7 +210,7 @@ function removeEmptyTree(rootPath: string, relativePath: string): void {
   rmdirSync(onDisk(join(rootPath, relativePath)));
 }
 
-/** Only those that came with the turn. One that was renamed is older than that. */
+/** Removes empty folders that came with the turn. A renamed one came with it too, though it was made earlier. */
 function removeEmptiedFolders(
   innermost: string,
   { rootPath, since, newFolder }: NonNullable<PlannedFile["work"]>,

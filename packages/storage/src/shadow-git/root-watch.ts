@@ -29,7 +29,7 @@ interface RootWatchOptions {
 /** Of a repository it counts only whether it is there. */
 const REPOSITORY = { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0, mode: 0, skipped: "repository" };
 
-/** Looked at each time, since somebody may have fetched it. That changes nothing but its place. */
+/** A file that lies only in the cloud is looked at each time: a download changes nothing of it but its place. */
 const onlyListed = ({ size, mtimeMs, ino, mode }: Stats): ShadowManifestEntry => ({
   size,
   mtimeMs,
@@ -100,7 +100,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       : isUnchanged(path, stats);
   }
 
-  /** The system needed its room. Its content is what it was. */
+  /** The system needed the file's room, and has left it only in the cloud. Its content is what it was. */
   const hasOnlyLeft = (path: string, entry: ShadowManifestEntry, stats: Stats) =>
     entry.size === stats.size && entry.mtimeMs === stats.mtimeMs && isOnlyListed(join(rootPath, path), stats);
 
@@ -108,7 +108,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
     // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
     if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return onlyListed(found);
-    // A file that was held for its name's sake could not be taken back if its next version were not.
+    // A large file that was held because a call named it stays held, or its next change could not be taken back.
     const isWanted = isUrgent || storedOf(files.get(path));
     const most = isWanted ? limits : { ...limits, maxFileBytes: mostFileBytes };
     const content = readContent(join(rootPath, path), found, most);
@@ -160,14 +160,14 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     const openMarks = [...marks, ...differing.map(([path]) => path).filter(isOpenMark)];
     for (const [path, stats] of [...gone.map((path) => [path] as const), ...differing]) {
       await breathe();
-      // Taken in with its folder.
+      // An earlier look through its folder has taken this file in.
       if (stats && !isUrgent && isUnchanged(path, stats)) continue;
       const known = files.get(path);
       if (known && "sha" in known && stats && !isUrgent && hasOnlyLeft(path, known, stats)) {
         files.set(path, { ...known, ctimeMs: stats.ctimeMs, ino: stats.ino });
         continue;
       }
-      // Only now it is worth its room.
+      // A file that was left out may be worth its room only now, without having changed.
       const isLeftOut = stats && isKnownAsLeftOut(path, stats);
       const entry = stats && (await read(path, stats, isUrgent));
       // Somebody has looked at it by name meanwhile, and knows better.
@@ -178,7 +178,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       else if (isOpenMark(path)) marks.add(path);
       if (isSameContent(known, entry)) continue;
       noteForCommit(path, known, storedOf(entry));
-      // Against a manifest of another day everything may differ, and nobody asks.
+      // The first look compares with a manifest of another day: everything may differ, and no turn asks for that.
       if (isLeftOut || (!last && !named.has(path))) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes, isUrgent);
       const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
@@ -216,7 +216,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
 
   function noteForCommit(path: string, known: ShadowManifestEntry | undefined, now: StoredVersion | null): void {
     const isInTree = uncommitted.get(path)?.isInTree ?? storedOf(known) !== null;
-    // What came and went in between may have stood in the place of a folder that is back, and would take that along.
+    // A file that came and went between two commits is not noted: removing it could remove a folder that is back there.
     if (now || isInTree) uncommitted.set(path, { now, isInTree });
     else uncommitted.delete(path);
   }

@@ -25,7 +25,7 @@ export function withInsertions(before: Buffer, after: Buffer): Buffer | undefine
   return Buffer.from(text, "latin1");
 }
 
-/** Without the line that each of the others has most likely become. */
+/** The new lines, without those that the replaced ones have most likely become. */
 function withoutSuccessors(lines: string[], replaced: readonly string[]): string[] {
   if (lines.length * replaced.length > MOST_COMPARED) return lines.slice(replaced.length);
   return replaced.reduce((left, former) => {

@@ -117,6 +117,8 @@ export async function walkShadowRoot(
     }
     while (inner.length > 0) waiting.push(inner.pop()!);
   }
+  // A disk that has been unplugged meanwhile still has its files.
+  if (rootStatusOf(rootPath) !== "ok") walk.blind.push("");
   return walk;
 }
 

@@ -58,8 +58,8 @@ export const keyOf = ({ rootId, path }: Pick<SeenChange, "rootId" | "path">) => 
 export const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : undefined);
 
 /**
- * What is saved between a command's end and the look after it hides what the command has done to the file, and has perhaps
- * taken away.
+ * Whether a save between a command's end and the look after it may hide what the command has done to the file before,
+ * and has perhaps taken out of it.
  */
 export const mayBeHidden = ({ command, startedAt }: WritingCall, { before, changedAt, seenAt = 0 }: SeenChange) =>
   command !== undefined && before !== null && changedAt !== undefined && startedAt < seenAt;

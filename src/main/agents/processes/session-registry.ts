@@ -58,7 +58,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
     return [...own, ...seen.leftovers];
   }
 
-  /** What ends with the host is still open to the next one. */
+  /** Notes for the next host of which tasks the agent has yet to hear. Those that end with this host stay noted. */
   function noteOpen(): void {
     if (isClosing) return;
     const known = new Set([...running(), ...beingTold.keys(), ...untold]);
@@ -166,7 +166,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
     knowOnly(toolUseIds: ReadonlySet<string>): void {
       isForgotten = ({ toolUseId }) => !toolUseIds.has(toolUseId);
       forgotten = new Set([...tasks.values(), ...beingTold.keys(), ...untold].filter(isForgotten));
-      // What has ended during the rewind waits for it, and would wake the agent then.
+      // The news of a task that ended during the rewind waits for the rewind's end, and would wake the agent then.
       for (const [task, waking] of beingTold) if (forgotten.has(task)) waking.abort();
     },
 

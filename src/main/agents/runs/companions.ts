@@ -28,7 +28,7 @@ export interface TurnCompanion {
   callOff?(sessionId: string): boolean;
 }
 
-/** A Core on another machine tells no more of it. */
+/** A session on another machine may have only its id and title here: the Core there tells no more of it. */
 export type TurnSession = Pick<StoredAgentSession, "id" | "title"> & Partial<StoredAgentSession>;
 
 /** A companion that only listens: it can go along with a turn on a Core too. */
@@ -56,7 +56,7 @@ export interface TurnHooks {
   query?: Partial<AgentQueryRequest>;
   /** A call that may change files has been allowed, and runs when this has resolved. */
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
-  /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and a later one of the turn soon does. */
+  /** A call no longer waits for `beforeTool`. Without this hook it waits to the end; with it, later ones wait less. */
   overtaken?(): void;
   /** The call's result is shown and stored when this has resolved, with what it resolves with. */
   afterTool?(toolUseId: string, hasFailed: boolean): Promise<ToolResultAddition | undefined> | undefined;

@@ -11,7 +11,7 @@ export type Neighbours = ReturnType<typeof createNeighbours>;
 
 const MOST_CALLS = 1000;
 
-/** What a terminal is told has mostly happened by then. */
+/** So long after its start, a command that the person gives in a terminal has mostly done its work. */
 const COMMAND_MS = 2000;
 
 const UNHEARD: CommandWords = { line: "", places: [], paths: [], written: [], worksUncounted: true };

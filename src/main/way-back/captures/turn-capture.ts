@@ -63,7 +63,7 @@ export function accompanyTurn(
   /** By the id of the tool use, what was staged before it. */
   const stagedBefore = new Map<string, Promise<string[]>>();
   const stagings = new Set<Promise<void>>();
-  /** By the id of the tool use, of what its command names outside the roots. */
+  /** By the id of the tool use: the stamps of what its command names outside the roots. */
   const stampsBefore = new Map<string, Stamps>();
   let roots: ShadowCaptureRoot[] = [];
   let own = folders;
@@ -113,7 +113,7 @@ export function accompanyTurn(
   const placesFound = findPlaces();
   placesFound.catch(() => {});
 
-  // From the beginning: what they write before the first capture has come by is theirs too.
+  // Commands left running by earlier turns count from the start: what they write before the first capture is theirs.
   const stillRunning = [...leftRunning].map(({ call: { endedAt: _endedAt, ...begun }, ended }) => {
     const call = { ...begun, seq: calls.length + 1 };
     calls.push(call);
@@ -200,7 +200,7 @@ export function accompanyTurn(
 
   const isOutside = (path: string) => !roots.some(({ rootPath }) => isWithin(rootPath, path));
 
-  /** A folder tells that something has left it. */
+  /** Stamps that change when something is taken away: a folder's time tells that something has left it. */
   const stampsOf = (paths: readonly string[]) =>
     Promise.all(
       paths.filter(isOutside).map(async (path) => {

@@ -24,7 +24,7 @@ import type { CapturesPorts } from "./ports";
 export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
 export type Shadow = ReturnType<typeof shadowOver>;
 
-/** A look tells a change once, to whoever took it: so every running turn hears of all of them. */
+/** A running turn, which hears of every change: a look tells each change only once, whichever turn has asked for it. */
 export interface Witness {
   /** The calls that are under way, or were at this time. */
   callsSince(time: number): WritingCall[];

@@ -21,7 +21,7 @@ export async function passWorkingFiles(
 ): Promise<void> {
   const { workDir, storageDir, errorsLogPath } = sessions.foldersOf(sourceId);
   const target = sessions.prepareFolders(targetId).workDir;
-  // Of a child this is its parent's.
+  // A child session may work in its parent's folder: then this is the parent's log.
   const errorsLog = join(workDir, relative(storageDir, errorsLogPath));
   const realWorkDir = await realPathOf(workDir);
   const failed: FailedPath[] = [];

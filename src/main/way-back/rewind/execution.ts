@@ -36,7 +36,7 @@ export async function executePlan(
     });
 
   const { items, fileActions, abandoned, isCut, error } = await apply(ports, recovery);
-  if (error !== undefined && !items?.some(({ action }) => action !== "keep")) {
+  if (error !== undefined && abandoned.length === 0 && !items?.some(({ action }) => action !== "keep")) {
     await afterwards("写入恢复记录", () => writeRecovery(store, recovery, "ready"));
     throw new Error(error);
   }

@@ -1,6 +1,6 @@
-import { useAtom } from "jotai";
+import { useAtom, useStore } from "jotai";
 import { X } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { IconButton } from "../../ui/icon-button";
@@ -10,8 +10,13 @@ import { firstFocusableOf } from "../../lib/focusable";
 import { useLeaveGuard } from "./leave-guard";
 import { revealSetting } from "./setting-search";
 import { SettingsNavigation } from "./settings-navigation";
-import { focusHome } from "../../state/keys";
-import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
+import { focusHome, focusOnArrival } from "../../state/keys";
+import {
+  ledBelowSettingsAtom,
+  settingsActiveTabAtom,
+  settingsOpenAtom,
+  type SettingsTabId,
+} from "../../state/settings/settings-dialog";
 import { nearestTab, useSettingsTabs } from "./settings-tabs";
 
 /** In a narrow window the second stands in the place of the first. */
@@ -45,6 +50,17 @@ export function SettingsDialog() {
   }, [active.value, query, entries]);
 
   const close = () => leave(() => setIsOpen(false));
+  const store = useStore();
+  const isLedBelow = useRef(false);
+  const letSee = useEffectEvent(() => {
+    if (!isOpen) return;
+    leave(() => {
+      isLedBelow.current = true;
+      setIsOpen(false);
+    });
+  });
+  useEffect(() => store.sub(ledBelowSettingsAtom, () => letSee()), [store]);
+
   function choose(tab: SettingsTabId): void {
     if (tab !== active.value) leave(() => setWanted(tab));
     // The open tab stood in for another one, which may come back.
@@ -70,8 +86,10 @@ export function SettingsDialog() {
       onOpenAutoFocus={focusEntrance}
       onClosed={() => {
         setQuery("");
+        if (isLedBelow.current) focusOnArrival();
         // The button that led here goes when what it asked for is done.
-        if (document.activeElement === document.body) focusHome();
+        else if (document.activeElement === document.body) focusHome();
+        isLedBelow.current = false;
       }}
     >
       <div className="flex min-h-0 flex-1">

@@ -15,7 +15,7 @@ import { showAutomationAtom } from "../../state/automations/automations";
 import { leaveTarget } from "../../state/core-target/leave-target";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
-import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
+import { leadBelowSettings, openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { createFreeSession } from "../sidebar/new-session";
 import { insertSpokenText } from "../dictation/insert-spoken-text";
 
@@ -31,6 +31,7 @@ export function DesktopCalls() {
         if (id && section === "todos") store.set(showTodoAtom, id);
         else if (id && section === "automations") store.set(showAutomationAtom, id);
         else store.set(activeMainViewAtom, `planning-${section}`);
+        leadBelowSettings(store);
       }),
       desktopAPI.onShowConnection((connection) => {
         store.set(shownConnectionAtom, connection);

@@ -2,6 +2,7 @@ import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { agentSessionsAtom } from "../agents/session-list";
 import { openHere } from "../sessions/open-session";
+import { leadBelowSettings } from "../settings/settings-dialog";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { browserTabIdFor } from "../tabs/tab-record";
 import { shownTabIdsAtom } from "../tabs/work-surfaces";
@@ -17,6 +18,7 @@ export function tellOfWaitingPages(store: Store): () => void {
     const title = store.get(agentSessionsAtom).find((session) => session.id === sessionId)?.title ?? "";
     if (!isOpen) openHere(store, { type: "agent", sessionId, title });
     showPage(store, id);
+    leadBelowSettings(store);
   }
   function update(): void {
     const shown = store.get(shownTabIdsAtom);

@@ -13,4 +13,4 @@ export {
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { recordedKeys } from "./shortcuts/recorded-keys";
 export { isEditable, isInOverlay } from "./key-target";
-export { focusHome, focusHomeOfTab, focusInto, focusTabView } from "./navigation/marks";
+export { focusHome, focusHomeOfTab, focusInto, focusOnArrival, focusTabView } from "./navigation/marks";

@@ -5,6 +5,7 @@ import { toast } from "../../lib/toast";
 import { coreTargetStateAtom, isCurrentCoreScope, type Store } from "../core-target/core-target-atoms";
 import { isSameCore } from "../core-target/core-rules";
 import { tabsAtom } from "../tabs/tab-atoms";
+import { leadBelowSettings } from "../settings/settings-dialog";
 import { activateTab } from "./activate-tab";
 
 /** "local": open in this window; "other": another window shows it; "blocked": nobody could open it now. */
@@ -72,8 +73,12 @@ export function handleSessionNavigation(store: Store, request: WindowNavigationR
     if (!isMeant) return false;
     intents.delete(intentId);
     intent.open();
+    leadBelowSettings(store);
   }
   const tab = findTab();
-  if (tab && action === "activate") activateTab(store, tab);
+  if (tab && action === "activate") {
+    activateTab(store, tab);
+    leadBelowSettings(store);
+  }
   return tab !== undefined;
 }

@@ -1,5 +1,6 @@
 import { atom } from "jotai";
 import { atomWithReset } from "jotai/utils";
+import type { Store } from "../core-target/core-target-atoms";
 
 export type SettingsTabId =
   | "general"
@@ -25,6 +26,11 @@ export type SettingsTabId =
   | "data-management";
 
 export const settingsOpenAtom = atom(false);
+
+/** Counts how often the person was led to something that lies under the settings. They close then, not past unsaved edits. */
+export const ledBelowSettingsAtom = atom(0);
+
+export const leadBelowSettings = (store: Store) => store.set(ledBelowSettingsAtom, (count) => count + 1);
 
 /** The tab to show. It stays when the settings close, so that they open again where they were left. */
 export const settingsActiveTabAtom = atom<SettingsTabId | null>(null);

@@ -69,8 +69,8 @@ const soonStored = "--enable-aggressive-domstorage-flushing";
 const isLinux = process.platform === "linux";
 
 /**
- * Without a screen the browser there puts its pictures together on one thread, which takes longer than a frame lasts. This
- * does it on all of them.
+ * Without a screen, a browser on Linux puts its pictures together on one thread, which takes longer than a frame lasts.
+ * With these flags it does so on all threads.
  */
 const swiftPictures = ["--use-angle=swiftshader", "--disable-gpu-rasterization"];
 

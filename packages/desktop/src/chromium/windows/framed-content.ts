@@ -23,7 +23,7 @@ const linkScript = `addEventListener("click", (event) => {
   else ${linkBinding}(link.href);
 })`;
 
-/** What is written into its frame, by us or by a page of ours, stands alone. */
+/** Whether a frame's page can have others beside it. What we or a page of ours write into a frame stands alone. */
 const mayHaveNeighbours = (address: string) =>
   address !== "about:srcdoc" && !URL.parse(address)?.hostname.endsWith(".riziro-visualization.localhost");
 

@@ -107,7 +107,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     const accept = !reason || reason.kind === leaving;
     await session.send("Page.handleJavaScriptDialog", { accept });
     if (accept) return;
-    // The page tells the browser by itself that it stays. After the host's own reload, that would stop it too.
+    // The page still tells the browser that it stays. Coming after the host's own reload, that would stop this too.
     if (reason.kind === "reload") await session.send("Runtime.evaluate", { expression: "undefined" });
     options.onLeaving(reason);
   }

@@ -54,7 +54,7 @@ const changeSetting = (step: number) => `new Promise((done) => {
   const { getDefaultZoom, setDefaultZoom } = chrome.settingsPrivate;
   getDefaultZoom((now) => setDefaultZoom((${nextFactor})(now, ${step}), done));
 })`;
-/** With the bubble, but better than no zoom at all. All our pages share their address, and so the size. */
+/** Zooms the tab. That shows the browser's bubble, but is better than no zoom. All our pages share address and size. */
 const changeTab = (step: number) => `chrome.tabs.query({}).then(async ([{ id }]) => {
   await chrome.tabs.setZoom(id, (${nextFactor})(await chrome.tabs.getZoom(id), ${step}));
 })`;

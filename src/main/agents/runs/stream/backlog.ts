@@ -68,7 +68,7 @@ export function createBacklogs(isHeard: (sessionId: string) => boolean): Backlog
   };
 }
 
-/** All windows worked with another Core. When one comes back, what waits for the end of the turn waits no longer. */
+/** Keeps only the end of a turn, for a window that works with another Core meanwhile and waits for that end. */
 function keepEnd({ payloads }: Backlog): void {
   for (const [subject, payload] of payloads) {
     const isEnd =

@@ -30,13 +30,13 @@ interface AttemptPorts extends PreparedProviderQuery {
   tellRetry(status: RetryStatus): void;
   /** The runtime's messages, with what the turn's companions add to them. */
   following(stream: AsyncIterable<SDKMessage>): AsyncIterable<SDKMessage>;
-  /** With it the runtime knows what was said before, too. */
+  /** The runtime's session holds the prompt, and with it all that was said before. */
   onPromptHeard(): void;
   /** The runtime is at work and takes queued input. */
   onQuery(): void;
 }
 
-/** After a stop it says nothing that counts. */
+/** How an attempt has ended. After a stop, nothing that it says counts. */
 export interface AttemptEnd {
   /** In words for the person. The conversation shows it already. */
   error?: string | undefined;
@@ -206,7 +206,7 @@ async function runAttempt(
     const whole = await prompts.promptOf(attempt);
     const prompt = attempt.isPromptHeld && whole !== "/compact" ? GO_ON : whole;
     if (stop.aborted) return end;
-    // With it the runtime hears nothing. When its session is new it has heard no history, so no turn may go on with it.
+    // From "/compact" the runtime hears nothing. A new session has then heard no history, so no turn may go on with it.
     const isCommand = prompt === "/compact";
     const isWorthKeeping = attempt.memory === "kept" || !isCommand;
     const stream = adapter.query({

@@ -1,6 +1,6 @@
 /**
- * An automation or another program can order work that may do less than its session. When the turn has ended, helpers and
- * commands of it may still be at work, and each wakes the agent again: nobody has allowed that one more.
+ * An automation or another program can order work that may do less than its session. Helpers and commands of that work
+ * can outlast the turn, and each wakes the agent again: then it may do no more either, since nobody has allowed more.
  */
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { RunsPorts } from "../ports";

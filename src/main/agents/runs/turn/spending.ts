@@ -31,7 +31,7 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
 
   return {
     spokenTo,
-    /** What agents and the host tell each other is nobody's word. */
+    /** Words from outside start the count anew. What agents and the host tell each other does not. */
     hear(sessionId: string, { trigger: { actor } }: TaskContext): void {
       if (actor.type !== "agent" && actor.type !== "system") spokenTo(sessionId);
     },
@@ -43,7 +43,7 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
       let price: ReturnType<FindPrice> = Promise.resolve(undefined);
       let usage: SDKTokenUsage | undefined;
       let costUsd: number | undefined;
-      /** Who has a subscription is charged for that alone. Their limits hold by what it would cost others. */
+      /** False for a subscription, where single requests cost nothing. Limits hold by what these would cost others. */
       let isCharged = true;
       const allowance: RunAllowance = {
         spend(used, { isWhole }) {

@@ -42,7 +42,7 @@ const NEWEST_HELD = 200;
 
 export function createTranscript({ sessionId, runId, modelId, context, show, store }: TranscriptPorts): Transcript {
   const newest: SDKMessage[] = [];
-  /** What was said to the agent, and how its queries ended, before those. */
+  /** Of the messages before the newest ones: what was said to the agent, and how its queries ended. */
   const older: SDKMessage[] = [];
   let storedCount = 0;
   /** The newest form of each message that is still growing. */

@@ -290,7 +290,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
   function endAtLimit({ taskNotice }: RunRequest): AttemptEnd | undefined {
     const limit = spending.reachedLimit(sessionId);
-    // What a session without a memory has missed, its next turn reads in the log.
+    // A runtime without a memory of the session need not hear the message now: its next turn is told the log.
     if (!limit || (!taskNotice && binder.resume)) return undefined;
     if (taskNotice) processes.tellLater(taskNotice.taskId);
     return { result: { type: "result", ...limit }, error: limit.errors[0] };
@@ -313,8 +313,8 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   function showFailure(error: unknown): AttemptEnd {
     if (!(error instanceof AgentRuntimeError)) logUnhandledError(executorRef, sessionId, error);
     const typed = error instanceof AgentRuntimeError ? error.typed : describeFailure(messageOf(error));
-    // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored. Sent by the
-    // person, one that may only read could do all that they may.
+    // "Again" would send the last stored message, and that is an earlier one as long as this turn's is not stored. A
+    // turn that may only read would be sent as the person's, and could do all that they may.
     const isRepeatable = phase.name !== "preparing" && !request.readsOnly;
     const actions = typed.actions.filter(({ action }) => isRepeatable || !action.startsWith("retry"));
     transcript.add(errorMessageFor({ ...typed, actions, canRetry: isRepeatable && typed.canRetry }));

@@ -85,7 +85,7 @@ export function createConversationWriter(
 
   const complete = new Set<string>();
 
-  /** Only of a turn that has come to its end: what a runtime keeps of another is its own affair. */
+  /** The last reply in a turn that has come to its end. What a runtime keeps of an unfinished one is its own affair. */
   async function lastFinishedReply(sessionId: string): Promise<SDKAssistantMessage | undefined> {
     for (const tail of [JUST_NOW, LATELY]) {
       const { messages } = await sessions.readPage(sessionId, { tail });

@@ -121,7 +121,7 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     folders: SessionFolders,
     adapt: <Value>(value: Value) => Value = (value) => value,
   ) {
-    // Or it could have recalled nothing.
+    // A runtime without a transcript form could not have recalled the memory that is planted here.
     const form = formOf(owner)!;
     const sdkSessionId = randomUUID();
     const file = await form.pathFor(folders, sdkSessionId);

@@ -74,6 +74,11 @@ export function focusInto(name: string, entrances: readonly string[]): boolean {
 export const focusHome = () => focusOn(findHome());
 /** For who goes on to write there: over the tabs the first field may hold anything. */
 export const focusHomeOfTab = () => focusOn(find(...homeOfTab));
+/** For who has just been led to a session. Its field takes the keys by itself when it comes, unless they are elsewhere. */
+export function focusOnArrival(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  focusOn(find("[data-riziro-navigation-home]"));
+}
 
 /** Gives the keyboard to what a tab shows. */
 export function focusTabView(tabId: string): boolean {

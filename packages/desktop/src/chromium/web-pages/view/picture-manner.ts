@@ -9,7 +9,7 @@ type Picture = Protocol.Page.ScreencastFrameEvent;
  */
 export type PictureManner = "exact" | "swift" | "coarse";
 
-/** The wheel turns, or the page changes, in shorter steps. */
+/** A page that has not moved for so long is at rest: the wheel turns, and pages change, in shorter steps. */
 export const restMs = 150;
 /** So long a page changes without a rest before it counts as a film. */
 const filmMs = 500;

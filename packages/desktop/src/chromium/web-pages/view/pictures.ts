@@ -113,7 +113,7 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     const isStandingStill = await Promise.race([placed.then(() => false), wait(standstillMs, true)]);
     if (!isShown) return; // The window has gone meanwhile.
     start();
-    // A page that stands still waits for an answer, and whoever gives that wants to see what it is about.
+    // A page that stands still has asked something. It is shown before it takes its size, for whoever has to answer.
     if (isStandingStill) void placed.then(() => !wanted && isShown && restart());
   }
 

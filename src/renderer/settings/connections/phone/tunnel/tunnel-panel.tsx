@@ -1,8 +1,8 @@
 import type { TunnelSettings } from "@riziro/shared/messages";
-import { useSetAtom, useStore } from "jotai";
+import { useStore } from "jotai";
 import { BookOpen } from "lucide-react";
 import { openHere } from "../../../../state";
-import { settingsOpenAtom } from "../../../../state/settings/settings-dialog";
+import { leadBelowSettings } from "../../../../state/settings/settings-dialog";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
 import { Disclosure } from "../../../../ui/disclosure";
@@ -20,7 +20,6 @@ import { useTunnel } from "./use-tunnel";
 export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean }) {
   const tunnel = useTunnel();
   const store = useStore();
-  const closeSettings = useSetAtom(settingsOpenAtom);
   const { status, settings, isBusy, isReady, act, prepare, change } = tunnel;
   const { reach, askAgain } = useReach(status?.running ? status.pid : null);
   if (!status) {
@@ -29,8 +28,8 @@ export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean })
   }
   const { running, error, serverCertificateDaysLeft: certificateDaysLeft } = status;
   function openGuide(): void {
-    closeSettings(false);
     openHere(store, { type: "frp-guide" });
+    leadBelowSettings(store);
   }
   return (
     <SettingGroup
