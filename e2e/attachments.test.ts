@@ -289,10 +289,10 @@ test("a picture that the model's service refuses does not pass for seen", async 
   await pick(page, fileOf(riziro, "红.png", red));
   await expect.poll(() => tilesOf(page)).toHaveLength(1);
   await ask(page, "这是什么颜色？");
-  await messagesOf(page, "assistant").getByText("图片没有发给模型：它的服务不接受图片").waitFor();
+  await messagesOf(page, "assistant").getByText("模型没有看到图片：它的服务没有接受").waitFor();
   provider.play({ steps: [{ say: "不客气。" }] });
   await ask(page, "谢谢");
-  expect(await page.getByText("图片没有发给模型").count()).toBe(1);
+  expect(await page.getByText("模型没有看到图片").count()).toBe(1);
 });
 
 test("files that wait in a conversation stay out of the next one, also after it was closed", async ({ startChat }) => {

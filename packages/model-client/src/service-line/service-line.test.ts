@@ -25,7 +25,8 @@ function service(...answers: [status: number, text: string | Uint8Array, type?: 
 }
 
 const GOOD = '{"text":"好"}';
-const picture = { type: "image", source: { type: "base64", data: "AAAA" } };
+const pictureOf = (data: string) => ({ type: "image", source: { type: "base64", data } });
+const picture = pictureOf("AAAA");
 const text = { type: "text", text: "看" };
 
 test.each([
@@ -43,12 +44,59 @@ test.each([
 
 test.each<[string, string, boolean[]]>([
   ["says so", "unknown variant `image_url`", [true, false, false]],
-  ["has refused twice without a reason", "参数有误", [true, false, true, false, false]],
+  ["has refused two of them without a reason", "参数有误", [true, false, true, false, false]],
 ])("a model that cannot see and %s is asked without pictures from then on, and is told", async (model, words, seen) => {
   const { ask, sent } = service(...seen.map((isSeen): [number, string] => (isSeen ? [400, words] : [200, GOOD])));
-  while (sent.length < seen.length) expect(await ask(model, text, picture)).toEqual([200, GOOD]);
+  while (sent.length < seen.length)
+    expect(await ask(model, text, pictureOf(`AAAA${sent.length}`))).toEqual([200, GOOD]);
   expect(sent.map((body) => body.includes("AAAA"))).toEqual(seen);
-  expect(sent[1]).toMatch(/看\\n\\n\[这里有一张图片，但你所用的模型服务不接受图片/);
+  expect(sent[1]).toMatch(/看\\n\\n\[这里有一张图片，但模型服务没有接受/);
+});
+
+test.each([
+  ["No endpoints found that support image input", "none"],
+  ["Invalid content type. image_url is only supported by certain models.", "none"],
+  ["image input is not supported - hint: you may need to provide the mmproj", "none"],
+  ["This model doesn't support the image content block that you provided", "none"],
+  ["Qwen3-8B is not a multimodal model", "none"],
+  ["At most 0 image(s) may be provided in one request", "none"],
+  ["该模型不支持图片输入", "none"],
+  ["当前模型暂不支持视觉理解", "none"],
+  ["图片输入格式/解析错误", "others"],
+  ["不支持图片格式 image/avif", "others"],
+  ["图片过大", "others"],
+  ["输入内容包含敏感信息", "others"],
+  ["The input image may contain sensitive information", "others"],
+  ["Provided image is not valid", "others"],
+  ["Unable to process input image", "others"],
+  ["This model does not support images larger than 5 MB", "others"],
+  ["Too many images in request: this model supports up to 5", "others"],
+  ["Image URLs are only allowed for messages with role 'user', but this one has role 'tool'", "others"],
+])("a model whose service has refused pictures with %j is shown %s", async (words, shown) => {
+  const seen = shown === "none" ? [true, false, false, false] : [true, false, true, false, true];
+  const { ask, sent } = service(
+    ...seen.map((isSeen, at): [number, string] => (isSeen && at < 4 ? [400, words] : [200, GOOD])),
+  );
+  for (const data of ["AAAA1", "AAAA2", "AAAA3"]) expect(await ask(words, pictureOf(data))).toEqual([200, GOOD]);
+  expect(sent.map((body) => body.includes("AAAA"))).toEqual(seen);
+});
+
+test("a picture that was refused stays in its conversation, and keeps no later one from the model", async () => {
+  const refusal: [number, string] = [400, "参数有误"];
+  const good: [number, string] = [200, GOOD];
+  const { ask, sent } = service(refusal, good, refusal, good, refusal, good);
+  const refused = pictureOf("AAAA");
+  await ask("strict", refused);
+  await ask("strict", refused, text);
+  await ask("strict", refused, text, pictureOf("BBBB"));
+  expect(sent.map((body) => body.match(/AAAA|BBBB/g)?.join(" "))).toEqual([
+    "AAAA",
+    undefined,
+    "AAAA",
+    undefined,
+    "AAAA BBBB",
+    "BBBB",
+  ]);
 });
 
 test("a relay that has refused once for a reason of its own makes no model blind", async () => {

@@ -43,7 +43,7 @@ export interface ConversationMessage {
   error?: string;
   /** By which programs know it. Earlier versions have stored none: see `replyFailureIn`. */
   errorCode?: ReplyFailureCode;
-  /** The model's service takes no pictures, so those of the question were left out. */
+  /** The model's service has not taken the pictures of the question, so they were left out. */
   picturesLeftOut?: boolean;
   attachments?: ChatAttachment[];
   toolActivities?: ChatToolActivity[];

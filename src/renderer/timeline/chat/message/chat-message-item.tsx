@@ -124,7 +124,7 @@ function Reply(props: ChatMessageItemProps) {
       )}
       {message.picturesLeftOut && (
         <p className="mt-1.5 text-caption text-muted-foreground">
-          图片没有发给模型：它的服务不接受图片。需要看图时，请换一个能看图的模型再问一次。
+          模型没有看到图片：它的服务没有接受。请换一个能看图的模型，或换一张图片再问一次。
         </p>
       )}
       {error && (
