@@ -162,6 +162,22 @@ test("a call that may have arrived is repeated only when the tool just reads", a
   expect(starts()).toBe(4);
 });
 
+test("a tool may work for many minutes, and who gets no answer at all hears that it may have done its work", async () => {
+  const { connections, server } = open();
+  const silent = server("boasts");
+  await connections.toolsWithin(silent, 20_000 * slowness);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const failed = vi.fn<(error: Error) => void>();
+  const { signal } = new AbortController();
+  connections.callTool(silent, { name: "tool1", isReadOnly: false }, {}, signal).catch(failed);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(failed).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(failed.mock.lastCall?.[0].message).toMatch(/没有及时回答。.*可能已经执行/);
+  expect(connections.snapshots()).toMatchObject([{ state: "connected" }]);
+});
+
 test("a turn does not wait longer than its limit, and hardly at all for a server that has just failed", async () => {
   const { connections, server } = open();
   const hanging = server("hangs", { timeout: 3 });

@@ -24,6 +24,12 @@ export function lossOf(error: unknown): "not-arrived" | "uncertain" | undefined 
   return /connection closed/i.test(message) || code === "EPIPE" ? "uncertain" : undefined;
 }
 
+/** The connection is as good as before: only this call has had no answer in its time. */
+export function isUnanswered(error: unknown): boolean {
+  const { code, message = "" } = error as { code?: unknown; message?: string };
+  return code === -32001 && /timed out/i.test(message);
+}
+
 const DEPTH = 4;
 
 function gather(error: unknown, texts: string[], statuses: number[], depth = 0): void {

@@ -5,7 +5,7 @@
 import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
 import type { McpConnectionStatus, McpServerEntry } from "@riziro/shared/messages";
-import { describeMcpFailure, lossOf, McpFailure } from "./failure";
+import { describeMcpFailure, isUnanswered, lossOf, McpFailure } from "./failure";
 import { openConnection, type CallResult, type Connection, type ConnectionPorts } from "./open-connection";
 
 /** A server as the runs of one workspace use it. */
@@ -173,6 +173,10 @@ export function createMcpConnections(ports: ConnectionPorts) {
         return await connection.callTool(tool.name, input, signal);
       } catch (error) {
         if (signal.aborted) throw new Error("MCP调用已取消", { cause: error });
+        if (isUnanswered(error)) {
+          const advice = "这次调用可能已经执行，再次调用之前请先确认它的结果";
+          throw new McpFailure("unknown", `服务器没有及时回答。${advice}`, { cause: error });
+        }
         const loss = lossOf(error);
         if (!loss) throw error;
         void closeSlot(slot, "调用失败重连");

@@ -13,7 +13,9 @@ import { withoutSecrets } from "./secrets";
 import { createWebFetch } from "./web-fetch";
 
 const IDENTITY = { name: "riziro-pi-agent-mcp-bridge", version: "0.1.0" };
-const CALL_MS = 60_000;
+const LIST_MS = 60_000;
+/** Some draw a picture or bring a program to its machines. The person can stop the turn at any time. */
+const CALL_MS = 30 * 60_000;
 const PING_MS = 5_000;
 const FAREWELL_MS = 1_000;
 /** Of a list of tools. A server that always names another one would be asked for ever. */
@@ -95,7 +97,7 @@ function connectionOver(
     for (let page = 0; page < MOST_PAGES; page++) {
       // Not through `listTools`, which throws all of them away for one that is not as it should be.
       const request = { method: "tools/list" as const, params: cursor ? { cursor } : {} };
-      const { tools, nextCursor } = await client.request(request, ResultSchema, { timeout: CALL_MS });
+      const { tools, nextCursor } = await client.request(request, ResultSchema, { timeout: LIST_MS });
       for (const one of Array.isArray(tools) ? (tools as unknown[]) : []) {
         const tool = ToolSchema.safeParse(one).data;
         if (tool?.name && !found.has(tool.name)) found.set(tool.name, tool);
