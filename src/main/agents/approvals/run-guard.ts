@@ -23,6 +23,7 @@ import { isToolDisabled } from "@riziro/shared/presets";
 import { holdsKey } from "@riziro/shared/secrets";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { writeTime } from "@riziro/shared/written-times";
+import { MOST_COUNTED } from "./file-changes";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall, type CallPlace } from "./inspect-call";
@@ -77,6 +78,10 @@ function withTimeOfAnswer(decision: PermissionDecision): PermissionDecision {
   const answers = { ...decision.updatedInput.answers, [last[0]]: `${String(last[1])}（回答于 ${time}）` };
   return { ...decision, updatedInput: { ...decision.updatedInput, answers } };
 }
+
+/** Of very many files not all are listed, and then each look can find others. */
+const takesMore = (now: readonly string[] = [], allowed: readonly string[] = []) =>
+  allowed.length < MOST_COUNTED && now.some((name) => !name.endsWith("/") && !allowed.includes(name));
 
 interface GuardPorts extends ApprovalPorts, Pick<CallPlace, "canBringBack" | "filesMadeHere"> {
   notices: readonly ToolNotice[];
@@ -205,10 +210,12 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     factsOfRequests.delete(request.requestId);
     if (decision.behavior !== "allow") return decision;
     if (facts.concern === "secret") noteSecretsRead();
-    // While it waited, a link may have taken the place of a file. The person has not allowed what that leads to.
-    const { concern } = await inspect(call);
+    // While it waited, a link may have taken the place of a file, or more files have come that would go. The person has
+    // not allowed that.
+    const { concern, removed } = await inspect(call);
     if (isClosed) return refuse(ABORTED);
-    return concern && concern !== facts.concern ? decide(call, context) : decision;
+    const isOther = (concern && concern !== facts.concern) || takesMore(removed, facts.removed);
+    return isOther ? decide(call, context) : decision;
   }
 
   /** Undefined when the person knows what they have to. */

@@ -262,6 +262,23 @@ test("what takes the person's files away asks, and says what goes", async () => 
   }
 });
 
+test("who allows that some files go is asked again when more would go, and not when fewer would", async () => {
+  const { run, approvals, cwd } = startTestApprovals();
+  const pdf = (name: string) => join(cwd, `下载/${name}.pdf`);
+  for (const name of ["甲", "乙"]) fileAt(pdf(name));
+  const { decision, ids } = await run("auto").call("Bash", { command: "rm 下载/*.pdf" });
+  const allow = (requestId: string) =>
+    approvals.answerPermission({ ...ids, requestId, behavior: "allow", alwaysAllow: false });
+
+  fileAt(pdf("丙"));
+  allow(ids.requestId);
+  const requests = () => approvals.pendingRequests().permissions;
+  await expect.poll(requests).toMatchObject([{ warning: expect.stringMatching(/^删除 3 个你的文件：/) as string }]);
+  rmSync(pdf("甲"));
+  allow(requests()[0]!.requestId);
+  expect((await decision).behavior).toBe("allow");
+});
+
 test("an agent clears away its own passing files, and no older ones", async () => {
   const { run, approvals } = startTestApprovals();
   const [older, newer] = [1, 2].map((at) => join(tmpdir(), `riziro-passing-${process.pid}-${at}.py`));
