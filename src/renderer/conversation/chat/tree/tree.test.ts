@@ -28,7 +28,17 @@ test("turns are numbered branch by branch, and the older next question keeps the
     ["q3", 1, "", false, false],
     ["q5", 1, "", false, false],
   ]);
-  expect(buildConversationTurns(treeOf(["a1", "a1>q1"]))).toEqual([]);
+});
+
+test("a conversation that begins with a greeting has its first turns below it", () => {
+  const greeted = treeOf(["a1", "a1>q1", "q1>a2", "a1>q2", "a3"], "a1 q2");
+  const [first, edited, ...others] = buildConversationTurns(greeted);
+  expect([first, edited]).toMatchObject([
+    { userId: "q1", descendantIds: ["a2"], parentUserId: undefined },
+    { userId: "q2", isActiveTail: true },
+  ]);
+  expect(others).toEqual([]);
+  expect(pathToTurn(greeted, first!)).toEqual(["a1", "q1", "a2"]);
 });
 
 test.each([

@@ -21,13 +21,14 @@ export function buildConversationTurns({ nodes, rootIds, activePath }: BranchTre
   const turns: ConversationTurn[] = [];
   let lastLane = 0;
   const waiting: { userId: string; parent?: ConversationTurn; opensLane?: boolean }[] = rootIds
-    .filter((id) => nodes[id]?.role === "user")
+    // A conversation can begin with a greeting.
+    .flatMap((id) => (nodes[id]?.role === "user" ? [id] : belowMessage(nodes, id).questions.map((node) => node.id)))
     .map((userId) => ({ userId }))
     .reverse();
 
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const { userId, parent, opensLane } = next;
-    const { descendantIds, questions } = belowQuestion(nodes, userId);
+    const { descendantIds, questions } = belowMessage(nodes, userId);
     const turn: ConversationTurn = {
       userId,
       descendantIds,
@@ -47,16 +48,16 @@ export function buildConversationTurns({ nodes, rootIds, activePath }: BranchTre
   return turns;
 }
 
-function belowQuestion(nodes: BranchTreeSnapshot["nodes"], userId: string) {
-  const reached = new Set(nodes[userId]?.childIds);
+function belowMessage(nodes: BranchTreeSnapshot["nodes"], id: string) {
+  const reached = new Set(nodes[id]?.childIds);
   const descendantIds: string[] = [];
   const questions: BranchTreeNode[] = [];
   // A set that grows while it is walked also gives what was added.
-  for (const id of reached) {
-    const node = nodes[id];
+  for (const below of reached) {
+    const node = nodes[below];
     if (node?.role === "user") questions.push(node);
     else if (node) {
-      descendantIds.push(id);
+      descendantIds.push(below);
       for (const child of node.childIds) reached.add(child);
     }
   }
