@@ -31,8 +31,8 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       of: (sessionId) => sessions.getSession(sessionId)?.grants ?? [],
       store: (sessionId, grants) => void sessions.updateSession(sessionId, { grants }, { inPassing: true }),
     },
-    storeMode: (sessionId, permissionMode) =>
-      sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
+    storeMode: (sessionId, permissionMode, permissionModeSource) =>
+      sessions.updateSession(sessionId, { permissionMode, permissionModeSource }),
   });
   const offeredSkills = createOfferedSkills({ ...agentSetup.skills, callableServerName });
   const prompts = createPrompts({

@@ -93,6 +93,7 @@ test("a session runs under its preset: with its mode, until the person chooses o
 test.each([
   ["auto", "user", "code", "auto", "user"],
   ["plan", "user", "careful", "plan", "user"],
+  ["plan", "agent", "code", "plan", "agent"],
   ["auto", "user", "careful", "plan", "preset"],
   ["plan", "preset", "code", "bypassPermissions", "preset"],
   ["auto", "preset", "code", "bypassPermissions", "preset"],

@@ -8,6 +8,7 @@ export const DEFAULT_AGENT_SESSION_TITLE = "新 Agent 会话";
 /** What was chosen for the work of a session. It goes on in a fork, or in a session that takes the work over. */
 export interface AgentSessionChoices {
   permissionMode?: PermissionMode;
+  /** "user" for one that they chose, "agent" for a plan of its own that nobody has approved yet. */
   permissionModeSource?: string;
   presetId?: string | null;
   presetReference?: PresetReference | null;

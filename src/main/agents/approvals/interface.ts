@@ -27,8 +27,8 @@ export interface ApprovalPorts {
     of(sessionId: string): readonly AgentGrant[];
     store(sessionId: string, grants: readonly AgentGrant[]): void;
   };
-  /** The person approved a plan: the session goes on in this mode, as one that they chose. */
-  storeMode(sessionId: string, mode: PermissionMode): void;
+  /** The session goes on in this mode: the person has approved a plan with it, or the agent still plans. */
+  storeMode(sessionId: string, mode: PermissionMode, source: "user" | "agent"): void;
 }
 
 /** What the person has to know before agents use some tools. The first call of one asks it, in every mode. */

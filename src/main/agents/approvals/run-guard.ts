@@ -161,9 +161,9 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     emit({ type: "plan_mode_changed", sessionId, active, source });
   }
 
-  function keepMode(kept: PermissionMode): void {
+  function keepMode(kept: PermissionMode, source: "user" | "agent"): void {
     try {
-      ports.storeMode(sessionId, kept);
+      ports.storeMode(sessionId, kept, source);
     } catch (error) {
       console.error(`[Agent 权限] 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
     }
@@ -356,7 +356,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
       const told = waiting.settle(requestId, { behavior: "allow", updatedInput: toolInput, targetMode });
       if (told?.behavior !== "allow") return;
       setMode(targetMode);
-      if (!isForTurn) keepMode(targetMode);
+      if (!isForTurn) keepMode(targetMode, "user");
       emit({ type: "permission_mode_changed", mode: targetMode });
       console.info(`[IPC] ExitPlanMode 权限模式切换: ${targetMode}`);
     },
@@ -364,7 +364,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     close() {
       // The turn may end with a question about the plan, and an answer to that approves nothing.
       const isAttended = !run.isUnattended && !run.asksInReply;
-      if (!isClosed && isAttended && mode !== "plan" && modeNow() === "plan") keepMode("plan");
+      if (!isClosed && isAttended && mode !== "plan" && modeNow() === "plan") keepMode("plan", "agent");
       isClosed = true;
       waiting.refuseAll(ABORTED);
     },

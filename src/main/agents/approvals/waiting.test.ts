@@ -159,7 +159,7 @@ test("a plan gets feedback and then approval, within the cap", async () => {
   const second = await call("ExitPlanMode", {});
   approvals.answerPlan({ ...second.ids, action: "approve_auto" });
   expect(await second.decision).toMatchObject({ behavior: "allow", targetMode: "auto" });
-  expect(storeMode.mock.calls).toEqual([["one", "auto"]]);
+  expect(storeMode.mock.calls).toEqual([["one", "auto", "user"]]);
   expect(events.filter(({ type }) => !type.startsWith("exit_plan"))).toMatchObject([
     { type: "enter_plan_mode" },
     { type: "plan_mode_changed", active: true, source: "initial" },
@@ -192,7 +192,7 @@ test("while the agent plans of its own accord nothing is changed, until the pers
   const asking = run("auto");
   await asking.call("EnterPlanMode", {});
   asking.guard.close();
-  expect(storeMode.mock.calls).toEqual([["one", "plan"]]);
+  expect(storeMode.mock.calls).toEqual([["one", "plan", "agent"]]);
 
   const { ids, decision } = await call("ExitPlanMode", { plan: "改一行" });
   approvals.answerPlan({ ...ids, action: "approve_edit" });

@@ -321,6 +321,22 @@ test("a key finds its worker again, who can go on, and who is replaced only when
   ]);
 });
 
+test.each([
+  ["plan", "user", "plan"],
+  ["bypassPermissions", "user", "auto"],
+  ["plan", "agent", "auto"],
+] as const)("a worker in %s by its %s goes on under a parent in auto in %s", async (permissionMode, source, next) => {
+  const { give, end, records, call } = start();
+  const { delegation } = (await give("甲")) as never as { delegation: { delegationId: string } };
+  end("甲");
+  const child = [...records.values()].find(({ title }) => title === "甲")!;
+  Object.assign(child, { permissionMode, permissionModeSource: source });
+  const goingOn = call("continue_delegation", { delegationId: delegation.delegationId, message: "再来" });
+  expect(records.get(child.id)!.permissionMode).toBe(next);
+  end("甲");
+  await goingOn;
+});
+
 test("one level deep, so many at once, and a batch goes on behind a refusal", async () => {
   const { delegations, turns, records, call } = start();
   const items = Array.from({ length: MAX_RUNNING_DELEGATIONS }, (_, index) => ({

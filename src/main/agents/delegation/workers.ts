@@ -1,6 +1,7 @@
 /** Children get their task, are continued and stopped, and end. */
 import { randomUUID } from "node:crypto";
 import type { PresetReference, RunCompletion } from "@riziro/shared/messages";
+import { stricterPermissionMode } from "@riziro/shared/permissions";
 import { presetIdentity } from "@riziro/shared/presets";
 import {
   MAX_RUNNING_DELEGATIONS,
@@ -304,7 +305,11 @@ export function createWorkers(
       const runtime = normalizeAgentRuntime(child.agentRuntime);
       const place = { channelId: child.channelId ?? undefined, runtime, purpose: "续跑原 Worker" };
       checkedModel(findChannel, child.modelId ?? "", place);
-      note(childId, { delegationStatus: "running", permissionMode: modeOf(parent), permissionModeSource: "preset" });
+      const parentMode = modeOf(parent);
+      const own = child.permissionModeSource === "user" && child.permissionMode;
+      const keepsOwn = own && stricterPermissionMode(own, parentMode) === own;
+      const mode = { permissionMode: parentMode, permissionModeSource: "preset" };
+      note(childId, { delegationStatus: "running", ...(!keepsOwn && mode) });
       Object.assign(delegation, {
         status: "running",
         startedAt: Date.now(),

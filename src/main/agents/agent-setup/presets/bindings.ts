@@ -52,7 +52,10 @@ export function createPresetBindings(
     return isMissing || canUseModel({ channelId, modelId }) ? { channelId, modelId } : undefined;
   }
 
-  /** The session takes the preset's mode with it, unless the person has chosen one that is at least as strict. */
+  /**
+   * The session takes the preset's mode with it, unless the person has chosen one that is at least as strict, or has yet
+   * to approve a plan.
+   */
   function rebind(
     sessionId: string,
     chosen: (slug: string | undefined) => PresetReference,
@@ -64,7 +67,7 @@ export function createPresetBindings(
     const { presetId, presetReference, ...bound } = bindingTo(chosen(slug), slug);
     const named = catalog.resolve(presetReference, slug).permissionMode;
     const mode = { ...bound, permissionMode: named || DEFAULT_PERMISSION_MODE };
-    const own = session.permissionModeSource === "user" && session.permissionMode;
+    const own = ["user", "agent"].includes(session.permissionModeSource ?? "") && session.permissionMode;
     const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
     const model = session.draft && modelForNewSession(slug, presetReference);
     const patch = { presetId, presetReference, ...(!keepsOwn && mode), ...model };
