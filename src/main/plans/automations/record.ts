@@ -1,7 +1,7 @@
 /** What becomes of one automation's record. Its fields get new values, and none is changed inside. */
 import { messageOf, withoutAbsent, type EveryField } from "@riziro/shared";
 import { computeNextRunAt, isWhole, type Schedule } from "@riziro/shared/automations";
-import type { Automation, AutomationRun, AutomationWork } from "@riziro/shared/messages";
+import type { Automation, AutomationRun, AutomationTrigger, AutomationWork } from "@riziro/shared/messages";
 
 const LONGEST_HISTORY = 20;
 
@@ -34,24 +34,31 @@ export interface Outage {
 }
 
 /** A run that somebody asked for leaves wall times as they are: what became due meanwhile still runs. */
-export function recordRun(automation: Automation, run: AutomationRun, isManual: boolean, outage?: Outage): void {
+export function recordRun(
+  automation: Automation,
+  run: AutomationRun,
+  { kind, scheduledAt: dueAt }: Pick<AutomationTrigger, "kind" | "scheduledAt">,
+  outage?: Outage,
+): void {
   const now = Date.now();
+  const isManual = kind === "manual";
   automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
   if (!outage) automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
   automation.updatedAt = now;
   if (run.status === "skipped") return;
   automation.lastRunAt = run.runAt;
+  const { scheduleType, scheduledAt = 0, maxRuns, name } = automation;
+  // Who tries a task out before its time, or postpones it while it runs, still wants it done then.
+  const isToCome = scheduleType === "once" && scheduledAt > dueAt;
   if (outage?.againAt !== undefined) {
+    if (isToCome) return;
     automation.nextRunAt = outage.againAt;
     // No later than it would run in any case.
-    if (automation.scheduleType !== "once" && !isOnSchedule(automation)) goOn(automation, now);
+    if (scheduleType !== "once" && !isOnSchedule(automation)) goOn(automation, now);
     return;
   }
-  automation.runCount++;
-  const { scheduleType, scheduledAt = 0, maxRuns, runCount, name } = automation;
-  // Who tries a task out before its time still wants it done then.
-  const isOver = scheduleType === "once" && !(isManual && scheduledAt > now);
-  if (isOver || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
+  const runCount = ++automation.runCount;
+  if ((scheduleType === "once" && !isToCome) || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
     Object.assign(automation, { active: false, completedAt: now });
     console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
   }
@@ -93,8 +100,9 @@ export function hasComeAgain(automation: Automation, since: number): boolean {
 /** Whether what comes next is a try after an outage, and not what the schedule has next after the last run. */
 export function isFurtherTry({ nextRunAt = NaN, runHistory: [last], ...schedule }: Automation): boolean {
   if (!last) return false;
+  if (schedule.scheduleType === "once") return nextRunAt !== schedule.scheduledAt;
   try {
-    return schedule.scheduleType === "once" || nextRunAt < nextRunOf(schedule, last.runAt + last.durationMs);
+    return nextRunAt < nextRunOf(schedule, last.runAt + last.durationMs);
   } catch {
     return false;
   }

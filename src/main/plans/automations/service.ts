@@ -354,7 +354,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         const targetSessionId = run.sessionId || trigger.targetSessionId;
         const status = run.status === "success" ? "completed" : "failed";
         replace(transitionAutomationTrigger(trigger, status, Date.now(), { runId, targetSessionId, error: run.error }));
-        recordRun(automation, { ...run, triggerId, runId }, trigger.kind === "manual", outage);
+        recordRun(automation, { ...run, triggerId, runId }, trigger, outage);
         return automation;
       }),
   };

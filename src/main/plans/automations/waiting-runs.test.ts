@@ -18,6 +18,8 @@ const workspace = { id: "w", slug: "w", name: "w" };
 const session = { id: "s", workspaceId: "w", channelId: "c", modelId: "m" };
 const channel = { enabled: true, provider: "anthropic-compatible", models: [{ id: "m", enabled: true }] };
 
+const networkError = { type: "assistant", _errorCode: "network_error" };
+
 beforeEach(() => {
   vi.useFakeTimers({ now: start });
   vi.spyOn(console, "info").mockImplementation(() => {});
@@ -253,6 +255,25 @@ test("what is to be done once is tried again by the next host too, when the serv
     runHistory: [{ status: "success" }, { status: "error" }],
   });
   next.scheduler.stop();
+});
+
+test.each<[string, UnattendedOutcome]>([
+  ["done", { status: "completed" }],
+  ["cut off", { status: "failed", error: "断了", completion: { messages: [networkError] } as unknown as RunCompletion }],
+])("what is to be done once, and is postponed while it runs, runs again then: the first run is %s", async (_, end) => {
+  const { automation, runUnattended, scheduler, service } = open({ scheduleType: "once", scheduledAt: start + 60_000 });
+  const current = () => service.getAutomation(automation.id);
+  runUnattended.mockImplementationOnce(async () => {
+    service.updateAutomation({ id: automation.id, scheduledAt: start + 3_600_000 });
+    return end;
+  });
+  await vi.advanceTimersByTimeAsync(50 * 60_000);
+  expect(runUnattended).toHaveBeenCalledTimes(1);
+  expect(current()).toMatchObject({ active: true, nextRunAt: start + 3_600_000 });
+  await vi.advanceTimersByTimeAsync(24 * 3_600_000);
+  expect(runUnattended).toHaveBeenCalledTimes(2);
+  expect(current()).toMatchObject({ active: false, completedAt: expect.any(Number) });
+  scheduler.stop();
 });
 
 test("what comes next by the schedule is no further try: it keeps no computer awake for a task that always fails", async () => {
