@@ -287,8 +287,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         const id = idOf(given);
         if (id === currentAutomationId) throw new Error("当前任务正在自动执行，不能立即运行自身");
         const automation = known(service.getAutomation(id), id);
-        // The run may take hours. How it went stands in the automation's history.
-        runAutomationNow(id).catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
+        await runAutomationNow(id);
         return jsonOutcome({ started: true, id, ...reportsOf(automation) });
       },
     }),

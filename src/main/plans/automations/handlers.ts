@@ -126,13 +126,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     needs(typeof active === "boolean", "active 必须是 boolean");
     return service.updateAutomation({ id: checkedId(id), active }) ?? null;
   });
-  messages.handle("automation:run-now", async (_, id) => {
-    // The run may take hours; whoever asked sees it among the sessions, and in the history.
-    const run = runAutomationNow(checkedId(id));
-    const begun = new Promise<void>((resolve) => setTimeout(resolve, 500));
-    run.catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
-    await Promise.race([run, begun]);
-  });
+  messages.handle("automation:run-now", (_, id) => runAutomationNow(checkedId(id)));
 
   /** Copies, queues and their repair belong to a Core. */
   messages.handle("automation:maintenance", (_, input) => {

@@ -5,6 +5,7 @@
  * A few run at a time, and the others stay due. No timer spans a night: machines sleep and clocks are set, so everybody
  * looks again after a minute at most.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { isAway } from "@riziro/storage/files";
@@ -75,6 +76,8 @@ export interface AutomationsPorts {
   chats(): Pick<ChatNotices, "reportRun" | "tellHindrance" | "listChats" | "orderedIn">;
 }
 
+/** A run that has not failed by then has begun, or waits for its session. */
+const BEGIN_MS = 500;
 const INTERRUPTED = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
 const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任务";
 
@@ -178,10 +181,13 @@ export function createAutomations(ports: AutomationsPorts) {
     run: runAutomation,
     waitsForPerson: (id) => ports.waitsForPerson(runner.sessionOf(id)),
   });
+  /** The run may take hours: whoever asked sees it among the sessions, and in the history. What hinders it is thrown. */
   async function runAutomationNow(id: string): Promise<void> {
     const automation = lazily.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
-    await runAutomation(automation, true);
+    const run = runAutomation(automation, true);
+    run.catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
+    await Promise.race([run, delay(BEGIN_MS)]);
   }
   /**
    * Ends the automation's run, and the sessions to which that has handed work: they may still be at it when its own

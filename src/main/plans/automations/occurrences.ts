@@ -19,6 +19,9 @@ export const isOccurrence = (entry: unknown): entry is AutomationTrigger =>
 
 export const isWaiting = ({ status }: AutomationTrigger) => status === "queued" || status === "blocked";
 export const isPending = (trigger: AutomationTrigger) => isWaiting(trigger) || trigger.status === "running";
+/** Somebody wants it at once, and it has not begun. */
+export const isAskedFor = (trigger: AutomationTrigger) =>
+  trigger.kind === "manual" && isWaiting(trigger) && trigger.targetSessionId === undefined;
 /** Such an occurrence is never run again. */
 export const isSettled = ({ status }: AutomationTrigger) =>
   status === "completed" || status === "failed" || status === "interrupted";

@@ -10,7 +10,7 @@ import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import { writeTime } from "@riziro/shared/written-times";
 import type { AutomationsPorts } from ".";
 import type { UnattendedOutcome } from "../../agents/runs";
-import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
+import { isAskedFor, isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
 import { hasComeAgain, type Outage } from "./record";
 import type { AutomationService } from "./service";
 import { chooseSession, isToday } from "./session-choice";
@@ -50,6 +50,17 @@ export function createAutomationRunner(parts: RunnerParts) {
     if (trigger?.status === "blocked" && trigger.error === error) return;
     service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
     if (isNews) tellHindrance(automation, error);
+  }
+
+  /**
+   * What is due waits until it can begin. What somebody has asked for does not: nobody expects it later any more. They hear
+   * why at once, or are told when it has only waited for its session.
+   */
+  function hinder(automation: Automation, { triggerId, kind }: AutomationTrigger, reason: string, isAsked: boolean) {
+    if (kind !== "manual") return block(automation, triggerId, reason);
+    service.transitionAutomationTriggerRecord(triggerId, "cancelled", { error: reason });
+    if (isAsked) throw new Error(reason);
+    tellHindrance(automation, reason);
   }
 
   /** The automation stays due. Whoever asks for a run hears themselves that the disk is full. */
@@ -126,12 +137,18 @@ export function createAutomationRunner(parts: RunnerParts) {
   }
 
   /** True when an earlier attempt has left traces: then nothing may begin. */
-  function isKnownToLedger(automation: Automation, trigger: AutomationTrigger, begunAt: number): boolean {
+  function isKnownToLedger(
+    automation: Automation,
+    trigger: AutomationTrigger,
+    begunAt: number,
+    isAsked: boolean,
+  ): boolean {
     const { triggerId, runId, targetSessionId: sessionId } = trigger;
+    const mayHaveBegun = Boolean(runId ?? sessionId);
     try {
       const run = runs.findRunByTrigger(triggerId);
       if (!run) {
-        if (!runId && !sessionId) return false;
+        if (!mayHaveBegun) return false;
         block(automation, triggerId, "无法确认此前执行状态：共享 Run 不存在；不自动重放");
         return true;
       }
@@ -141,12 +158,19 @@ export function createAutomationRunner(parts: RunnerParts) {
         block(automation, triggerId, `${outcome.error?.split("；")[0]}；等待对账，不自动重放`);
       } else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
     } catch (error) {
-      block(automation, triggerId, `共享 Run 对账失败，不自动重放：${messageOf(error)}`);
+      const reason = `共享 Run 对账失败，不自动重放：${messageOf(error)}`;
+      if (mayHaveBegun) block(automation, triggerId, reason);
+      else hinder(automation, trigger, reason, isAsked);
     }
     return true;
   }
 
-  async function carryThrough(automation: Automation, occurrence: AutomationTrigger, begunAt: number) {
+  async function carryThrough(
+    automation: Automation,
+    occurrence: AutomationTrigger,
+    begunAt: number,
+    isAsked: boolean,
+  ): Promise<void> {
     const { triggerId, kind } = occurrence;
     const { id, name, boundSessionId, channelId } = automation;
     let hasBegun = false;
@@ -194,7 +218,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       const message = messageOf(error);
       const trigger = service.getAutomationTrigger(triggerId);
       if (!trigger || !isPending(trigger)) return;
-      if (boundSessionId && !hasBegun) block(automation, triggerId, message);
+      if (!hasBegun && (boundSessionId || kind === "manual")) hinder(automation, occurrence, message, isAsked);
       else settle(automation, triggerId, begunAt, { error: message, sessionId: trigger.targetSessionId });
     } finally {
       running.delete(id);
@@ -221,7 +245,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       }
       const triggerId = isManual ? manualTriggerId(id, now) : scheduledTriggerId(id, nextRunAt);
       const trigger =
-        (isManual ? undefined : service.getPendingAutomationTrigger(id)) ??
+        service.getPendingAutomationTrigger(id, isManual ? isAskedFor : isPending) ??
         enqueue(automation, {
           triggerId,
           occurrenceId: triggerId,
@@ -243,11 +267,11 @@ export function createAutomationRunner(parts: RunnerParts) {
         else service.skipDueTime(id);
         return;
       }
-      if (isKnownToLedger(automation, trigger, now)) return;
+      if (isKnownToLedger(automation, trigger, now, isManual)) return;
       if (workspace?.rootPath && !isProjectThere(workspace.rootPath)) {
-        return block(automation, trigger.triggerId, `项目路径不可用：${workspace.name}，请先重新定位项目`);
+        return hinder(automation, trigger, `项目路径不可用：${workspace.name}，请先重新定位项目`, isManual);
       }
-      await carryThrough(automation, trigger, now);
+      await carryThrough(automation, trigger, now, isManual);
     },
   };
 }

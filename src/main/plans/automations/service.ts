@@ -310,8 +310,8 @@ export function createAutomationService(ports: AutomationServicePorts) {
     setLastSessionId: (id: string, lastSessionId: string) => setFields(id, { lastSessionId }),
 
     getAutomationTrigger: (triggerId: string) => index.read().triggers.find((one) => one.triggerId === triggerId),
-    getPendingAutomationTrigger: (automationId: string) =>
-      index.read().triggers.find((one) => one.automationId === automationId && isPending(one)),
+    getPendingAutomationTrigger: (automationId: string, isMeant = isPending) =>
+      index.read().triggers.find((one) => one.automationId === automationId && isMeant(one)),
 
     /** A due time that is known already stays as it is, unless it was cancelled. */
     enqueueAutomationTrigger(trigger: AutomationTrigger): AutomationTrigger {

@@ -49,10 +49,11 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
     await new Promise((resolve) => setTimeout(resolve, 5 * 60_000));
     return { status: "completed" };
   });
+  const getWorkspace = vi.fn((): typeof workspace & { rootPath?: string } => workspace);
   const runner = createAutomationRunner({
     service,
     sessions: {
-      getWorkspace: () => workspace,
+      getWorkspace,
       getSession,
       isBeingDeleted: () => false,
       updateSession: () => {},
@@ -96,6 +97,7 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
     childrenEnded,
     create,
     getSession,
+    getWorkspace,
     isRunning,
     reportRun,
     runner,
@@ -259,7 +261,10 @@ test("what is to be done once is tried again by the next host too, when the serv
 
 test.each<[string, UnattendedOutcome]>([
   ["done", { status: "completed" }],
-  ["cut off", { status: "failed", error: "断了", completion: { messages: [networkError] } as unknown as RunCompletion }],
+  [
+    "cut off",
+    { status: "failed", error: "断了", completion: { messages: [networkError] } as unknown as RunCompletion },
+  ],
 ])("what is to be done once, and is postponed while it runs, runs again then: the first run is %s", async (_, end) => {
   const { automation, runUnattended, scheduler, service } = open({ scheduleType: "once", scheduledAt: start + 60_000 });
   const current = () => service.getAutomation(automation.id);
@@ -273,6 +278,34 @@ test.each<[string, UnattendedOutcome]>([
   await vi.advanceTimersByTimeAsync(24 * 3_600_000);
   expect(runUnattended).toHaveBeenCalledTimes(2);
   expect(current()).toMatchObject({ active: false, completedAt: expect.any(Number) });
+  scheduler.stop();
+});
+
+test("who asks for a run that cannot begin hears why, and it does not come later; asked for twice, it runs once", async () => {
+  const { automation, getSession, getWorkspace, isRunning, runner, runUnattended, scheduler, states, tellPerson } =
+    open({ timeOfDay: "23:00" });
+  const ask = () => runner.run(automation, true);
+  getWorkspace.mockReturnValue({ ...workspace, rootPath: join(folder, "unplugged") });
+  await expect(ask()).rejects.toThrow("项目路径不可用");
+  getWorkspace.mockReturnValue(workspace);
+  getSession.mockReturnValue(undefined);
+  await expect(ask()).rejects.toThrow("目标会话不可用");
+  expect([states(), tellPerson.mock.calls]).toEqual([[], []]);
+
+  getSession.mockReturnValue(session);
+  isRunning.mockReturnValue(true);
+  await ask();
+  await ask();
+  isRunning.mockReturnValue(false);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(runUnattended).toHaveBeenCalledTimes(1);
+
+  // Nobody waits for an answer any more.
+  isRunning.mockReturnValue(true);
+  await ask();
+  getSession.mockReturnValue(undefined);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([states(), tellPerson.mock.calls.length]).toEqual([[], 1]);
   scheduler.stop();
 });
 

@@ -8,7 +8,7 @@ import { useAction } from "../../../lib/use-action";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
 import { Tooltip } from "../../../ui/tooltip";
-import { isRunning, stateOf, summarizeAutomationSchedule } from "./schedule-text";
+import { isRunning, placeOfRun, stateOf, summarizeAutomationSchedule } from "./schedule-text";
 
 interface AutomationRowProps {
   automation: Automation;
@@ -35,7 +35,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
   const run = useAction("运行失败", async () => {
     if (!isReady()) return;
     await desktopAPI.runAutomationNow(id);
-    toast.success(`已开始运行「${name}」`, { description: "可在运行记录里打开它的会话" });
+    toast.success(`已开始运行「${name}」`, { description: placeOfRun(Boolean(automation.boundSessionId)) });
   });
   const toggle = useAction("操作失败", async () => {
     if (!active && !isReady()) return;

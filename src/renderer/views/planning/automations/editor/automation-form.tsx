@@ -22,6 +22,7 @@ import { Switch } from "../../../../ui/switch";
 import { TextField } from "../../../../ui/text-field";
 import { formatPlanDateLabel } from "../../plan-date";
 import { useSelfSaving } from "../../use-self-saving";
+import { placeOfRun } from "../schedule-text";
 import { PendingTriggerList, RunHistory } from "./automation-runs";
 import {
   automationDraftSnapshot,
@@ -135,9 +136,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     const isStored = !isChanged || (await commit());
     if (!isStored || !id.current) throw new Error("任务尚未创建");
     await desktopAPI.runAutomationNow(id.current);
-    toast.success("已开始运行定时任务", {
-      description: draft.bindToSession ? "任务将在指定会话中执行，忙碌时会排队。" : "可在运行记录里打开它的会话",
-    });
+    toast.success("已开始运行定时任务", { description: placeOfRun(draft.bindToSession) });
   });
   const state: SaveState = isSaving
     ? "saving"
