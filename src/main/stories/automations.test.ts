@@ -100,15 +100,20 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect((await third()).consecutiveFailures ?? 0).toBe(0);
     await page.call("automation:delete", again);
 
-    // A host that is killed in the middle of a run neither repeats it nor forgets it.
-    provider.play({ steps: [{ call: "Bash", with: { command: "touch begun; sleep 60" } }] });
-    await page.call("automation:run-now", created.id);
-    await until(() => existsSync(join(folderOf(sessionId), "begun")));
-    const before = host.asked().length;
-    await host.restart({ isKilled: true });
-    expect((await runs(4))[0]).toMatchObject({ status: "error", sessionId });
-    expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
-    expect(host.asked()).toHaveLength(before);
+    // A host that ends in the middle of a run neither repeats it nor forgets it, and blames nobody for it.
+    for (const [count, isKilled] of [false, true].entries()) {
+      const begun = join(folderOf(sessionId), `begun${count}`);
+      provider.play({ steps: [{ call: "Bash", with: { command: `touch begun${count}; sleep 60` } }] });
+      await windows()[0]!.page.call("automation:run-now", created.id);
+      await until(() => existsSync(begun));
+      const before = host.asked().length;
+      await host.restart({ isKilled });
+      expect((await runs(4 + count))[0]).toMatchObject({ status: "error", sessionId });
+      expect((await automation()).consecutiveFailures).toBe(0);
+      expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
+      expect(host.desktop.notices.shown).toMatchObject([{ title: "定时任务「清点」没有执行完" }]);
+      expect(host.asked()).toHaveLength(before);
+    }
 
     // The run was done, and only the automation had not heard of it yet.
     const index = JSON.parse(readFileSync(layout.automationsPath, "utf8"));
@@ -116,6 +121,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     trigger.status = "running";
     index.automations[0].runHistory = [];
     writeFileSync(layout.automationsPath, JSON.stringify(index));
+    const before = host.asked().length;
     await host.restart({ isKilled: true });
     expect(await runs(1)).toMatchObject([{ status: "success", sessionId, triggerId: done!.triggerId }]);
     expect(host.asked()).toHaveLength(before);

@@ -95,6 +95,14 @@ test("a single run that never came about can be turned on again, and counts once
   expect(service.updateAutomation({ id, active: true, scheduledAt: start + 1 })!.active).toBe(true);
 });
 
+test("a single run that the host's end cut off is over, and shows that it was not done", () => {
+  const { service, create, queue } = open();
+  const { id } = create({ scheduleType: "once", scheduledAt: start });
+  const run = { runAt: start, sessionId: "s", status: "error", error: "Riziro 退出", durationMs: 1 } as const;
+  const settled = service.settleAutomationTrigger(queue(id, start).triggerId, run, { againAt: undefined });
+  expect(settled).toMatchObject({ active: false, dispatchBlockReason: "Riziro 退出" });
+});
+
 test("who tries a single run out before its time still gets it then", () => {
   const { service, create, queue } = open();
   const { id } = create({ scheduleType: "once", scheduledAt: start + 60_000 });

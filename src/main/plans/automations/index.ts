@@ -117,7 +117,8 @@ export function createAutomations(ports: AutomationsPorts) {
       const record: AutomationRun = isDone
         ? { ...common, status: "success" }
         : { ...common, status: "error", error: INTERRUPTED };
-      service.settleAutomationTrigger(triggerId, record);
+      // It is no failure of the automation that the host has ended.
+      service.settleAutomationTrigger(triggerId, record, isDone ? undefined : { againAt: undefined });
       if (automation) brokenOff.push({ automation, run: record });
       if (!isDone && automation) ports.tellPerson(automation, `定时任务「${automation.name}」没有执行完`, INTERRUPTED);
     } catch (error) {
@@ -244,7 +245,11 @@ export function createAutomations(ports: AutomationsPorts) {
       scheduler.start();
       service();
     },
-    stop: scheduler.stop,
+    /** At the quit. */
+    stop(): void {
+      runner.close();
+      scheduler.stop();
+    },
     /** Somebody else goes on with them. */
     forget(): void {
       scheduler.stop();

@@ -59,7 +59,8 @@ export function recordRun(
   }
   const runCount = ++automation.runCount;
   if ((scheduleType === "once" && !isToCome) || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
-    Object.assign(automation, { active: false, completedAt: now });
+    // What has not been done, and is no failure of its own, shows why.
+    Object.assign(automation, { active: false, completedAt: now, dispatchBlockReason: outage && run.error });
     console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
   }
   // An interval counts from the end of every run. A wall time that has come since its begin is made up for.

@@ -35,6 +35,8 @@ export function createAutomationRunner(parts: RunnerParts) {
   const running = new Map<string, string>();
   /** By automation whose service did not answer: how often it was tried again, when it will be, and for when it was due. */
   const attempts = new Map<string, { count: number; againAt: number; dueAt: number }>();
+  /** Riziro ends, and all turns with it. */
+  let isClosing = false;
   /** By automation, why it could not even be noted that it is due. */
   const unnoted = new Map<string, string>();
 
@@ -207,6 +209,8 @@ export function createAutomationRunner(parts: RunnerParts) {
       if (outcome.completion?.stoppedByUser) {
         return settle(automation, triggerId, begunAt, { ...outcome, error: "已手动停止", sessionId, isStopped: true });
       }
+      // The next start finds it as after a crash, and tells the person then.
+      if (isClosing && outcome.status !== "completed") return;
       if (outcome.status !== "unproven") {
         const outage = outageOf(occurrence, outcome);
         await parts.childrenEnded(sessionId, time);
@@ -217,7 +221,7 @@ export function createAutomationRunner(parts: RunnerParts) {
     } catch (error) {
       const message = messageOf(error);
       const trigger = service.getAutomationTrigger(triggerId);
-      if (!trigger || !isPending(trigger)) return;
+      if (isClosing || !trigger || !isPending(trigger)) return;
       if (!hasBegun && (boundSessionId || kind === "manual")) hinder(automation, occurrence, message, isAsked);
       else settle(automation, triggerId, begunAt, { error: message, sessionId: trigger.targetSessionId });
     } finally {
@@ -226,6 +230,8 @@ export function createAutomationRunner(parts: RunnerParts) {
   }
 
   return {
+    close: () => void (isClosing = true),
+
     sessionOf: (automationId: string): string | undefined => running.get(automationId),
 
     /** The automation that runs in this session now. */
