@@ -153,3 +153,37 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await host.end();
   }
 });
+
+test("what a goal's child sessions wake the agent for is part of the goal, and a pause stops it", async ({
+  expect,
+}) => {
+  let wakes = 0;
+  const say = (text: string) => ({ steps: [{ say: text }] });
+  const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+  const order = { call: "mcp__collaboration__delegate_agent", with: { task: "数一数", presetReference } };
+  const host = await startAgentHost("pi", {
+    answer({ text, results, toolNames }) {
+      if (toolNames.length === 0) return undefined;
+      if (text.includes("你是 Riziro 协作 Agent")) return say("数完了");
+      if (!text.includes("所有协作子会话均已结束")) return results.length > 0 ? say("派出去了") : { steps: [order] };
+      return ++wakes === 1 ? say("汇总好了") : { steps: [{ say: "接着改文件" }, "silence"] };
+    },
+  });
+  const { sessionId } = host;
+  const isIdle = async () => !(await host.page.call("agent:get-session-activity", sessionId));
+  try {
+    // The goal's own next turn would have it read again at once.
+    await host.page.call("settings:update", { goalIdleCheckinMinutes: 60 });
+    await host.page.call("agent:goal-start", sessionId, "清点书架");
+    await until(() => wakes === 1);
+    await until(isIdle);
+
+    await host.turn("再数一遍");
+    await until(() => wakes === 2);
+    await host.page.call("agent:goal-pause", sessionId);
+    expect(await isIdle()).toBe(true);
+    expect(await host.page.call("agent:goal-get", sessionId)).toMatchObject({ status: "paused" });
+  } finally {
+    await host.end();
+  }
+});

@@ -188,6 +188,30 @@ test("nobody goes on with what the person has stopped, and its parent hears of i
   expect([news(), wakes.length]).toEqual(["", 1]);
 });
 
+test("children that are called off wake nobody, also not after a rest, and what they have brought is read with the next turn", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { delegations, give, end, failWake, wakes } = start();
+  const news = () => delegations.companion.takeNews!("parent");
+  await give("甲");
+  end("甲");
+  failWake();
+  delegations.callOffChildren("parent");
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect([wakes.length, news(), news()]).toEqual([1, expect.stringContaining("甲好了"), ""]);
+
+  await give("乙");
+  await give("丙");
+  end("乙");
+  delegations.callOffChildren("parent");
+  end("丙", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
+  expect([wakes.length, news()]).toEqual([1, expect.stringMatching(/- 丙（[^]*乙好了/)]);
+  // What is handed out from then on is wanted.
+  await give("丁");
+  end("丁");
+  expect(wakes).toHaveLength(2);
+});
+
 test("what was ordered in a turn that is taken back ends, and wakes nobody", async () => {
   const { give, end, takeBack, stops, wakes } = start();
   await give("甲");

@@ -34,7 +34,7 @@ export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
   const records = createDelegationRecords(sessions);
   const plan = createPlan(ports);
-  const { wakeParent, spokenTo } = createWakeUps(ports, records);
+  const { wakeParent, spokenTo, holdBack, takeHeldBack } = createWakeUps(ports, records);
   let isClosed = false;
   const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
   const parts = { ...ports, records, workers, views: createViews(ports, workers.isInLine) };
@@ -70,7 +70,11 @@ export function createDelegations(ports: DelegationPorts) {
     takeNews(parentId) {
       const children = cutOff.get(parentId) ?? [];
       cutOff.delete(parentId);
-      return paragraphs(children.length > 0 && buildCutOffNews(children), newsOfStopped(parentId));
+      return paragraphs(
+        children.length > 0 && buildCutOffNews(children),
+        newsOfStopped(parentId),
+        takeHeldBack(parentId),
+      );
     },
     callOff(sessionId) {
       const delegation = records.ofChild(sessionId);
@@ -151,6 +155,11 @@ export function createDelegations(ports: DelegationPorts) {
   return {
     companion,
     stopChildren,
+    /** The session is to rest: its children stop, and nothing of theirs wakes it. Its next turn is told of them. */
+    callOffChildren(parentId: string): void {
+      holdBack(parentId);
+      stopChildren(parentId);
+    },
     /** Whether the session has shared out work that still goes on: its own task waits for that. */
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
     /** Until its children have ended, and it has made something of what they brought; when the time is over they are stopped. */

@@ -47,6 +47,8 @@ export interface Delegation {
   isStoppedByPerson?: boolean;
   /** The parent knows how it has ended. */
   isKnown: boolean;
+  /** The parent was told to rest before it knew: this does not wake it, and its next turn is told. */
+  isHeldBack?: boolean;
   /** How it stood when the conversation that ordered it was taken back. */
   takenBack?: { wasRunning: boolean; wasKnown: boolean } | undefined;
   /** The child is about to go on, and its parent waits for that. */

@@ -79,9 +79,24 @@ interface EndedWork extends Outcome {
 
 export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): string {
   const steer = steerAfter(ended);
+  return [
+    ...(steer ? [steer] : []),
+    "所有协作子会话均已结束。请基于下列结果继续完成用户的原始任务；核验子会话的结论，不要把未验证内容当作事实。",
+    ...blocksOf(ended),
+  ].join("\n\n");
+}
+
+/** For an agent that was told to rest before it knew of them. */
+export const buildHeldBackNews = (ended: readonly EndedWork[]): string =>
+  [
+    "用户让你停下时，你还不知道这些协作子会话的结果。用户要求继续时再使用它们；核验子会话的结论，不要把未验证内容当作事实。",
+    ...blocksOf(ended),
+  ].join("\n\n");
+
+function blocksOf(ended: readonly EndedWork[]): string[] {
   // Each result keeps its share, so that none is cut off by the others' length.
   const share = Math.floor(LONGEST_MESSAGE / ended.length);
-  const blocks = ended.map(({ title, delegationId, status, isStoppedByPerson, summary }) =>
+  return ended.map(({ title, delegationId, status, isStoppedByPerson, summary }) =>
     [
       `### ${title}`,
       `- 委派 ID：${delegationId}`,
@@ -90,11 +105,6 @@ export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): st
       shortened(summary, share),
     ].join("\n"),
   );
-  return [
-    ...(steer ? [steer] : []),
-    "所有协作子会话均已结束。请基于下列结果继续完成用户的原始任务；核验子会话的结论，不要把未验证内容当作事实。",
-    ...blocks,
-  ].join("\n\n");
 }
 
 const BLOCK_LABELS: Record<BlockedEvent["kind"], string> = {

@@ -8,6 +8,7 @@ import type { DelegationPorts } from "./ports";
 import {
   buildBlockedMessage,
   buildDelegationsFinishedMessage,
+  buildHeldBackNews,
   formatBlockedEventBlock,
   interruptionNotice,
   NO_SUMMARY,
@@ -70,21 +71,25 @@ export function createWakeUps(
     };
   }
 
+  const resultOf = (delegation: Delegation) => ({
+    delegationId: delegation.id,
+    title: titleOf(delegation),
+    status: delegation.status,
+    ...(delegation.isStoppedByPerson && { isStoppedByPerson: true }),
+    sessionId: delegation.childId,
+    summary:
+      delegation.status === "failed"
+        ? (delegation.error ?? "子会话执行失败。")
+        : (delegation.resultSummary ?? NO_SUMMARY),
+  });
+
   function newsOfEnds(subtasks: Delegation[]): News | undefined {
-    const unknown = subtasks.filter(({ isKnown, status }) => !isKnown && status !== "cancelled");
+    const unknown = subtasks.filter(
+      ({ isKnown, isHeldBack, status }) => !isKnown && !isHeldBack && status !== "cancelled",
+    );
     // A person who has stopped all these children knows of it, and wants nobody to go on.
     if (unknown.every(({ isStoppedByPerson }) => isStoppedByPerson)) return undefined;
-    const ended = unknown.map((delegation) => ({
-      delegationId: delegation.id,
-      title: titleOf(delegation),
-      status: delegation.status,
-      ...(delegation.isStoppedByPerson && { isStoppedByPerson: true }),
-      sessionId: delegation.childId,
-      summary:
-        delegation.status === "failed"
-          ? (delegation.error ?? "子会话执行失败。")
-          : (delegation.resultSummary ?? NO_SUMMARY),
-    }));
+    const ended = unknown.map(resultOf);
     return {
       about: unknown[0]!,
       message: buildDelegationsFinishedMessage(ended),
@@ -189,6 +194,19 @@ export function createWakeUps(
   }
   return {
     wakeParent,
+    /** What the parent does not know yet wakes it no more, now or after a rest. */
+    holdBack(parentId: string): void {
+      rests.delete(parentId);
+      for (const delegation of records.current(parentId))
+        delegation.isHeldBack = delegation.isSubtask && !delegation.isKnown;
+    },
+    takeHeldBack(parentId: string): string {
+      const heldBack = records
+        .current(parentId)
+        .filter((each) => each.isHeldBack && !each.isKnown && !isRunning(each) && each.status !== "cancelled");
+      for (const delegation of heldBack) delegation.isKnown = true;
+      return heldBack.length > 0 ? buildHeldBackNews(heldBack.map(resultOf)) : "";
+    },
     spokenTo(parentId: string): void {
       inARow.delete(parentId);
       atLimit.delete(parentId);

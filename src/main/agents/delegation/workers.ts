@@ -314,6 +314,7 @@ export function createWorkers(
         status: "running",
         startedAt: Date.now(),
         isKnown: false,
+        isHeldBack: false,
         sourceRunId: runs.ownerOf(parentId)?.runId,
         callId,
         error: undefined,

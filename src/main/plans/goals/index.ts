@@ -38,7 +38,7 @@ interface GoalsPorts {
   path: string;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
-  delegations: Pick<Delegations, "isSharing" | "stopChildren">;
+  delegations: Pick<Delegations, "isSharing" | "callOffChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
   settings(): Readonly<AppSettings>;
   permissionModeOf(sessionId: string): PermissionMode | undefined;
@@ -57,6 +57,8 @@ export function createGoals(ports: GoalsPorts) {
   const { sessions, runs, settings, delegations } = ports;
   const turns = createGoalTurns(runs);
   const records = createOutcomeRecords(ports);
+  /** Sessions whose turn goes on with what their children have brought. */
+  const woken = new Set<string>();
   const runner = createGoalRunner({
     isFree: (id) => sessions.getSession(id) !== undefined && runs.isReady(id),
     waitingFor: (id) =>
@@ -70,7 +72,8 @@ export function createGoals(ports: GoalsPorts) {
       return turns.run(turn);
     },
     stopTurn: async (id) => runs.ownerOf(id)?.stopAndWait("user"),
-    stopChildren: delegations.stopChildren,
+    isWoken: (id) => woken.has(id),
+    callOffChildren: delegations.callOffChildren,
     changed: follow,
     keepCleared: (goal) => file().archive(goal),
     idleCheckin() {
@@ -233,8 +236,16 @@ export function createGoals(ports: GoalsPorts) {
     // Who stops the agent does not want it to go on by itself.
     callOff: (sessionId) => runner.interrupt(sessionId),
     begin({ session: { id, parentSessionId: payer }, request }) {
-      const { initiator, taskNotice, withoutTools, userMessage, rawUserMessage } = request;
-      if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
+      const { initiator, taskOrigin, taskNotice, withoutTools, userMessage, rawUserMessage } = request;
+      if (initiator === "delegation") {
+        if (taskOrigin?.actor.type === "system") woken.add(id);
+        return {
+          end({ messages }) {
+            woken.delete(id);
+            runner.addCost(payer ?? id, usageOf(messages));
+          },
+        };
+      }
       const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
       if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
       let isHeard = false;

@@ -22,8 +22,9 @@ function start(answers: GoalTurnResult[], ports: Partial<GoalRunnerPorts> = {}) 
       const answer = answers.shift();
       return answer ? Promise.resolve(answer) : new Promise(() => {});
     },
+    isWoken: () => false,
     stopTurn: () => Promise.resolve(),
-    stopChildren() {},
+    callOffChildren() {},
     changed() {},
     keepCleared() {},
     idleCheckin: () => undefined,

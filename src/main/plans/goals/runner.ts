@@ -34,10 +34,12 @@ export interface GoalRunnerPorts {
   /** There is a way to the session's model. */
   isReachable(sessionId: string): Promise<boolean>;
   runTurn(turn: GoalTurn): Promise<GoalTurnResult>;
+  /** The session's turn is not the goal's own, but goes on with what that has handed to others. */
+  isWoken(sessionId: string): boolean;
   /** Resolves when the session's turn has ended. */
   stopTurn(sessionId: string): Promise<unknown>;
-  /** What the goal's turns have handed to others. */
-  stopChildren(sessionId: string): void;
+  /** What the goal's turns have handed to others ends, and wakes the agent no more. */
+  callOffChildren(sessionId: string): void;
   /** It must not throw. `hasMoved`: its status is new. */
   changed(goal: AgentGoal, hasMoved: boolean): void;
   /** Called before the goal is let go. When it throws, the goal stays as it was. */
@@ -265,10 +267,9 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     if (to === "stopped" && !canStop) throw new Error("当前 Goal 不能停止");
     const reason = to === "paused" ? "user_pause" : "user_stop";
     clearTimeout(pursuit.timer);
-    // The end of the children would wake the agent, and it would go on.
-    ports.stopChildren(sessionId);
-    if (!pursuit.turn) return change(pursuit, {}, { to, reason });
-    pursuit.turn.isOverruled = true;
+    ports.callOffChildren(sessionId);
+    if (pursuit.turn) pursuit.turn.isOverruled = true;
+    else if (!ports.isWoken(sessionId)) return change(pursuit, {}, { to, reason });
     change(pursuit, {}, { to: "stopping", reason });
     const timeUp = Promise.withResolvers<void>();
     const timer = setTimeout(timeUp.resolve, STOP_WAIT_MS);
@@ -368,6 +369,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       const pursuit = pursuits.get(sessionId);
       if (pursuit?.goal.status !== "active") return false;
       clearTimeout(pursuit.timer);
+      ports.callOffChildren(sessionId);
       if (pursuit.turn) pursuit.turn.isInterrupted = true;
       else change(pursuit, {}, INTERRUPTED);
       return true;
