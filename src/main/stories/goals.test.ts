@@ -154,7 +154,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
   }
 });
 
-test("what a goal's child sessions wake the agent for is part of the goal, and a pause stops it", async ({
+test("what a goal's child sessions wake the agent for is part of the goal: its end is no news, and a pause stops it", async ({
   expect,
 }) => {
   let wakes = 0;
@@ -177,6 +177,7 @@ test("what a goal's child sessions wake the agent for is part of the goal, and a
     await host.page.call("agent:goal-start", sessionId, "清点书架");
     await until(() => wakes === 1);
     await until(isIdle);
+    expect((await host.record()).completedButUnconfirmed).toBeFalsy();
 
     await host.turn("再数一遍");
     await until(() => wakes === 2);

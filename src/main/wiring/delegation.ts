@@ -1,16 +1,20 @@
 import { totalmem } from "node:os";
+import { createLate } from "@riziro/storage/work";
+import { isPursued } from "@riziro/shared/goals";
 import { createDelegations } from "../agents/delegation";
 import { createTaskGraphs } from "../agents/task-graphs";
 import { createTaskGraphTools } from "../agents/task-graphs/agent-tools";
 import { createCallFollower } from "../agents/task-graphs/follow-calls";
 import { registerTaskGraphHandlers } from "../agents/task-graphs/handlers";
 import { createPlanReminders } from "../agents/task-graphs/reminders";
+import type { Goals } from "../plans/goals";
 import type { Areas } from "./areas";
 
 /** Work that agents share, and the graph in which the person sees who does what. */
 export function wireDelegation(areas: Areas) {
   const { desktop, services, sessions, agentSetup, runs, approvals } = areas;
   const graphs = createTaskGraphs(sessions, (id) => runs.emitEvent(id, { type: "task_graph_changed" }));
+  const goals = createLate<Pick<Goals, "get">>("delegation, goals");
   const delegations = createDelegations({
     sessions,
     graphs,
@@ -20,6 +24,10 @@ export function wireDelegation(areas: Areas) {
     findChannel: (id) => services.channels.store.find(id),
     whyUnreachable: services.channels.whyUnreachable,
     answerAsParent: approvals.answerAsParent,
+    pursuesGoal(id) {
+      const goal = goals.get().get(id);
+      return goal !== undefined && isPursued(goal);
+    },
   });
   const reminders = createPlanReminders(graphs);
   const isKnown = (sessionId: string) => sessions.getSession(sessionId) !== undefined;
@@ -43,5 +51,5 @@ export function wireDelegation(areas: Areas) {
       toolsFor: ({ sessionId }) => createTaskGraphTools(sessionId, graphs, delegations.isSharing),
     },
   );
-  return { ...delegations, graphs };
+  return { ...delegations, graphs, connectGoals: goals.connect };
 }

@@ -1,11 +1,16 @@
 import { goalGoesOnAt } from "@riziro/shared/goals";
 import { rootPlaces } from "@riziro/storage/root";
-import type { Delegations } from "../agents/delegation";
 import { createGoals } from "../plans/goals";
 import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
+import type { wireDelegation } from "./delegation";
 
-export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
+interface GoalsNeeds {
+  planning: Planning;
+  delegation: ReturnType<typeof wireDelegation>;
+}
+
+export function wireGoals(areas: Areas, { planning, delegation }: GoalsNeeds) {
   const { layout, desktop, core, settings, shell, services, sessions, agentSetup, runs, approvals } = areas;
   const goals = createGoals({
     path: layout.goalsPath,
@@ -34,6 +39,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
       });
     },
   });
+  delegation.connectGoals(goals);
   goals.registerHandlers(desktop.messages);
   areas.restingWork.push(
     core.either(

@@ -75,6 +75,10 @@ export const goalElapsedMs = ({ elapsedMs = 0, turnStartedAt }: AgentGoal, now: 
 export const goalGoesOnAt = (goal: AgentGoal | null | undefined): number | undefined =>
   goal?.status === "active" && !goal.waiting ? (goal.retry ?? goal.idleCheckin)?.nextAt : undefined;
 
+/** Another of its turns follows by itself, or the goal tells why none does. Otherwise whatever ends in its session is news. */
+export const isPursued = ({ status, waiting, idleCheckin }: AgentGoal): boolean =>
+  status === "stopping" || (status === "active" && waiting !== "plan_mode" && !idleCheckin?.paused);
+
 /** `pending`: how many questions and permission requests of its session wait for the person. */
 export function goalStatusText(goal: AgentGoal, pending: { askUser: number; permission: number }, now: number): string {
   const { status, retry, idleCheckin } = goal;

@@ -78,6 +78,7 @@ function start({
     whyUnreachable: async () => (network.isAway ? "没有网络" : undefined),
     graphs: { load: async () => ({ nodes: {} }), append: () => {} },
     answerAsParent: () => ({ answered: true }),
+    pursuesGoal: () => false,
     memory: memory * 1024 ** 3,
   };
   const delegations = createDelegations(ports as unknown as DelegationPorts);

@@ -25,6 +25,8 @@ export interface DelegationPorts {
   /** Why a channel's service cannot be reached now. */
   whyUnreachable(channelId: string): Promise<string | undefined>;
   answerAsParent: Approvals["answerAsParent"];
+  /** The session has a goal that goes on by itself. */
+  pursuesGoal(sessionId: string): boolean;
   /** Of this machine, in bytes. */
   memory: number;
   graphs: Pick<TaskGraphs, "load" | "append">;

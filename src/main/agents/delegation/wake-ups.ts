@@ -30,8 +30,10 @@ const LIMIT = "已达到运行上限，子会话的结果先放在这里；发�
 const LOCKED_WAIT_MS = 1000;
 const NO_NETWORK_WAIT_MS = 60_000;
 
+type WakeUpPorts = Pick<DelegationPorts, "sessions" | "runs" | "whyUnreachable" | "pursuesGoal">;
+
 export function createWakeUps(
-  { sessions, runs, whyUnreachable }: Pick<DelegationPorts, "sessions" | "runs" | "whyUnreachable">,
+  { sessions, runs, whyUnreachable, pursuesGoal }: WakeUpPorts,
   records: DelegationRecords,
 ) {
   /** By parent, how often it was woken since somebody else has spoken to it. */
@@ -173,6 +175,8 @@ export function createWakeUps(
     if (count > MOST_IN_A_ROW) return sessions.appendMessages(parentId, [interruptionNotice(REST)]);
     const { message: userMessage, about, taskReturnReferences } = news;
     news.mark(true);
+    // The goal goes on after it, or tells of its own end.
+    const actor = { type: "system" as const, ...(pursuesGoal(parentId) && { id: "goal" }) };
     runs
       .deliver(
         {
@@ -182,7 +186,7 @@ export function createWakeUps(
           initiator: "delegation",
           messageAuthor: { type: "system" },
           taskReturnReferences,
-          taskOrigin: { actor: { type: "system" }, source: { type: "task", id: about.id } },
+          taskOrigin: { actor, source: { type: "task", id: about.id } },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
         },
         { source: "delegation", onComplete: (completion) => heard(parentId, news, completion) },

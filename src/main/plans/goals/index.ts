@@ -51,6 +51,8 @@ interface GoalsPorts {
   tellChat(goal: AgentGoal, news: string): void;
 }
 
+export type Goals = ReturnType<typeof createGoals>;
+
 const LONGEST_REST_MINUTES = 7 * 24 * 60;
 
 export function createGoals(ports: GoalsPorts) {

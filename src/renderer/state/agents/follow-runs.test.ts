@@ -1,4 +1,5 @@
 import { textsIn } from "@riziro/shared";
+import type { AgentGoal } from "@riziro/shared/goals";
 import type { AgentStreamPayload, DesktopApi, SDKMessage } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { createStore } from "jotai";
@@ -8,6 +9,7 @@ import { followRuns } from "./follow-runs";
 import { refreshHistory } from "./history";
 import { markStopping } from "./run-commands";
 import { tellOfHiddenRequests } from "./run-notices";
+import { goalsAtom } from "../goals/goals";
 import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { agentSessionsAtom, showAgentSession, showSessionsTogether } from "./session-list";
 import { agentStateOf } from "./session-state";
@@ -132,6 +134,21 @@ test("a stop between a run's end and its last process leaves nothing stopping", 
   markStopping(store, "s");
   tell({ type: "run_idle" });
   expect(store.get(state.stream).stopping).toBe(false);
+});
+
+test.each([
+  ["goal", "active", []],
+  ["delegation", "active", []],
+  ["delegation", "paused", ["书架"]],
+  ["user", "active", ["书架"]],
+])("the end of a turn of %s while a goal is %s is told in %j", (initiator, status, told) => {
+  store.set(agentSessionsAtom, [{ id: "s", title: "书架" } as AgentSessionRecord]);
+  store.set(goalsAtom, new Map([["s", { status } as AgentGoal]]));
+  const failure = { endReason: "error", resultErrors: ["断了"], stoppedByUser: false };
+  push({ kind: "run_complete", completion: { sessionId: "s", startedAt: 1, initiator, ...failure } });
+  const notices = toast.getToasts().flatMap((notice) => ("description" in notice ? [notice.description] : []));
+  toast.dismiss();
+  expect(notices).toEqual(told);
 });
 
 test("what a run said before the page of history that is held does not stand behind that page", async () => {

@@ -1,3 +1,4 @@
+import { isPursued } from "@riziro/shared/goals";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { atom, type Getter } from "jotai";
@@ -5,6 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { sayAloud } from "../../lib/say-aloud";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
+import { goalAtomOf } from "../goals/goals";
 import { showAppNotification } from "../notices/app-notification";
 import { openSession } from "../sessions/open-session";
 import { tabsAtom } from "../tabs/tab-atoms";
@@ -15,9 +17,10 @@ import { agentSessionsByIdAtom, showWaitingSessions } from "./session-list";
 import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export function tellOfEnd(store: Store, end: RunCompletion): void {
-  const { sessionId } = end;
-  // After a goal's turn there is another one, or the goal itself tells of its end.
-  if (end.initiator === "goal") return;
+  const { sessionId, initiator } = end;
+  const goal = store.get(goalAtomOf(sessionId));
+  // After a goal's turn there is another one, or the goal itself tells of its end. What its children bring belongs to it.
+  if (initiator === "goal" || (initiator === "delegation" && goal && isPursued(goal))) return;
   const session = store.get(agentSessionsByIdAtom).get(sessionId);
   // A child reports to its parent, and that tells the person when all is done.
   const isForParent = session?.sourceDelegationId && session.parentSessionId && end.initiator !== "user";
