@@ -44,14 +44,16 @@ const numbered = (depth: number, text: string) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="7"/></w:numPr></w:pPr>${text}</w:p>`;
 const proposal = (kind: "ins" | "del", ...texts: string[]) =>
   texts.map((text) => `<w:${kind}><w:r><w:t>${text}</w:t></w:r></w:${kind}>`).join("");
+const diagram = `<d:m>${["立项", "", "验收"].map((text) => `<d:pt><d:t><a:p><a:r><a:t>${text}</a:t></a:r></a:p></d:t></d:pt>`).join("")}</d:m>`;
 const contract = zip({
   "word/document.xml": `<w:d>${numbered(0, run("租期"))}${numbered(
     0,
     `${proposal("del", "3", "0")}${proposal("ins", "60")}${run("日")}
     <w:commentReference w:id="4"/>`,
   )}${numbered(1, run("例外"))}<w:p><w:pPr><w:pStyle w:val="T"/></w:pPr>${run("附则")}</w:p>
-    <w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>底价</w:t></w:r></w:p><w:p><c:chart r:id="r1"/></w:p></w:d>`,
-  "word/_rels/document.xml.rels": relations("header1.xml", "charts/chart1.xml"),
+    <w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>底价</w:t></w:r></w:p><w:p><c:chart r:id="r1"/></w:p><w:p><d:relIds r:dm="r2" r:lo="r1"/></w:p></w:d>`,
+  "word/_rels/document.xml.rels": relations("header1.xml", "charts/chart1.xml", "diagrams/data1.xml"),
+  "word/diagrams/data1.xml": diagram,
   "word/header1.xml": paragraph("编号 8"),
   "word/comments.xml": `<w:c><w:comment w:id="4" w:author="王芳">${paragraph("太长")}</w:comment></w:c>`,
   "word/styles.xml": `<w:s><w:style w:styleId="B"><w:numPr><w:numId w:val="7"/></w:numPr></w:style>
@@ -94,7 +96,13 @@ const slides = zip({
   "ppt/_rels/presentation.xml.rels": relations("slides/1.xml", "slides/2.xml"),
   "ppt/slides/1.xml": paragraph("后"),
   "ppt/slides/2.xml": paragraph("先"),
-  "ppt/slides/_rels/1.xml.rels": relations("../comments/comment1.xml"),
+  "ppt/slides/_rels/1.xml.rels": relations(
+    "../comments/comment1.xml",
+    "../diagrams/data1.xml",
+    "../diagrams/drawing1.xml",
+  ),
+  "ppt/diagrams/data1.xml": diagram,
+  "ppt/diagrams/drawing1.xml": diagram,
   "ppt/slides/_rels/2.xml.rels": relations("../comments/modernComment_1.xml"),
   "ppt/comments/comment1.xml": `<c><p:cm authorId="0"><p:text>太快</p:text></p:cm></c>`,
   "ppt/comments/modernComment_1.xml": `<c><q:cm authorId="{A}"><q:replyLst><q:reply authorId="0"><a:t>好</a:t></q:reply></q:replyLst>
@@ -171,7 +179,7 @@ test.each<[string, string | Uint8Array, string]>([
     "合同.docx",
     contract,
     "[页眉] 编号 8\n\n第九条 租期\n第十条 [删除：30][新增：60]日[批注 王芳：太长]\n10.1 例外\n第十一条 附则\n" +
-      "[隐藏：底价]\n\n[图表：收入]\n\t华东\n2024-08-01\t620",
+      "[隐藏：底价]\n\n[图表：收入]\n\t华东\n2024-08-01\t620\n\n\n立项\n验收",
   ],
   [
     "格式.xlsx",
@@ -184,7 +192,7 @@ test.each<[string, string | Uint8Array, string]>([
     "1.2×10⁻⁸，CO₂[3]，3-5±[脚注 1]\n$t=\\frac{a−b}{\\sqrt{n}}$\n$\\sum_{i=1}^{n} {x_{i}}^{2}$，$\\frac{1}{\\sqrt[3]{8}}$\n均值\t\tP\n\n[脚注 1] 双侧",
   ],
   ["底稿.xlsx", accounts, "# 底稿（隐藏）\n\tA\tB（隐藏）\n3\t1\t2\n5（隐藏）\t3\n[批注 A3：含税]"],
-  ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n[批注 王芳：太快]"],
+  ["a.dps", slides, "先\n[批注 李雷：换一张]\n[批注 王芳：好]\n\n后\n立项\n验收\n[批注 王芳：太快]"],
   ["old.xls", oldWorkbook, "# 账\n\tA\tB\n1\t房租\t3"],
   ["bank.xls", "<table><tr><td>账户</td><td>余额</td></tr><tr><td></td><td>3</td></tr></table>", "账户\t余额\n\t3"],
   ["xml.xls", xmlWorkbook, "# 账\n\tA\n1\t房租"],

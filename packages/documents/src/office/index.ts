@@ -1,6 +1,7 @@
 import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/decks";
 import { ClosedDocumentError, openArchive, type Archive } from "./archive";
 import { chartText } from "./chart-text";
+import { diagramText, isDiagram } from "./diagram-text";
 import { raisedAt, raiseMarks, type Raise } from "../raised-text";
 import { flowingText, type Additions } from "./flowing-text";
 import { createFormulaReader } from "./formula-text";
@@ -91,6 +92,7 @@ function presentationText(archive: Archive): string {
       ...(isHidden ? ["[隐藏的幻灯片]"] : []),
       flowingText(archive, slide, isRun),
       ...charts.map((part) => chartText(archive, part)),
+      ...others.filter(isDiagram).map((part) => diagramText(archive, part)),
       ...notes.map((part) => flowingText(archive, part, isRun)),
       ...others.filter((part) => part.includes("/comments/")).flatMap((part) => commentsIn(archive, part, authors)),
     ].join("\n");

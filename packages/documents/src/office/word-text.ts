@@ -4,6 +4,7 @@ import { FORMULA_PICTURE, isFormulaProgram } from "../formula-picture";
 import { walkXml, type Archive, type Attributes } from "./archive";
 import { chartText } from "./chart-text";
 import { createClauseNumbers, type Numbered } from "./clause-numbers";
+import { diagramText } from "./diagram-text";
 import { fieldText } from "./equation-field";
 import { flowingText, type Additions } from "./flowing-text";
 import { symbolText } from "./symbol-fonts";
@@ -54,6 +55,9 @@ export function wordText(archive: Archive): string {
         if (name === "commentReference") return comments.get(attributes["w:id"] ?? "") ?? "";
         if (name === "chart" && relations.has(attributes["r:id"])) {
           return `\n${chartText(archive, relations.get(attributes["r:id"])!)}\n`;
+        }
+        if (name === "relIds" && relations.has(attributes["r:dm"])) {
+          return `\n${diagramText(archive, relations.get(attributes["r:dm"])!)}\n`;
         }
         if (formerDepth === 0) noteNumber(name, attributes);
         return "";
