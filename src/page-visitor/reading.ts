@@ -1,5 +1,6 @@
 import type { ExtractInput, PageCondition, ScrollInput, ScrollResult } from "@riziro/shared/page-visitor";
 import { findAll, findFirst, visibleText } from "./elements";
+import { createTableReader } from "./tables";
 
 export function scroll({ direction, amount, selector }: ScrollInput): ScrollResult {
   const root = selector ? findFirst(selector) : mainScroller();
@@ -56,18 +57,11 @@ const readers = {
   attributes: (element: Element) => ({
     attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value.slice(0, 1000)])),
   }),
-  table: (element: Element) => ({
-    headers: [...element.querySelectorAll("thead th")].map((cell) => shownText(cell, 1000)),
-    // Who wants a part of a long table names its rows.
-    cells: (element.matches("tr") ? [element] : [...element.querySelectorAll("tr")]).map((row) =>
-      [...row.querySelectorAll("th, td")].map((cell) => shownText(cell, 2000)),
-    ),
-  }),
 };
 
 export function extract({ mode, selector, limit }: ExtractInput) {
   const found = findAll(selector);
-  const read: (element: Element) => object = readers[mode];
+  const read: (element: Element) => object = mode === "table" ? createTableReader(shownText) : readers[mode];
   const items = found.slice(0, limit).map((element) => read(element));
   const isCut = (item: object) => "text" in item && (item.text as string).length === LONGEST_TEXT;
   return { items, truncated: found.length > limit || items.some(isCut), total: found.length };

@@ -208,6 +208,11 @@ test.each<[string, string | Uint8Array, string]>([
     oldSlides,
     "二〇二六年度工作汇报\n业务进展与成果\n团队建设与人才培养\n下一步计划：拓展海外市场\n\n关键指标\n收入同比增长 18.6%\n客户满意度 96 分",
   ],
+  [
+    "reaching.xls",
+    `<table><thead><tr><th rowspan=2>地区<th colspan=2>2025<th>备注<tr><th>收入<th>利润<tbody><tr><td rowspan="0">华东<td>5<td>1<tr><td>7<td>2</table>`,
+    "地区\t2025\t\t备注\n\t收入\t利润\n华东\t5\t1\n\t7\t2",
+  ],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   [
     "powers.odt",

@@ -1,4 +1,5 @@
 /** Many programs write a document as a web page, and give it the name of an old Word or Excel file. */
+import { tableGrid } from "@riziro/shared/table-grid";
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import type { DefaultTreeAdapterTypes as Tree } from "parse5";
 import { FORMULA_PICTURE } from "./formula-picture";
@@ -17,6 +18,7 @@ export async function pageIn(bytes: Buffer): Promise<string | undefined> {
 
 const MOST_COLUMNS = 256;
 const unseen = new Set(["head", "script", "style", "template"]);
+const tableSections = new Set(["thead", "tbody", "tfoot"]);
 const lines = new Set([
   "br",
   "div",
@@ -32,7 +34,6 @@ const lines = new Set([
   "section",
   "table",
   "text",
-  "tr",
   "w:p",
 ]);
 
@@ -43,20 +44,29 @@ export async function wordsOf(page: string): Promise<string> {
     .trim();
 }
 
+const attributeOf = (node: Tree.Node, wanted: string): string | undefined =>
+  "attrs" in node ? node.attrs.find(({ name }) => name === wanted)?.value : undefined;
+
 function wordsIn(node: Tree.Node): string {
   if (node.nodeName === "#text") return (node as Tree.TextNode).value.replace(/\s+/g, " ");
-  if (node.nodeName === "img") {
-    const isFormula = (node as Tree.Element).attrs.some(
-      ({ name, value }) => name === "alt" && value === FORMULA_PICTURE,
-    );
-    return isFormula ? FORMULA_PICTURE : "";
-  }
+  if (node.nodeName === "img") return attributeOf(node, "alt") === FORMULA_PICTURE ? FORMULA_PICTURE : "";
   if (!("childNodes" in node) || unseen.has(node.nodeName)) return "";
-  const words = node.childNodes.map(wordsIn).join("");
-  if (node.nodeName === "td" || node.nodeName === "th") {
-    const columns = Number((node as Tree.Element).attrs.find(({ name }) => name === "colspan")?.value ?? 1);
-    return words.trim().replace(/\s*\n\s*/g, " ") + "\t".repeat(Math.min(Math.max(1, columns || 1), MOST_COLUMNS));
-  }
+  const words = tableSections.has(node.nodeName) ? rowsIn(node) : node.childNodes.map(wordsIn).join("");
   if (node.nodeName === "sup" || node.nodeName === "sub") return raisedText(words, node.nodeName);
   return lines.has(node.nodeName) ? `\n${words.trimEnd()}\n` : words;
+}
+
+/** A tab stands between two columns. */
+function rowsIn(section: Tree.ParentNode): string {
+  const rows = section.childNodes.filter((node): node is Tree.Element => node.nodeName === "tr");
+  const cells = rows.map((row) => row.childNodes.filter(({ nodeName }) => nodeName === "td" || nodeName === "th"));
+  const grid = tableGrid(cells, (cell) => ({
+    columns: Math.min(Math.max(1, Number(attributeOf(cell, "colspan") ?? 1) || 1), MOST_COLUMNS),
+    rows: Math.max(0, Number(attributeOf(cell, "rowspan") ?? 1) || 0),
+  }));
+  const lineOf = (places: (typeof grid)[number]) =>
+    Array.from(places, (place) => (place?.isBeginning ? wordsIn(place.cell) : ""))
+      .map((words) => words.trim().replace(/\s*\n\s*/g, " "))
+      .join("\t");
+  return grid.map((places) => `\n${lineOf(places).trimEnd()}\n`).join("");
 }

@@ -17,6 +17,9 @@ const pages: Record<string, string> = {
       customElements.define("tea-box", class extends HTMLElement {
         connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button>加茶</button>"; }
       });</script>`,
+  "/prices": `<table><thead><tr><th rowspan="2">地区</th><th colspan="2">2025</th></tr><tr><th>收入</th><th>利润</th></tr></thead>
+    <tbody><tr><td rowspan="0">华东</td><td>5</td><td rowspan="3">1</td></tr><tr hidden><td>9</td><td>9</td></tr>
+    <tr><td>7</td><td style="display:none">8</td><td>2</td></tr><tr></tr></tbody></table>`,
   "/words": `<p>install
     guide, <b>release&nbsp;notes</b></p><textarea>表单 里的字</textarea><input type="password" value="密码">`,
   "/dialog": `<button>后面</button><div style="position:fixed;inset:0;background:white"></div>
@@ -102,6 +105,24 @@ test("of a long table an agent can read the rows that it names", async () => {
   await open("/reading");
   const { items } = await browser.actions.extract(browser.target, { mode: "table", selector: "tr:first-child" });
   expect(items).toEqual([{ headers: [], cells: [["龙井", "杭州", "选龙井"]] }]);
+});
+
+test("each figure of a table stands below its heading, and what nobody sees is left out", async () => {
+  await open("/prices");
+  const read = async (selector?: string) =>
+    (await browser.actions.extract(browser.target, { mode: "table", selector })).items[0];
+  expect(await read()).toEqual({
+    headers: ["地区", "2025 收入", "2025 利润"],
+    cells: [
+      ["地区", "2025", ""],
+      ["", "收入", "利润"],
+      ["华东", "5", "1"],
+      ["", "7", "", "2"],
+      ["", "", ""],
+    ],
+  });
+  expect(await read("tbody tr:nth-child(3)")).toMatchObject({ cells: [["", "7", "", "2"]] });
+  expect(await read("tr[hidden]")).toMatchObject({ cells: [["9", "9"]] });
 });
 
 test("a person finds words across line breaks and in fields, and sees in which one", async () => {
