@@ -138,6 +138,18 @@ const oldWorkbook = write(
 ) as Buffer;
 const oldWord = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/notes-and-guides.doc.gz")));
 
+/** With the days that a program in China writes: their formats stand in no file. */
+function datedWorkbook(): Buffer {
+  const cell = (z: string) => ({ t: "n", v: 45413, z }) as const;
+  const sheet = { "!ref": "A1:C1", A1: cell("m/d/yy"), B1: cell("0.00"), C1: cell("0%") };
+  const bytes = write({ SheetNames: ["账"], Sheets: { 账: sheet } }, { type: "buffer", bookType: "biff8" }) as Buffer;
+  for (const [from, to] of Object.entries({ 2: 31, 9: 58 })) {
+    const look = (format: number) => Buffer.from([0xe0, 0, 20, 0, 0, 0, format, 0]);
+    look(to).copy(bytes, bytes.indexOf(look(Number(from))));
+  }
+  return bytes;
+}
+
 /** The library finds its way through a file whose table of positions is no longer true. */
 const edited = (pdf: Buffer, from: string, to: string) => Buffer.from(pdf.toString().replace(from, to));
 const field = (entries: string) => `<< /Subtype /Widget /Rect [0 0 9 9] ${entries} >>`;
@@ -213,6 +225,7 @@ test.each<[string, string | Uint8Array, string]>([
     `<table><thead><tr><th rowspan=2>地区<th colspan=2>2025<th>备注<tr><th>收入<th>利润<tbody><tr><td rowspan="0">华东<td>5<td>1<tr><td>7<td>2</table>`,
     "地区\t2025\t\t备注\n\t收入\t利润\n华东\t5\t1\n\t7\t2",
   ],
+  ["old-dates.et", datedWorkbook(), "# 账\n\tA\tB\tC\n1\t2024-05-01\t2024-05-01\t2024-05-01"],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   [
     "powers.odt",

@@ -1,18 +1,32 @@
 /** Workbooks of every older and rarer format, through one library. */
-import { read, set_cptable, utils, write, type CellObject, type WorkSheet } from "@e965/xlsx";
+import { read, set_cptable, SSF, utils, write, type CellObject, type ParsingOptions, type WorkBook, type WorkSheet } from "@e965/xlsx";
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs";
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
-import { numberText } from "@riziro/shared/workbooks";
+import { builtInFormat, numberText } from "@riziro/shared/workbooks";
 import { collectSheet, limits, sheetsMarkup } from "./sheets-markup";
 
 set_cptable(codePages);
 
+/** Formats of days and times that no file spells out. */
+const ofChina = [27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 50, 51, 52, 53, 54, 55, 56, 57, 58];
+/** What the library takes for formats that each country writes in its own way. */
+const american = new Map([
+  ["m/d/yy", builtInFormat(14)],
+  ["m/d/yy h:mm", builtInFormat(22)],
+]);
+
+function readBook(content: Uint8Array | string, options: ParsingOptions): WorkBook {
+  // The library forgets them with some files.
+  for (const id of ofChina) SSF.load(builtInFormat(id)!, id);
+  return read(content, { ...options, type: typeof content === "string" ? "string" : "buffer", cellNF: true });
+}
+
 export function workbookMarkup(bytes: Uint8Array, title: string): string {
-  const options = { dense: true, cellHTML: false, cellNF: true, sheetRows: limits.rows * 2 };
+  const options = { dense: true, cellHTML: false, sheetRows: limits.rows * 2 };
   // Some programs write lines of text under the name of a workbook. Long numbers in them are no amounts: they stay text.
   const book = encodingOfText(bytes)
-    ? read(decodePlainText(bytes), { ...options, type: "string", raw: true })
-    : read(bytes, { ...options, type: "buffer" });
+    ? readBook(decodePlainText(bytes), { ...options, raw: true })
+    : readBook(bytes, options);
   const sheets = book.SheetNames.slice(0, limits.sheets).map((name) => {
     const { sheet, addRow } = collectSheet(name);
     writeNumbers(book.Sheets[name]!, Boolean(book.Workbook?.WBProps?.date1904));
@@ -25,16 +39,14 @@ export function workbookMarkup(bytes: Uint8Array, title: string): string {
 
 /** For who reads that one, with its notes and hidden rows. Results stand for their formulas: these programs have calculated. */
 export const inNewFormat = (bytes: Uint8Array): Uint8Array =>
-  write(read(bytes, { type: "buffer", cellNF: true, cellStyles: true, cellFormula: false }), {
-    type: "buffer",
-    bookType: "xlsx",
-  }) as Buffer;
+  write(readBook(bytes, { cellStyles: true, cellFormula: false }), { type: "buffer", bookType: "xlsx" }) as Buffer;
 
 /** As they are in China. What is below zero may be told by its colour alone, which is not shown here. */
 function writeNumbers(sheet: WorkSheet, isFrom1904: boolean): void {
   for (const cell of ((sheet["!data"] ?? []) as (CellObject | undefined)[][]).flat()) {
     if (cell?.t !== "n" || typeof cell.v !== "number") continue;
-    cell.w = numberText(String(cell.z ?? "General"), cell.v, isFrom1904) ?? cell.w;
+    const format = String(cell.z ?? "General");
+    cell.w = numberText(american.get(format) ?? format, cell.v, isFrom1904) ?? cell.w;
     if (cell.v < 0 && cell.w && /\d/.test(cell.w) && !/[-(（−]/.test(cell.w)) cell.w = `-${cell.w}`;
   }
 }
