@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { writePsdBuffer } from "ag-psd";
 import { gunzipSync, zipSync } from "fflate";
 import tiff from "utif2";
-import { CFB, utils, write } from "@e965/xlsx";
+import { CFB, utils, write, type WorkSheet } from "@e965/xlsx";
 import { afterAll, expect, test } from "vitest";
 import { previewOf } from ".";
 import { extractTextFromFile } from "../extract-text";
@@ -38,9 +38,26 @@ test("a workbook keeps its rows, dates and truths, and names each cut", async ()
   );
   expect(text).toBe("[一]\n\tTRUE\n2023-03-15 12:00\t2023-03-15\n[宽&]\n1");
   expect(html).toContain(`<div class="office-preview-notice">每行最多显示 100 列</div>`);
-  expect(html).toContain(`<th class="office-row-heading">2</th><td>2023-03-15 12:00</td><td>2023-03-15</td>`);
+  expect(html).toContain(`<th class="office-row-heading">3</th><td>2023-03-15 12:00</td><td>2023-03-15</td>`);
   expect(html).toContain("<h3>宽&#38;</h3>");
 });
+
+test.each(["biff8", "xlsb"] as const)(
+  "a workbook of the older kinds (%s) names its cells as its program does",
+  async (bookType) => {
+    const sheet: WorkSheet = {
+      "!ref": "B3:D5",
+      B3: { t: "s", v: "到期" },
+      D3: { t: "n", v: 45413, z: "m/d/yy" },
+      C5: { t: "e", v: 7 },
+    };
+    const bytes = write({ SheetNames: ["账"], Sheets: { 账: sheet } }, { type: "buffer", bookType }) as Buffer;
+    expect((await shown("old.xls", bytes)).html).toContain(
+      `<th>D</th></tr></thead><tbody><tr><th class="office-row-heading">3</th><td></td><td>到期</td><td></td><td>2024/5/1</td></tr>` +
+        `<tr><th class="office-row-heading">5</th><td></td><td></td><td>#DIV/0!</td><td></td></tr>`,
+    );
+  },
+);
 
 test("slides come in their order, by their numbers when the deck tells none", async () => {
   const slide = (...texts: string[]) => texts.map((text) => `<a:p><a:t>${text}</a:t></a:p>`).join("");

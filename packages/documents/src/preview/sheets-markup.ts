@@ -3,8 +3,8 @@ import { block, escaped } from "./markup";
 
 export interface Sheet {
   name: string;
-  /** Only rows with something in them, each up to its last cell with a text. */
-  rows: string[][];
+  /** Only rows with something in them, each up to its last cell with a text, and with its number in the file. */
+  rows: { number: number; cells: string[] }[];
   isCutByRows: boolean;
   isCutByColumns: boolean;
 }
@@ -14,14 +14,16 @@ export const limits = { sheets: 20, rows: 1000, columns: 100 };
 /** Keeps what a preview shows of a sheet. */
 export function collectSheet(name: string) {
   const sheet: Sheet = { name, rows: [], isCutByRows: false, isCutByColumns: false };
+  let last = 0;
   return {
     sheet,
-    addRow(cells: readonly (string | undefined)[]): void {
+    addRow(cells: readonly (string | undefined)[], { number } = { number: last + 1 }): void {
+      last = number;
       const kept = Array.from(cells.slice(0, limits.columns), (cell) => cell ?? "");
       if (cells.slice(limits.columns).some(Boolean)) sheet.isCutByColumns = true;
       while (kept.at(-1) === "") kept.pop();
       if (!kept.some((cell) => cell.trim())) return;
-      if (sheet.rows.length < limits.rows) sheet.rows.push(kept);
+      if (sheet.rows.length < limits.rows) sheet.rows.push({ number, cells: kept });
       else sheet.isCutByRows = true;
     },
   };
@@ -46,19 +48,19 @@ export function sheetsMarkup(title: string, sheets: readonly Sheet[], sheetCount
 
 export const sheetsText = (sheets: readonly Sheet[]): string =>
   sheets
-    .flatMap(({ name, rows }) => [`[${name}]`, ...rows.map((row) => row.join("\t"))])
+    .flatMap(({ name, rows }) => [`[${name}]`, ...rows.map(({ cells }) => cells.join("\t"))])
     .join("\n")
     .trim();
 
-function tableOf(rows: readonly string[][]): string {
+function tableOf(rows: Sheet["rows"]): string {
   if (rows.length === 0) return block("office-empty", "这个工作表没有可预览的数据");
-  const width = Math.max(1, ...rows.map((row) => row.length));
+  const width = Math.max(1, ...rows.map(({ cells }) => cells.length));
   const columns = Array.from({ length: width }, (_, column) => column);
   const head = columns.map((column) => `<th>${columnName(column)}</th>`).join("");
   const body = rows.map(
-    (row, index) =>
-      `<tr><th class="office-row-heading">${index + 1}</th>${columns
-        .map((column) => `<td>${escaped(row[column] ?? "")}</td>`)
+    ({ number, cells }) =>
+      `<tr><th class="office-row-heading">${number}</th>${columns
+        .map((column) => `<td>${escaped(cells[column] ?? "")}</td>`)
         .join("")}</tr>`,
   );
   return block(

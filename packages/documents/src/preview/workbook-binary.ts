@@ -1,5 +1,5 @@
 /** Workbooks of every older and rarer format, through one library. */
-import { read, set_cptable, SSF, utils, write, type CellObject, type ParsingOptions, type WorkBook, type WorkSheet } from "@e965/xlsx";
+import { read, set_cptable, SSF, utils, write, type CellObject, type ParsingOptions, type WorkBook } from "@e965/xlsx";
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs";
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import { builtInFormat, numberText } from "@riziro/shared/workbooks";
@@ -29,9 +29,12 @@ export function workbookMarkup(bytes: Uint8Array, title: string): string {
     : readBook(bytes, options);
   const sheets = book.SheetNames.slice(0, limits.sheets).map((name) => {
     const { sheet, addRow } = collectSheet(name);
-    writeNumbers(book.Sheets[name]!, Boolean(book.Workbook?.WBProps?.date1904));
-    const rows = utils.sheet_to_json<string[]>(book.Sheets[name]!, { header: 1, raw: false, defval: "" });
-    for (const row of rows) addRow(row);
+    const rows = (book.Sheets[name]!["!data"] ?? []) as Rows;
+    writeNumbers(rows, Boolean(book.Workbook?.WBProps?.date1904));
+    for (const [index, row] of rows.entries()) {
+      const texts = Array.from(row ?? [], (cell) => cell && utils.format_cell(cell));
+      addRow(texts, { number: index + 1 });
+    }
     return sheet;
   });
   return sheetsMarkup(title, sheets, book.SheetNames.length);
@@ -41,9 +44,12 @@ export function workbookMarkup(bytes: Uint8Array, title: string): string {
 export const inNewFormat = (bytes: Uint8Array): Uint8Array =>
   write(readBook(bytes, { cellStyles: true, cellFormula: false }), { type: "buffer", bookType: "xlsx" }) as Buffer;
 
+/** From the first row and column on, whether something stands there or not. */
+type Rows = readonly (readonly (CellObject | undefined)[] | undefined)[];
+
 /** As they are in China. What is below zero may be told by its colour alone, which is not shown here. */
-function writeNumbers(sheet: WorkSheet, isFrom1904: boolean): void {
-  for (const cell of ((sheet["!data"] ?? []) as (CellObject | undefined)[][]).flat()) {
+function writeNumbers(rows: Rows, isFrom1904: boolean): void {
+  for (const cell of rows.flat()) {
     if (cell?.t !== "n" || typeof cell.v !== "number") continue;
     const format = String(cell.z ?? "General");
     cell.w = numberText(american.get(format) ?? format, cell.v, isFrom1904) ?? cell.w;
