@@ -40,6 +40,14 @@ const workbook = zip({
   "xl/worksheets/a.xml": `<s><row><c r="A1" t="s"><v>0</v></c><c r="C1" s="0"><f>1+2</f><v>3</v></c>
     <c r="D1" s="1"><v>45292</v></c><c r="E1"><f>C1*2</f><v/></c><c r="F1"><f>E1+1</f><v>0</v></c></row></s>`,
 });
+const struck = (text: string, how = "strike") => `<w:r><w:rPr><w:${how}/></w:rPr><w:t>${text}</w:t></w:r>`;
+const struckWorkbook = zip({
+  "xl/workbook.xml": `<w><sheet name="账" r:id="r0"/></w>`,
+  "xl/_rels/workbook.xml.rels": relations("sheet.xml"),
+  "xl/sharedStrings.xml": `<s><si><r><rPr><strike/></rPr><t>5000</t></r><r><rPr><strike val="0"/></rPr><t>4500</t></r></si></s>`,
+  "xl/styles.xml": `<s><fonts><font/><font><strike/></font></fonts><cellXfs><xf fontId="0"/><xf fontId="1"/></cellXfs></s>`,
+  "xl/sheet.xml": `<s><row><c t="s"><v>0</v></c><c s="1"><v>3</v></c><c t="s" s="1"><v>0</v></c></row></s>`,
+});
 const numbered = (depth: number, text: string) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="7"/></w:numPr></w:pPr>${text}</w:p>`;
 const proposal = (kind: "ins" | "del", ...texts: string[]) =>
@@ -130,6 +138,14 @@ const paper = zip({
 const guidedOpenDocument = zip({
   "content.xml":
     "<t:p>在<t:ruby><t:ruby-base>京</t:ruby-base><t:ruby-text><t:span>jīng</t:span></t:ruby-text></t:ruby></t:p>",
+});
+const lineThrough = (name: string, line: string) =>
+  `<s:style style:name="${name}"><s:text-properties style:text-line-through-style="${line}"/></s:style>`;
+const struckOpenDocument = zip({
+  "content.xml": `<d>${lineThrough("S", "solid")}${lineThrough("N", "none")}<t:table-row>
+    <t:table-cell><t:p><t:span text:style-name="S">50</t:span><t:span text:style-name="S">00</t:span>4500</t:p></t:table-cell>
+    <t:table-cell table:style-name="S"><t:p>3</t:p></t:table-cell><t:table-cell table:style-name="S"/>
+    <t:table-cell table:style-name="N"><t:p>5</t:p></t:table-cell></t:table-row></d>`,
 });
 const oldSlides = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/two-slides.ppt.gz")));
 const oldWorkbook = write(
@@ -226,6 +242,28 @@ test.each<[string, string | Uint8Array, string]>([
     "地区\t2025\t\t备注\n\t收入\t利润\n华东\t5\t1\n\t7\t2",
   ],
   ["old-dates.et", datedWorkbook(), "# 账\n\tA\tB\tC\n1\t2024-05-01\t2024-05-01\t2024-05-01"],
+  [
+    "struck.docx",
+    zip({
+      "word/document.xml": `<w:d><w:p>${struck("50")}${struck("00", "dstrike")}${run("4500 元")}${struck("整", 'strike w:val="0"')}</w:p></w:d>`,
+    }),
+    "[划掉：5000]4500 元整",
+  ],
+  [
+    "struck.pptx",
+    zip({
+      "ppt/presentation.xml": "<p/>",
+      "ppt/slides/slide1.xml": `<p><a:p><a:r><a:rPr strike="sngStrike"/><a:t>5000</a:t></a:r><a:r><a:rPr strike="noStrike"/><a:t>4500</a:t></a:r></a:p></p>`,
+    }),
+    "[划掉：5000]4500",
+  ],
+  ["struck.xlsx", struckWorkbook, "# 账\n\tA\tB\tC\n1\t[划掉：5000]4500\t[划掉：3]\t[划掉：5000]4500"],
+  ["struck.ods", struckOpenDocument, "[划掉：5000]4500\t[划掉：3]\t\t5"],
+  [
+    "struck.doc",
+    `<html><p><s>50</s><strike>00</strike>4500 <del>元</del><ins>美元</ins><span style="text-decoration: line-through">整</span></p></html>`,
+    "[划掉：5000]4500 [删除：元][新增：美元][划掉：整]",
+  ],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   [
     "powers.odt",
@@ -296,6 +334,7 @@ test.each([
   [String.raw`{{\fonttbl\f0\fcharset0 A;\f1\fcharset136 B;}\f0\dbch\af1\'a7\'41\hich\af0\'e9}`, "你é"],
   [String.raw`{\ansicpg936{\fonttbl{\f0\fcharset0 A;}}\f0 caf\'e9s\par\ldblquote\'c4\'e3\rdblquote}`, "cafés\n“你”"],
   [String.raw`{10{\super 8}{\deleted 5}{\sub k}3\_5}`, "10⁸[删除：5]_(k)3-5"],
+  [String.raw`{\strike 50\striked1 00\strike0\striked0 45}`, "[划掉：5000]45"],
   [String.raw`{a{\field{\*\fldinst{EQ \\* jc2 \\o\\ad(\\s\\up 9(}{ni}{),}{\u20320?)}}{\fldrslt}}b}`, "a你b"],
   [
     String.raw`{a{\footnote note}{\field{\*\fldinst PAGE}{\fldrslt 1}}{\*\shpinst{\sp x}{\shptxt box}}}`,

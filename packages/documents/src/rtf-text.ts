@@ -16,6 +16,12 @@ const characters = new Map([
 ]);
 
 const symbols: Readonly<Record<string, string>> = { _: "-", "~": " ", "-": "" };
+/** What holds for words until it is switched off. */
+const changes: Readonly<Record<string, string>> = {
+  strike: "struck",
+  striked: "struck",
+  deleted: "del",
+};
 const raises: Readonly<Record<string, Raise | undefined>> = { super: "sup", sub: "sub", nosupersub: undefined };
 
 interface Story {
@@ -30,7 +36,7 @@ interface Group {
   story: Story | undefined;
   font?: number;
   raise?: Raise;
-  isDeleted?: boolean;
+  changes?: Readonly<Record<string, boolean>>;
   /** Beside its font, a run may name another for characters of two bytes. */
   wideFont?: number;
   isWide?: boolean;
@@ -63,7 +69,8 @@ export function rtfToPlainText(source: string, marks = characters): string {
   }
 
   function marked(text: string): string {
-    const around = [group.raise && raiseMarks[group.raise], group.isDeleted ? changeMarks.del : undefined];
+    const made = new Set(Object.entries(changes).flatMap(([word, change]) => (group.changes?.[word] ? change : [])));
+    const around = [group.raise && raiseMarks[group.raise], ...Array.from(made, (change) => changeMarks[change])];
     return around.reduce((words, marks) => (marks ? marks[0] + words + marks[1] : words), text);
   }
 
@@ -77,7 +84,7 @@ export function rtfToPlainText(source: string, marks = characters): string {
   function follow(word: string, number: number | undefined): void {
     write(marks.get(word) ?? characters.get(word));
     if (word in raises) group.raise = raises[word];
-    else if (word === "deleted") group.isDeleted = number !== 0;
+    else if (word in changes) group.changes = { ...group.changes, [word]: number !== 0 };
     else if (ignoredGroups.has(word)) group.story = undefined;
     else if (word === "objclass" && isFormulaProgram(source.slice(token.lastIndex, token.lastIndex + 8))) {
       const around = outerGroups.findLast(({ story }) => story)?.story;

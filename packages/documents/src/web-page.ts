@@ -2,6 +2,7 @@
 import { tableGrid } from "@riziro/shared/table-grid";
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import type { DefaultTreeAdapterTypes as Tree } from "parse5";
+import { changeMarks, withChanges } from "./change-marks";
 import { FORMULA_PICTURE } from "./formula-picture";
 import { raisedText } from "./raised-text";
 import { readLetter } from "./preview/mail";
@@ -37,9 +38,11 @@ const lines = new Set([
   "w:p",
 ]);
 
+const changes = new Map(Object.entries({ s: "struck", strike: "struck", del: "del", ins: "ins" }));
+
 export async function wordsOf(page: string): Promise<string> {
   const { parse } = await import("parse5");
-  return wordsIn(parse(page))
+  return withChanges(wordsIn(parse(page)))
     .replace(/ *\n[ \n]*/g, "\n")
     .trim();
 }
@@ -51,9 +54,21 @@ function wordsIn(node: Tree.Node): string {
   if (node.nodeName === "#text") return (node as Tree.TextNode).value.replace(/\s+/g, " ");
   if (node.nodeName === "img") return attributeOf(node, "alt") === FORMULA_PICTURE ? FORMULA_PICTURE : "";
   if (!("childNodes" in node) || unseen.has(node.nodeName)) return "";
-  const words = tableSections.has(node.nodeName) ? rowsIn(node) : node.childNodes.map(wordsIn).join("");
+  const words = withChange(
+    node,
+    tableSections.has(node.nodeName) ? rowsIn(node) : node.childNodes.map(wordsIn).join(""),
+  );
   if (node.nodeName === "sup" || node.nodeName === "sub") return raisedText(words, node.nodeName);
   return lines.has(node.nodeName) ? `\n${words.trimEnd()}\n` : words;
+}
+
+function withChange(node: Tree.Node, words: string): string {
+  const isStruck = /line-through/.test(attributeOf(node, "style") ?? "");
+  const change = changes.get(node.nodeName) ?? (isStruck ? "struck" : undefined);
+  if (!change) return words;
+  const [begins, ends] = changeMarks[change]!;
+  const plain = words.replaceAll(begins, "").replaceAll(ends, "");
+  return plain.replace(/[^\n\t]+/g, (part) => (part.trim() ? begins + part + ends : part));
 }
 
 /** A tab stands between two columns. */
@@ -68,5 +83,5 @@ function rowsIn(section: Tree.ParentNode): string {
     Array.from(places, (place) => (place?.isBeginning ? wordsIn(place.cell) : ""))
       .map((words) => words.trim().replace(/\s*\n\s*/g, " "))
       .join("\t");
-  return grid.map((places) => `\n${lineOf(places).trimEnd()}\n`).join("");
+  return grid.map((places, index) => `\n${withChange(rows[index]!, lineOf(places)).trimEnd()}\n`).join("");
 }

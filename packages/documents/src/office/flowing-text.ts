@@ -1,3 +1,4 @@
+import { changeMarks, isSwitchedOn, withChanges } from "../change-marks";
 import { raiseMarks, raiseNamed, withRaisedText, type Raise } from "../raised-text";
 import type { Archive, Attributes } from "./archive";
 import { createFormulaReader } from "./formula-text";
@@ -28,6 +29,10 @@ function raiseOf(name: string, { baseline, "w:val": value }: Attributes): Raise 
   return Number(baseline) > 0 ? "sup" : Number(baseline) < 0 ? "sub" : undefined;
 }
 
+/** Word has an element for it, PowerPoint says it with the other looks. */
+const isStrike = (name: string, { strike = "none", "w:val": value }: Attributes) =>
+  /^d?strike$/.test(name) ? isSwitchedOn(value) : name === "rPr" && isSwitchedOn(strike);
+
 /** Paragraphs as lines, table cells apart by tabs. `holdsWords` tells the elements whose text is read. */
 export function flowingText(
   archive: Archive,
@@ -42,6 +47,7 @@ export function flowingText(
   const formula = createFormulaReader();
   let raise: Raise | undefined;
   let font = "";
+  let isStruck = false;
   let isFormer = false;
   function write(text: string): void {
     if (unseenDepth === 0) open.at(-1)!.text += text;
@@ -50,10 +56,11 @@ export function flowingText(
   archive.walk(part, {
     open(name, attributes) {
       if (formula.isOpen() || name === "oMath") return formula.open(name, attributes);
-      if (name === "r") [raise, font] = [undefined, ""];
+      if (name === "r" || name === "fld") [raise, font, isStruck] = [undefined, "", false];
       if (name === "rFonts" && !isFormer) font = attributes["w:ascii"] ?? "";
       if (name === "rPrChange") isFormer = true;
       if (!isFormer && /^(vertAlign|rPr)$/.test(name)) raise = raiseOf(name, attributes) ?? raise;
+      if (!isFormer && isStrike(name, attributes)) isStruck = true;
       // Of several columns, which Word tells no more than once.
       if (name === "gridSpan") open.at(-1)!.columns = Number(attributes["w:val"]);
       if (unseen.has(name)) unseenDepth++;
@@ -85,10 +92,11 @@ export function flowingText(
       const [begins, ends] = raise ? raiseMarks[raise] : ["", ""];
       // The old symbol fonts have their characters where no others are.
       const words = text.replace(/[\uf020-\uf0ff]/g, (sign) => symbolText(font, sign.charCodeAt(0).toString(16)));
-      write(begins + words + ends);
+      const [strikes, leaves] = isStruck ? changeMarks.struck! : ["", ""];
+      write(strikes + begins + words + ends + leaves);
     },
   });
-  const lines = withRaisedText(page.text)
+  const lines = withChanges(withRaisedText(page.text))
     .split("\n")
     .map((line) => line.trimEnd());
   return lines.join("\n").trimEnd();

@@ -2,12 +2,12 @@ import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/s
 import { ClosedDocumentError, openArchive, type Archive } from "./archive";
 import { chartText } from "./chart-text";
 import { diagramText, isDiagram } from "./diagram-text";
-import { raisedAt, raiseMarks, type Raise } from "../raised-text";
-import { flowingText, type Additions } from "./flowing-text";
-import { createFormulaReader } from "./formula-text";
+import { flowingText } from "./flowing-text";
+import { openDocumentText } from "./open-document-text";
 import { wordText } from "./word-text";
 import { WORKBOOK, workbookText } from "./workbook-text";
 
+export { contentOfObject } from "./open-document-text";
 export { eachSheet } from "./workbook-text";
 
 const PRESENTATION = "ppt/presentation.xml";
@@ -18,46 +18,8 @@ const readers: Record<string, (archive: Archive) => string> = {
   "word/document.xml": wordText,
   [WORKBOOK]: workbookText,
   [PRESENTATION]: presentationText,
-  "content.xml": (archive) =>
-    flowingText(archive, "content.xml", (element) => /^(p|h|span|a|ruby-base)$/.test(element), withOwnLooks(archive)),
+  "content.xml": openDocumentText,
 };
-
-/** Where OpenDocument keeps it, by the address that the document has for it. */
-export const contentOfObject = (address: string): string => `${address.replace(/^\.\//, "")}/content.xml`;
-
-/** A formula of OpenDocument is a document of its own. Empty for a chart or a table. */
-function formulaIn(archive: Archive, part: string): string {
-  const formula = createFormulaReader();
-  let written = "";
-  archive.walk(part, {
-    open: (name, attributes) => (formula.isOpen() || name === "math") && formula.open(name, attributes),
-    text: (text) => formula.isOpen() && formula.text(text),
-    close: () => formula.isOpen() && (written = formula.close() ?? written),
-  });
-  return written && `$${written}$`;
-}
-
-/** OpenDocument names the looks of words first, and the words by them. */
-function withOwnLooks(archive: Archive): Additions {
-  const raises = new Map<string | undefined, Raise>();
-  const ends: string[] = [];
-  let style: string | undefined;
-  return {
-    open(name, attributes) {
-      if (name === "style") style = attributes["style:name"];
-      const raise = raisedAt(attributes["style:text-position"]);
-      if (raise) raises.set(style, raise);
-      if (name === "object") {
-        return formulaIn(archive, contentOfObject(attributes["xlink:href"] ?? ""));
-      }
-      if (name !== "span") return "";
-      const found = raises.get(attributes["text:style-name"]);
-      ends.push(found ? raiseMarks[found][1] : "");
-      return found ? raiseMarks[found][0] : "";
-    },
-    close: (name) => (name === "span" && ends.pop()) || "",
-  };
-}
 
 export function extractOfficeText(bytes: Uint8Array): string {
   return withArchive(bytes, (archive) => {

@@ -1,5 +1,5 @@
 import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
-import { changeMarks, withChanges } from "../change-marks";
+import { changeMarks } from "../change-marks";
 import { FORMULA_PICTURE, isFormulaProgram } from "../formula-picture";
 import { walkXml, type Archive, type Attributes } from "./archive";
 import { chartText } from "./chart-text";
@@ -93,8 +93,7 @@ export function wordText(archive: Archive): string {
       ...archive,
       walk: (name, visitor) => archive.has(name) && walkXml(withEnclosedCharacters(archive.readText(name)), visitor),
     };
-    const text = flowingText(legible, part, (element) => element === "t" || element === "delText", additions);
-    return withChanges(text).trim();
+    return flowingText(legible, part, (element) => element === "t" || element === "delText", additions).trim();
   }
 
   const around = (kind: string, name: string) => {

@@ -1,5 +1,6 @@
 import { columnName } from "@riziro/shared";
 import { builtInFormat, columnOf, Fault, missingAnswers, placeOf, type Answer } from "@riziro/shared/workbooks";
+import { changeMarks, isSwitchedOn, withChanges } from "../change-marks";
 import { raiseMarks, raiseNamed, withRaisedText } from "../raised-text";
 import type { Archive, Attributes, XmlVisitor } from "./archive";
 import { formulaNotes } from "./formula-notes";
@@ -29,7 +30,7 @@ interface RowFacts {
 export function workbookText(archive: Archive): string {
   const sheets: string[] = [];
   const finish: (() => void)[] = [];
-  const writers = findFormats(archive, numberWriter);
+  const writers = cellStyles(archive).map(({ format }) => (format === undefined ? undefined : numberWriter(format)));
   const written = (value: string, style: number) => writers[style]?.(Number(value)) ?? exactNumber(value);
   const visit: SheetVisitor = (name, { part, isHidden, answers }) => {
     const lines: string[] = [];
@@ -90,7 +91,10 @@ export function eachSheet(
 ): void {
   const relations = archive.relationsOf(WORKBOOK);
   const strings = sharedStrings(archive);
-  const dateStyles = findFormats(archive, isDateFormat);
+  const styles = cellStyles(archive).map(({ format, isStruck }) => ({
+    isDate: format !== undefined && isDateFormat(format),
+    isStruck,
+  }));
   let firstDay: number | undefined;
   let count = 0;
   const answers = missingAnswers((name) => (archive.has(name) ? archive.readText(name) : ""));
@@ -111,7 +115,14 @@ export function eachSheet(
     return type === "n" && Number.isFinite(Number(value)) ? numberIn(value, style) : value;
   }
   const numberIn = (value: string, style: string | undefined) =>
-    (dateStyles[Number(style)] && dateText(Number(value), firstDay)) || written(value, Number(style));
+    (styles[Number(style)]?.isDate && dateText(Number(value), firstDay)) || written(value, Number(style));
+
+  /** A text of which only a part is crossed out says so itself. */
+  function withStrikes(text: string, style: string | undefined): string {
+    const [begins, ends] = changeMarks.struck!;
+    const isWhole = text && styles[Number(style)]?.isStruck && !text.includes(begins);
+    return withChanges(isWhole ? begins + text + ends : text);
+  }
 
   archive.walk(WORKBOOK, {
     open(name, attributes) {
@@ -125,7 +136,7 @@ export function eachSheet(
       const take = visit(attributes.name ?? `Sheet ${count}`, { part, isHidden, answers: ofSheet });
       if (!take) return;
       readRows(archive, part, take, (value, formula, cell) =>
-        shown(value, formula, cell, ofSheet.get(placeIn(cell.r))),
+        withStrikes(shown(value, formula, cell, ofSheet.get(placeIn(cell.r))), cell.s),
       );
     },
   });
@@ -177,17 +188,21 @@ function placeIn(reference = ""): number {
 function sharedStrings(archive: Archive): string[] {
   const strings: string[] = [];
   let marks: readonly [string, string] = ["", ""];
+  let isStruck = false;
   archive.walk(
     "xl/sharedStrings.xml",
     withoutGuides({
       open(name, { val }) {
         if (name === "si") strings.push("");
-        if (name === "si" || name === "r") marks = ["", ""];
+        if (name === "si" || name === "r") [marks, isStruck] = [["", ""], false];
+        if (name === "strike") isStruck = isSwitchedOn(val);
         const raise = name === "vertAlign" ? raiseNamed(val) : undefined;
         if (raise) marks = raiseMarks[raise];
       },
       text(text, parent) {
-        if (parent === "t") strings[strings.length - 1] += marks[0] + text + marks[1];
+        if (parent !== "t") return;
+        const [begins, ends] = isStruck ? changeMarks.struck! : ["", ""];
+        strings[strings.length - 1] += begins + marks[0] + text + marks[1] + ends;
       },
     }),
   );
@@ -204,21 +219,29 @@ function withoutGuides(visitor: XmlVisitor): XmlVisitor {
   };
 }
 
-/** What `read` makes of the format of each style. Only the style tells a date, stored as a number of days, from an amount. */
-function findFormats<Format>(archive: Archive, read: (code: string) => Format): (Format | undefined)[] {
+interface CellStyle {
+  /** Only this tells a date, stored as a number of days, from an amount. */
+  format: string | undefined;
+  isStruck: boolean;
+}
+
+function cellStyles(archive: Archive): CellStyle[] {
   const codes = new Map<string, string>();
-  const styles: (Format | undefined)[] = [];
-  let isInCellStyles = false;
+  const struckFonts: boolean[] = [];
+  const styles: CellStyle[] = [];
+  let list = "";
   archive.walk("xl/styles.xml", {
-    open(name, { numFmtId = "", formatCode = "" }) {
+    open(name, { numFmtId = "", formatCode = "", fontId, val }) {
       if (name === "numFmt") codes.set(numFmtId, formatCode);
-      else if (name === "cellXfs") isInCellStyles = true;
-      else if (name === "xf" && isInCellStyles) {
-        const code = codes.get(numFmtId) ?? builtInFormat(Number(numFmtId));
-        styles.push(code === undefined ? undefined : read(code));
+      else if (name === "fonts" || name === "cellXfs") list = name;
+      else if (name === "font" && list === "fonts") struckFonts.push(false);
+      else if (name === "strike" && list === "fonts") struckFonts[struckFonts.length - 1] = isSwitchedOn(val);
+      else if (name === "xf" && list === "cellXfs") {
+        const format = codes.get(numFmtId) ?? builtInFormat(Number(numFmtId));
+        styles.push({ format, isStruck: struckFonts[Number(fontId)] ?? false });
       }
     },
-    close: (name) => name === "cellXfs" && (isInCellStyles = false),
+    close: (name) => name === list && (list = ""),
   });
   return styles;
 }

@@ -200,7 +200,7 @@ function styled(text: string, known: readonly Property[]): string {
   let html = escaped(text).replaceAll("\n", "<br>");
   if (value(0x0835) === 1) html = `<b>${html}</b>`;
   if (value(0x0836) === 1) html = `<i>${html}</i>`;
-  if (value(0x0837) === 1) html = `<s>${html}</s>`;
+  if (value(0x0837) === 1 || value(0x2a53) === 1) html = `<s>${html}</s>`;
   if (value(0x2a3e)) html = `<u>${html}</u>`;
   const raise = [undefined, "sup", "sub"][value(0x2a48) ?? 0];
   if (raise) html = `<${raise}>${html}</${raise}>`;

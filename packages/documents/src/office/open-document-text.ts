@@ -1,0 +1,72 @@
+import { changeMarks, isSwitchedOn } from "../change-marks";
+import { raisedAt, raiseMarks, type Raise } from "../raised-text";
+import type { Archive } from "./archive";
+import { flowingText, type Additions } from "./flowing-text";
+import { createFormulaReader } from "./formula-text";
+
+const holdsWords = (element: string) => /^(p|h|span|a|ruby-base)$/.test(element);
+
+export const openDocumentText = (archive: Archive): string =>
+  flowingText(archive, "content.xml", holdsWords, together(withFormulas(archive), withOwnLooks()));
+
+const together = (...all: readonly Additions[]): Additions => ({
+  open: (name, attributes) => all.map((one) => one.open(name, attributes)).join(""),
+  close: (name) => all.map((one) => one.close(name)).join(""),
+});
+
+/** Where OpenDocument keeps it, by the address that the document has for it. */
+export const contentOfObject = (address: string): string => `${address.replace(/^\.\//, "")}/content.xml`;
+
+const withFormulas = (archive: Archive): Additions => ({
+  open: (name, attributes) =>
+    name === "object" ? formulaIn(archive, contentOfObject(attributes["xlink:href"] ?? "")) : "",
+  close: () => "",
+});
+
+/** A formula of OpenDocument is a document of its own. Empty for a chart or a table. */
+function formulaIn(archive: Archive, part: string): string {
+  const formula = createFormulaReader();
+  let written = "";
+  archive.walk(part, {
+    open: (name, attributes) => (formula.isOpen() || name === "math") && formula.open(name, attributes),
+    text: (text) => formula.isOpen() && formula.text(text),
+    close: () => formula.isOpen() && (written = formula.close() ?? written),
+  });
+  return written && `$${written}$`;
+}
+
+/** OpenDocument names the looks of words first, and the words by them. */
+function withOwnLooks(): Additions {
+  const looks = new Map<string | undefined, { raise?: Raise; isStruck?: boolean }>();
+  let style: string | undefined;
+  /** What ends with each open element, and whether the words around it are crossed out. */
+  const open: { end: string; isAroundStruck: boolean }[] = [];
+  let isStruck = false;
+  const hasLook = (name: string) => /^(table-cell|p|h|span)$/.test(name);
+  return {
+    open(name, attributes) {
+      if (name === "style") style = attributes["style:name"];
+      const raise = raisedAt(attributes["style:text-position"]);
+      const line = attributes["style:text-line-through-style"] ?? attributes["style:text-line-through-type"];
+      if (raise || line) looks.set(style, { raise, isStruck: line === undefined ? undefined : isSwitchedOn(line) });
+      if (!hasLook(name)) return "";
+
+      const look = looks.get(attributes["text:style-name"] ?? attributes["table:style-name"]);
+      const isAroundStruck = isStruck;
+      isStruck = look?.isStruck ?? isStruck;
+      // A cell hands it down to its paragraphs.
+      const [before, now] = [name === "span" && isAroundStruck, name !== "table-cell" && isStruck];
+      const [begins, ends] = changeMarks.struck!;
+      const [turn, turnBack] = before === now ? ["", ""] : now ? [begins, ends] : [ends, begins];
+      const [raises, lowers] = name === "span" && look?.raise ? raiseMarks[look.raise] : ["", ""];
+      open.push({ end: lowers + turnBack, isAroundStruck });
+      return turn + raises;
+    },
+    close(name) {
+      if (!hasLook(name)) return "";
+      const { end, isAroundStruck } = open.pop()!;
+      isStruck = isAroundStruck;
+      return end;
+    },
+  };
+}
