@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { utils, write } from "@e965/xlsx";
+import { CFB, utils, write } from "@e965/xlsx";
 import { build } from "esbuild";
 import { gunzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -147,12 +147,32 @@ const struckOpenDocument = zip({
     <t:table-cell table:style-name="S"><t:p>3</t:p></t:table-cell><t:table-cell table:style-name="S"/>
     <t:table-cell table:style-name="N"><t:p>5</t:p></t:table-cell></t:table-row></d>`,
 });
+const proposedOpenDocument = zip({
+  "content.xml": `<d><t:tracked-changes><t:changed-region text:id="a"><t:deletion><d:creator>王芳</d:creator><t:p>30</t:p></t:deletion></t:changed-region>
+    <t:changed-region text:id="b"><t:insertion/></t:changed-region></t:tracked-changes>
+    <t:p>付款<t:change text:change-id="a"/><t:change-start text:change-id="b"/>60<t:change-end text:change-id="b"/>日</t:p></d>`,
+});
 const oldSlides = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/two-slides.ppt.gz")));
 const oldWorkbook = write(
   { SheetNames: ["账"], Sheets: { 账: utils.aoa_to_sheet([["房租", 3]]) } },
   { type: "buffer", bookType: "biff8" },
 ) as Buffer;
 const oldWord = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/notes-and-guides.doc.gz")));
+
+/** Somebody proposes other words for its first ones, the others are crossed out. */
+function negotiatedWord(): Uint8Array {
+  const bytes = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/table-and-list.doc.gz")));
+  const container = CFB.read(bytes, { type: "buffer" });
+  const text = CFB.find(container, "WordDocument")!;
+  const file = Buffer.from(text.content);
+  const [looks, free] = [2560, 100];
+  for (const [run, code] of [0x0800, 0x0801, 0x0837].entries()) {
+    file[looks + 20 + run] = free / 2 + run * 2;
+    file.set([3, code & 255, code >> 8, 1], looks + free + run * 4);
+  }
+  text.content = file;
+  return CFB.write(container, { type: "buffer" }) as Uint8Array;
+}
 
 /** With the days that a program in China writes: their formats stand in no file. */
 function datedWorkbook(): Buffer {
@@ -236,12 +256,12 @@ test.each<[string, string | Uint8Array, string]>([
     oldSlides,
     "二〇二六年度工作汇报\n业务进展与成果\n团队建设与人才培养\n下一步计划：拓展海外市场\n\n关键指标\n收入同比增长 18.6%\n客户满意度 96 分",
   ],
-  [
-    "reaching.xls",
-    `<table><thead><tr><th rowspan=2>地区<th colspan=2>2025<th>备注<tr><th>收入<th>利润<tbody><tr><td rowspan="0">华东<td>5<td>1<tr><td>7<td>2</table>`,
-    "地区\t2025\t\t备注\n\t收入\t利润\n华东\t5\t1\n\t7\t2",
-  ],
   ["old-dates.et", datedWorkbook(), "# 账\n\tA\tB\tC\n1\t2024-05-01\t2024-05-01\t2024-05-01"],
+  [
+    "negotiated.doc",
+    negotiatedWord(),
+    "[删除：标题]\n[删除：甲][新增：乙]\n[划掉：一]\t[划掉：二]\n[划掉：三]\n1. [划掉：步骤]",
+  ],
   [
     "struck.docx",
     zip({
@@ -259,6 +279,12 @@ test.each<[string, string | Uint8Array, string]>([
   ],
   ["struck.xlsx", struckWorkbook, "# 账\n\tA\tB\tC\n1\t[划掉：5000]4500\t[划掉：3]\t[划掉：5000]4500"],
   ["struck.ods", struckOpenDocument, "[划掉：5000]4500\t[划掉：3]\t\t5"],
+  ["proposed.odt", proposedOpenDocument, "付款[删除：30][新增：60]日"],
+  [
+    "reaching.xls",
+    `<table><thead><tr><th rowspan=2>地区<th colspan=2>2025<th>备注<tr><th>收入<th>利润<tbody><tr><td rowspan="0">华东<td>5<td>1<tr><td>7<td>2</table>`,
+    "地区\t2025\t\t备注\n\t收入\t利润\n华东\t5\t1\n\t7\t2",
+  ],
   [
     "struck.doc",
     `<html><p><s>50</s><strike>00</strike>4500 <del>元</del><ins>美元</ins><span style="text-decoration: line-through">整</span></p></html>`,
@@ -334,7 +360,7 @@ test.each([
   [String.raw`{{\fonttbl\f0\fcharset0 A;\f1\fcharset136 B;}\f0\dbch\af1\'a7\'41\hich\af0\'e9}`, "你é"],
   [String.raw`{\ansicpg936{\fonttbl{\f0\fcharset0 A;}}\f0 caf\'e9s\par\ldblquote\'c4\'e3\rdblquote}`, "cafés\n“你”"],
   [String.raw`{10{\super 8}{\deleted 5}{\sub k}3\_5}`, "10⁸[删除：5]_(k)3-5"],
-  [String.raw`{\strike 50\striked1 00\strike0\striked0 45}`, "[划掉：5000]45"],
+  [String.raw`{\strike 50\striked1 00\strike0\striked0 45{\revised 00}}`, "[划掉：5000]45[新增：00]"],
   [String.raw`{a{\field{\*\fldinst{EQ \\* jc2 \\o\\ad(\\s\\up 9(}{ni}{),}{\u20320?)}}{\fldrslt}}b}`, "a你b"],
   [
     String.raw`{a{\footnote note}{\field{\*\fldinst PAGE}{\fldrslt 1}}{\*\shpinst{\sp x}{\shptxt box}}}`,

@@ -21,6 +21,7 @@ const changes: Readonly<Record<string, string>> = {
   strike: "struck",
   striked: "struck",
   deleted: "del",
+  revised: "ins",
 };
 const raises: Readonly<Record<string, Raise | undefined>> = { super: "sup", sub: "sub", nosupersub: undefined };
 

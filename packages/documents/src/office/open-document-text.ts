@@ -7,11 +7,12 @@ import { createFormulaReader } from "./formula-text";
 const holdsWords = (element: string) => /^(p|h|span|a|ruby-base)$/.test(element);
 
 export const openDocumentText = (archive: Archive): string =>
-  flowingText(archive, "content.xml", holdsWords, together(withFormulas(archive), withOwnLooks()));
+  flowingText(archive, "content.xml", holdsWords, together(withFormulas(archive), withOwnLooks(), withProposals()));
 
 const together = (...all: readonly Additions[]): Additions => ({
   open: (name, attributes) => all.map((one) => one.open(name, attributes)).join(""),
   close: (name) => all.map((one) => one.close(name)).join(""),
+  text: (text, parent) => all.forEach((one) => one.text?.(text, parent)),
 });
 
 /** Where OpenDocument keeps it, by the address that the document has for it. */
@@ -67,6 +68,32 @@ function withOwnLooks(): Additions {
       const { end, isAroundStruck } = open.pop()!;
       isStruck = isAroundStruck;
       return end;
+    },
+  };
+}
+
+/** All proposals stand at the beginning, with the words that they delete; the text only refers to them. */
+function withProposals(): Additions {
+  const proposals = new Map<string | undefined, { kind?: string; deleted: string }>();
+  let proposal: { kind?: string; deleted: string } | undefined;
+  return {
+    open(name, attributes) {
+      if (name === "changed-region") {
+        proposal = { deleted: "" };
+        proposals.set(attributes["text:id"] ?? attributes["xml:id"], proposal);
+      }
+      if (proposal && (name === "insertion" || name === "deletion")) proposal.kind = name;
+      const meant = /^change(-start|-end)?$/.test(name) ? proposals.get(attributes["text:change-id"]) : undefined;
+      if (meant?.kind === "deletion") return changeMarks.del!.slice(0, 2).join(meant.deleted.trimEnd());
+      return (meant?.kind === "insertion" && changeMarks.ins![name === "change-end" ? 1 : 0]) || "";
+    },
+    close(name) {
+      if (name === "changed-region") proposal = undefined;
+      if (proposal && name === "p") proposal.deleted += "\n";
+      return "";
+    },
+    text(text, parent) {
+      if (proposal && holdsWords(parent)) proposal.deleted += text;
     },
   };
 }

@@ -186,7 +186,7 @@ function paragraphMarkup({ html, heading, align }: Paragraph): string {
 
 function styled(text: string, known: readonly Property[]): string {
   const value = (code: number) => known.findLast((property) => property.code === code)?.value;
-  if (value(0x083c) === 1 || value(0x0800) === 1) return "";
+  if (value(0x083c) === 1) return "";
   const size = value(0x4a43);
   const colour = value(0x6870);
   const styles = [
@@ -204,7 +204,10 @@ function styled(text: string, known: readonly Property[]): string {
   if (value(0x2a3e)) html = `<u>${html}</u>`;
   const raise = [undefined, "sup", "sub"][value(0x2a48) ?? 0];
   if (raise) html = `<${raise}>${html}</${raise}>`;
-  return styles.length > 0 ? `<span style="${styles.join(";")}">${html}</span>` : html;
+  if (styles.length > 0) html = `<span style="${styles.join(";")}">${html}</span>`;
+  // What somebody proposes is not agreed yet.
+  if (value(0x0800) === 1) html = `<del>${html}</del>`;
+  return value(0x0801) === 1 ? `<ins>${html}</ins>` : html;
 }
 
 function picture(data: Buffer, known: readonly Property[], isFormula: boolean): string {
