@@ -159,18 +159,23 @@ const oldWorkbook = write(
 ) as Buffer;
 const oldWord = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/notes-and-guides.doc.gz")));
 
-/** Somebody proposes other words for its first ones, the others are crossed out. */
+/** Somebody proposes other words for its first ones, the others are crossed out, and its list begins anew with 5. */
 function negotiatedWord(): Uint8Array {
   const bytes = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/table-and-list.doc.gz")));
   const container = CFB.read(bytes, { type: "buffer" });
-  const text = CFB.find(container, "WordDocument")!;
-  const file = Buffer.from(text.content);
+  const [text, tables] = ["WordDocument", "1Table"].map((name) => CFB.find(container, name)!);
+  const file = Buffer.from(text!.content);
   const [looks, free] = [2560, 100];
   for (const [run, code] of [0x0800, 0x0801, 0x0837].entries()) {
     file[looks + 20 + run] = free / 2 + run * 2;
     file.set([3, code & 255, code >> 8, 1], looks + free + run * 4);
   }
-  text.content = file;
+  const at = file.readUInt32LE(0x2ea);
+  const listUses = Buffer.from(tables!.content).subarray(at, at + 44);
+  listUses[32] = 1;
+  file.writeUInt32LE(tables!.content.length, 0x2ea);
+  tables!.content = Buffer.concat([Buffer.from(tables!.content), listUses, Buffer.from([5, 0, 0, 0, 16, 0, 0, 0])]);
+  text!.content = file;
   return CFB.write(container, { type: "buffer" }) as Uint8Array;
 }
 
@@ -260,7 +265,7 @@ test.each<[string, string | Uint8Array, string]>([
   [
     "negotiated.doc",
     negotiatedWord(),
-    "[删除：标题]\n[删除：甲][新增：乙]\n[划掉：一]\t[划掉：二]\n[划掉：三]\n1. [划掉：步骤]",
+    "[删除：标题]\n[删除：甲][新增：乙]\n[划掉：一]\t[划掉：二]\n[划掉：三]\n5. [划掉：步骤]",
   ],
   [
     "struck.docx",

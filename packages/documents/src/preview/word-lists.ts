@@ -33,28 +33,65 @@ const formats: Readonly<Record<number, NumberFormat>> = {
 /** Tells, paragraph by paragraph, the number or sign that Word sets before it: none of them stands in the text. */
 export function createNumbering(tables: Buffer, listsAt: number, listUsesAt: number) {
   const levels = readLists(tables, listsAt);
-  const uses = Array.from({ length: listUsesAt ? tables.readUInt32LE(listUsesAt) : 0 }, (_, index) =>
-    tables.readInt32LE(listUsesAt + 4 + index * 16),
-  );
+  const uses = readUses(tables, listUsesAt);
+  const begun = new Set<ListUse>();
   const counts = new Map<number, number[]>();
 
   return (known: readonly Property[]): string => {
     const value = (code: number) => known.findLast((property) => property.code === code)?.value ?? 0;
-    const list = uses[value(LIST) - 1];
-    const own = list === undefined ? undefined : levels.get(list);
+    const use = uses[value(LIST) - 1];
+    const own = use && levels.get(use.list);
     const depth = value(LEVEL);
     const level = own?.[depth];
-    if (list === undefined || !own || !level) return "";
+    if (!use || !own || !level) return "";
     if (level.format === "bullet") return "•";
-    const count = counts.get(list) ?? [];
+    const count = counts.get(use.list) ?? [];
+    if (!begun.has(use)) for (const [place, start] of use.restarts) count[place] = start - 1;
+    begun.add(use);
     count[depth] = (count[depth] ?? level.start - 1) + 1;
     count.length = depth + 1;
-    counts.set(list, count);
+    counts.set(use.list, count);
     const signs = Array.from(level.text, (sign) => {
       const place = sign.charCodeAt(0);
       return place > 8 ? sign : numeral(count[place] ?? own[place]?.start ?? 1, own[place]?.format);
     });
     return signs.join("");
+  };
+}
+
+interface ListUse {
+  list: number;
+  /** Of the levels that begin anew there, their first numbers. */
+  restarts: Map<number, number>;
+}
+
+/** The uses, then what each changes of its list's levels. */
+function readUses(tables: Buffer, at: number): ListUse[] {
+  const count = at ? tables.readUInt32LE(at) : 0;
+  let place = at + 4 + count * 16;
+  return Array.from({ length: count }, (_, index) => {
+    const head = at + 4 + index * 16;
+    const restarts = new Map<number, number>();
+    place += 4;
+    for (let left = tables[head + 12]!; left > 0; left--) {
+      const [start, flags] = [tables.readInt32LE(place), tables[place + 4]!];
+      place += 8;
+      const level = flags & 32 ? readLevel(tables, place) : undefined;
+      if (flags & 16) restarts.set(flags & 15, level?.start ?? start);
+      place = level?.end ?? place;
+    }
+    return { list: tables.readInt32LE(head), restarts };
+  });
+}
+
+function readLevel(tables: Buffer, at: number): Level & { end: number } {
+  const text = at + 28 + tables[at + 24]! + tables[at + 25]!;
+  const end = text + 2 + tables.readUInt16LE(text) * 2;
+  return {
+    start: tables.readInt32LE(at),
+    format: formats[tables[at + 4]!] ?? "decimal",
+    text: tables.toString("utf16le", text + 2, end),
+    end,
   };
 }
 
@@ -66,11 +103,9 @@ function readLists(tables: Buffer, at: number): Map<number, Level[]> {
     const head = at + 2 + index * 28;
     const isSimple = (tables[head + 26]! & 1) === 1;
     const levels = Array.from({ length: isSimple ? 1 : 9 }, () => {
-      const [start, format] = [tables.readInt32LE(place), formats[tables[place + 4]!] ?? "decimal"];
-      const text = place + 28 + tables[place + 24]! + tables[place + 25]!;
-      const length = tables.readUInt16LE(text) * 2;
-      place = text + 2 + length;
-      return { start, format, text: tables.toString("utf16le", text + 2, text + 2 + length) };
+      const level = readLevel(tables, place);
+      place = level.end;
+      return level;
     });
     lists.set(tables.readInt32LE(head), levels);
   }
