@@ -191,6 +191,17 @@ function datedWorkbook(): Buffer {
   return bytes;
 }
 
+/** Its font is crossed out, and its words have another one. */
+function struckOldWorkbook(): Buffer {
+  const sheet = { "!ref": "B2:C2", B2: { t: "s", v: "房租" }, C2: { t: "n", v: 5000, z: "#,##0.00" } } as const;
+  const bytes = write({ SheetNames: ["账"], Sheets: { 账: sheet } }, { type: "buffer", bookType: "biff8" }) as Buffer;
+  const font = bytes.indexOf(Buffer.from("Arial", "utf16le"));
+  bytes[font - 14] = 8;
+  const look = (format: number) => Buffer.from([0xe0, 0, 20, 0, 0, 0, format, 0]);
+  for (let at = bytes.indexOf(look(0)); at >= 0; at = bytes.indexOf(look(0))) bytes[at + 4] = 1;
+  return bytes;
+}
+
 /** The library finds its way through a file whose table of positions is no longer true. */
 const edited = (pdf: Buffer, from: string, to: string) => Buffer.from(pdf.toString().replace(from, to));
 const field = (entries: string) => `<< /Subtype /Widget /Rect [0 0 9 9] ${entries} >>`;
@@ -283,6 +294,7 @@ test.each<[string, string | Uint8Array, string]>([
     "[划掉：5000]4500",
   ],
   ["struck.xlsx", struckWorkbook, "# 账\n\tA\tB\tC\n1\t[划掉：5000]4500\t[划掉：3]\t[划掉：5000]4500"],
+  ["struck.xls", struckOldWorkbook(), "# 账\n\tA\tB\tC\n2\t\t房租\t[划掉：5,000.00]"],
   ["struck.ods", struckOpenDocument, "[划掉：5000]4500\t[划掉：3]\t\t5"],
   ["proposed.odt", proposedOpenDocument, "付款[删除：30][新增：60]日"],
   [

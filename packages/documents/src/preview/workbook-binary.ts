@@ -3,7 +3,9 @@ import { read, set_cptable, SSF, utils, write, type CellObject, type ParsingOpti
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs";
 import { decodePlainText, encodingOfText } from "@riziro/shared/text-encoding";
 import { builtInFormat, numberText } from "@riziro/shared/workbooks";
+import { changeMarks, withChanges } from "../change-marks";
 import { collectSheet, limits, sheetsMarkup } from "./sheets-markup";
+import { struckCells } from "./struck-cells";
 
 set_cptable(codePages);
 
@@ -41,8 +43,20 @@ export function workbookMarkup(bytes: Uint8Array, title: string): string {
 }
 
 /** For who reads that one, with its notes and hidden rows. Results stand for their formulas: these programs have calculated. */
-export const inNewFormat = (bytes: Uint8Array): Uint8Array =>
-  write(readBook(bytes, { cellStyles: true, cellFormula: false }), { type: "buffer", bookType: "xlsx" }) as Buffer;
+export function inNewFormat(bytes: Uint8Array): Uint8Array {
+  const book = readBook(bytes, { cellStyles: true, cellFormula: false });
+  for (const [index, places] of struckCells(bytes).entries()) {
+    const sheet = book.Sheets[book.SheetNames[index]!] ?? {};
+    for (const place of places) {
+      const cell = sheet[place] as CellObject | undefined;
+      writeNumbers([[cell]], Boolean(book.Workbook?.WBProps?.date1904));
+      const text = cell && utils.format_cell(cell);
+      // The library writes no fonts.
+      if (text) sheet[place] = { t: "s", v: withChanges(changeMarks.struck!.slice(0, 2).join(text)) };
+    }
+  }
+  return write(book, { type: "buffer", bookType: "xlsx" }) as Buffer;
+}
 
 /** From the first row and column on, whether something stands there or not. */
 type Rows = readonly (readonly (CellObject | undefined)[] | undefined)[];
