@@ -22,9 +22,7 @@ export interface Bindings {
   update(change: ImBindingUpdate): ImChatBinding | undefined;
 }
 
-type BindingsPorts = Pick<MessengersPorts, "sessions" | "settings">;
-
-export function openBindings(path: string, { sessions, settings }: BindingsPorts): Bindings {
+export function openBindings(path: string, { sessions }: Pick<MessengersPorts, "sessions">): Bindings {
   const document = createJsonDocument<readonly ImChatBinding[]>({
     path,
     parse(stored) {
@@ -33,18 +31,13 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
     },
     initial: () => [],
   });
-  /** A model that was chosen in a chat lasts until the next start. */
-  function restored(binding: ImChatBinding): ImChatBinding {
-    const { agentChannelId = binding.channelId, agentModelId = binding.modelId } = settings();
-    return binding.coreId ? binding : { ...binding, channelId: agentChannelId, modelId: agentModelId };
-  }
   /** Chats whose session is gone begin anew with the next message. */
   const read = () =>
     new Map(
       document
         .read()
         .value.filter(({ coreId, sessionId }) => coreId !== undefined || !sessionId || sessions.getSession(sessionId))
-        .map((binding) => [binding.chatId, restored(binding)]),
+        .map((binding) => [binding.chatId, binding]),
     );
   let known: { bindings: Map<string, ImChatBinding>; stamp: string | undefined } | undefined;
   /** Whoever keeps the bot's line writes them. A Core that has this desktop's data reads them for its agents. */

@@ -52,12 +52,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
   const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
   function bindingsOf(id: string): Bindings {
-    const settings = () => {
-      const { defaultChannelId: agentChannelId, defaultModelId: agentModelId } = store.find(id) ?? {};
-      return { ...ports.settings(), ...(agentChannelId && { agentChannelId, agentModelId }) };
-    };
-    const { sessions } = ports;
-    const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), { sessions, settings });
+    const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), ports);
     allBindings.set(id, bindings);
     return bindings;
   }

@@ -109,7 +109,7 @@ function linesOf(answer: Exclude<ChatAnswer, string>): string[] {
         `使用 /model ${answer.channelIndex} <模型序号> 切换`,
       ];
     case "model-switched":
-      return [`✅ 已切换模型: ${answer.channelName} / ${answer.modelName}`, "（注：重启应用后会恢复默认渠道设置）"];
+      return [`✅ 已切换模型: ${answer.channelName} / ${answer.modelName}`];
     case "status":
       return linesOfStatus(answer);
   }

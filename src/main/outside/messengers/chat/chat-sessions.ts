@@ -150,7 +150,9 @@ export function createChatSessions({ ports, source, bot, bindings, usualTitle, l
       const desk = deskOf(ports, binding?.coreId);
       const session = binding && (await desk.getSession(binding.sessionId));
       const runtime = normalizeAgentRuntime(session?.agentRuntime ?? binding?.agentRuntime ?? settings().agentRuntime);
-      return { desk, session, runtime };
+      // What was chosen for the session holds wherever it goes on. One without a choice is like its chat.
+      const { channelId, modelId } = session?.channelId ? session : (binding ?? {});
+      return { desk, session, runtime, channelId, modelId };
     },
   };
 }

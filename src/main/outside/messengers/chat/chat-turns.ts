@@ -229,10 +229,8 @@ export function createChatTurns({
   async function requestFor({ message, binding }: TurnOrder, words: Words): Promise<RunRequest> {
     const { sessionId } = binding;
     const { agentChannelId, agentModelId } = settings();
-    const { desk, session, runtime } = await chatSessions.look(binding);
+    const { desk, session, runtime, channelId, modelId } = await chatSessions.look(binding);
     const models = createModelChoice(await desk.listChannels());
-    // A Core keeps with the session what was chosen for it.
-    const { channelId, modelId } = (desk.isOnCore && session) || binding;
     const wanted = channelId || agentChannelId || "";
     const choice = models.pick(wanted, runtime);
     if (choice?.fellBack) log(`渠道 ${wanted} 未启用 ${runtime} 内核，本次发送改用 ${choice.channel.id}`);

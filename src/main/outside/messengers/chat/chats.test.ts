@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createSecretBox } from "@riziro/storage/secrets";
-import type { RunCompletion } from "@riziro/shared/messages";
+import type { DroppedFile, RunCompletion } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Bot } from "../bots/bot-store";
 import { openBindings } from "../bots/bindings";
@@ -13,6 +13,8 @@ import { openOutbox } from "../bots/outbox";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
 import type { MessengersPorts } from "../ports";
 import type { Asker, RunRequest } from "../../../agents/runs";
+import { createPersonActions } from "../../../agents/runs/person";
+import type { NewSession } from "../../../workplace/sessions";
 import { createChats } from ".";
 
 const CHANNEL = {
@@ -23,12 +25,23 @@ const CHANNEL = {
   agentRuntimes: ["pi"],
   models: [{ id: "model", name: "model", enabled: true }],
 };
+const CLOUD = { ...CHANNEL, id: "cloud", name: "云端" };
+
+interface Owner {
+  released: Promise<void>;
+  release(): void;
+  isStopping: boolean;
+  hasMadeWay?: boolean;
+  join?(): Promise<void>;
+}
 
 let folder: string;
 /** What outlives the host. */
-let sessions: Map<string, { id: string; title: string }>;
+let sessions: Map<string, { id: string; title: string; channelId?: string; modelId?: string }>;
 let sessionsMade: number;
 let begun: Map<string, { status: string }>;
+/** What the person has chosen last, in any session. */
+let agentChannelId: string;
 let endLife = () => {};
 
 beforeEach(() => {
@@ -36,20 +49,23 @@ beforeEach(() => {
   sessions = new Map();
   sessionsMade = 0;
   begun = new Map();
+  agentChannelId = CHANNEL.id;
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => endLife());
 
 const inboxPath = () => join(folder, "inbox.json");
 
-function startLife() {
+function startLife({ takesPicturesAlone = true } = {}) {
   endLife();
   /** By session, who is at work there. */
-  const owners = new Map<string, { released: Promise<void>; release(): void }>();
+  const owners = new Map<string, Owner>();
   const askers = new Map<string, Asker>();
   const listeners = new Set<(sessionId: string, payload: object) => void>();
   const allowedUserIds = ["甲", "乙"];
   const asked: string[] = [];
+  /** With which each was asked. */
+  const channels: (string | undefined)[] = [];
   const said: string[] = [];
   let network: Promise<unknown> = Promise.resolve();
   function occupy(sessionId: string): void {
@@ -58,11 +74,26 @@ function startLife() {
       owners.delete(sessionId);
       resolve();
     };
-    owners.set(sessionId, { released, release });
+    owners.set(sessionId, { released, release, isStopping: false });
   }
+  async function send({ sessionId, userMessage, triggerId = "", channelId }: RunRequest, asker?: Asker): Promise<void> {
+    if (owners.has(sessionId)) throw Object.assign(new Error("上一条消息仍在处理中"), { code: "AGENT_SESSION_BUSY" });
+    begun.set(triggerId, { status: "running" });
+    asked.push(`${sessionId}: ${userMessage}`);
+    channels.push(channelId);
+    askers.set(sessionId, { ...asker, source: triggerId });
+    occupy(sessionId);
+  }
+  const { join: joinTurn } = createPersonActions({
+    entries: { send },
+    turns: { ownerOf: (id: string) => owners.get(id) },
+    approvals: {},
+  } as unknown as Parameters<typeof createPersonActions>[0]);
   const ports = {
-    settings: () => ({ agentChannelId: CHANNEL.id, agentRuntime: "pi" }),
-    listChannels: () => [CHANNEL],
+    settings: () => ({ agentChannelId, agentRuntime: "pi" }),
+    listChannels: () => [CHANNEL, CLOUD],
+    saveSessionFiles: async (_: string, files: DroppedFile[]) =>
+      files.map(({ filename }) => ({ filename, targetPath: `/${filename}` })),
     coreHasData: () => false,
     platformTime: Date.now,
     automationChatsOf: () => [],
@@ -70,11 +101,13 @@ function startLife() {
       getSession: (id: string) => sessions.get(id),
       listSessions: () => [...sessions.values()],
       listWorkspaces: () => [],
-      createSession({ title = "新会话" }) {
-        const session = { id: `session-${++sessionsMade}`, title };
+      createSession({ title = "新会话", channelId, modelId }: NewSession) {
+        const session = { id: `session-${++sessionsMade}`, title, channelId, modelId };
         sessions.set(session.id, session);
         return session;
       },
+      chooseModel: (id: string, channelId: string, modelId: string) =>
+        sessions.set(id, { ...sessions.get(id)!, channelId, modelId }),
     },
     runs: {
       ownerOf: (id: string) => owners.get(id),
@@ -85,14 +118,8 @@ function startLife() {
       findRunByTrigger: (id: string) => begun.get(id),
     },
     person: {
-      async send({ sessionId, userMessage, triggerId = "" }: RunRequest, asker: Asker) {
-        if (owners.has(sessionId))
-          throw Object.assign(new Error("上一条消息仍在处理中"), { code: "AGENT_SESSION_BUSY" });
-        begun.set(triggerId, { status: "running" });
-        asked.push(`${sessionId}: ${userMessage}`);
-        askers.set(sessionId, { ...asker, source: triggerId });
-        occupy(sessionId);
-      },
+      send,
+      join: joinTurn,
       stop: async () => "stopped",
     },
     approvals: { follow: () => () => {} },
@@ -118,7 +145,7 @@ function startLife() {
   const chats = createChats({
     admitted() {},
     ports,
-    platform: { source: "feishu", takesPicturesAlone: true } as Platform,
+    platform: { source: "feishu", takesPicturesAlone } as Platform,
     place: { read, say } as PlatformBot,
     bot: () => ({ allowedUserIds }) as unknown as Bot,
     bindings: openBindings(join(folder, "bindings.json"), ports),
@@ -134,18 +161,22 @@ function startLife() {
     chats,
     outbox,
     asked,
+    channels,
     said,
+    owners,
     allowedUserIds,
     occupy,
     /** Whoever is at work there has finished. */
     release: (sessionId: string) => owners.get(sessionId)!.release(),
     /** The chat's turn there has. */
-    answer(sessionId: string, text: string): void {
+    answer(sessionId: string, text: string, { goesOn = false } = {}): void {
       const { source: triggerId = "", onComplete } = askers.get(sessionId)!;
       const message = { type: "assistant", message: { content: [{ type: "text", text }] } };
       for (const listener of listeners) listener(sessionId, { kind: "sdk_message", message });
+      const completion = { sessionId, messages: [], outcomeStatus: "completed", backgroundTasksPending: goesOn };
+      onComplete?.(completion as unknown as RunCompletion);
+      if (goesOn) return;
       begun.set(triggerId, { status: "completed" });
-      onComplete?.({ sessionId, messages: [], outcomeStatus: "completed" } as unknown as RunCompletion);
       owners.get(sessionId)!.release();
     },
     write: (
@@ -313,4 +344,19 @@ test("what waited behind a command begins nothing once its bot is off", async ()
   expect(asked).toEqual([]);
   chats.resume();
   await expect.poll(async () => (await vi.advanceTimersByTimeAsync(1000), asked)).toEqual(["session-1: 写报告"]);
+});
+
+test("a session keeps its channel, whatever was chosen elsewhere and over restarts, until its chat chooses another", async () => {
+  const before = startLife();
+  before.write(["写日记"]);
+  await expect.poll(() => before.asked).toHaveLength(1);
+  agentChannelId = CLOUD.id;
+
+  const after = startLife();
+  after.write(["继续"]);
+  await expect.poll(() => after.channels).toEqual([CHANNEL.id]);
+  after.answer("session-1", "好");
+  after.write(["/model 2 1", "继续"]);
+  await expect.poll(() => after.channels).toEqual([CHANNEL.id, CLOUD.id]);
+  expect(sessions.get("session-1")!.channelId).toBe(CLOUD.id);
 });

@@ -8,10 +8,8 @@ const NO_SESSION = "请先发送一条消息创建会话，或在 Riziro 设置�
 export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists, ports }, asking, words) => {
   const { isOnCore } = desk;
   const binding = chatSessions.bindingOf(asking.chatId);
-  const { session, runtime } = await chatSessions.look(binding);
+  const { session, runtime, ...current } = await chatSessions.look(binding);
   if (isOnCore && !session) return NO_SESSION_ON_CORE;
-  // A Core keeps with the session what was chosen for it.
-  const current = isOnCore ? session : binding;
   const runtimeLabel = agentRuntimeLabel(runtime);
   const models = createModelChoice(await desk.listChannels());
   const channels = models.channelsFor(runtime);
@@ -27,7 +25,7 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists
       index: place + 1,
       name: channel.name,
       modelCount: models.enabledModels(channel).length,
-      isCurrent: channel.id === current?.channelId,
+      isCurrent: channel.id === current.channelId,
     }));
     return { kind: "channels", runtimeLabel, items };
   }
@@ -45,7 +43,7 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists
   const offered = models.enabledModels(channel);
   const wantedModel = isOnCore ? rest.join(" ") : rest[0];
   if (!wantedModel) {
-    const isCurrent = (id: string) => channel.id === current?.channelId && id === current.modelId;
+    const isCurrent = (id: string) => channel.id === current.channelId && id === current.modelId;
     const items = offered.map(({ id, name }, place) => ({
       index: place + 1,
       name: isOnCore ? `${name} [${id}]` : name,
@@ -61,11 +59,13 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists
       ? "未找到唯一模型。使用 /model <渠道> 查看列表。"
       : `未找到模型 "${wantedModel}"。使用 /model ${wantedChannel} 查看该渠道的模型。`;
   }
-  if (isOnCore && session) {
-    if (ports.runs.ownerOf(session.id)?.isStopping === false) return "当前运行还未结束；请等候后再切换模型。";
-    await desk.chooseModel(session.id, channel.id, model.id);
-  } else if (!binding && !chatSessions.preferredChannel()) return NO_SESSION;
-  bindings.put({ ...(await chatSessions.ensure(asking)), channelId: channel.id, modelId: model.id });
+  if (isOnCore && session && ports.runs.ownerOf(session.id)?.isStopping === false) {
+    return "当前运行还未结束；请等候后再切换模型。";
+  }
+  if (!binding && !chatSessions.preferredChannel()) return NO_SESSION;
+  const bound = await chatSessions.ensure(asking);
+  await desk.chooseModel(bound.sessionId, channel.id, model.id);
+  bindings.put({ ...bound, channelId: channel.id, modelId: model.id });
   return isOnCore
     ? `已切换到：${channel.name} / ${model.name}`
     : { kind: "model-switched", channelName: channel.name, modelName: model.name };

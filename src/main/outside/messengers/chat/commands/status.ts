@@ -12,7 +12,7 @@ export const showStatus: Command = async ({ ports, chatSessions, desk, place }, 
   const { sessions, settings, capabilitiesOf, runs } = ports;
   const nothing: ChatStatus = { kind: "status", mcpServers: [], skills: [], workspaceFiles: [], sessionFiles: [] };
   const binding = chatSessions.bindingOf(chatId);
-  const { session: found, runtime } = await chatSessions.look(binding);
+  const { session: found, runtime, ...chosen } = await chatSessions.look(binding);
   if (desk.isOnCore) {
     if (!found) return NO_SESSION_ON_CORE;
     return statusOnCore(desk, found, { runtime, isRunning: runs.ownerOf(found.id)?.isStopping === false });
@@ -20,12 +20,12 @@ export const showStatus: Command = async ({ ports, chatSessions, desk, place }, 
   if (!binding) return nothing;
 
   const { sessionId, workspaceId } = binding;
-  const channelId = binding.channelId || chatSessions.preferredChannel() || settings().agentChannelId || "";
+  const channelId = chosen.channelId || chatSessions.preferredChannel() || settings().agentChannelId || "";
   const models = createModelChoice(await desk.listChannels());
   const session = {
     title: found?.title ?? "未知",
     idPrefix: prefixOf(sessionId),
-    ...models.describe(channelId, binding.modelId ?? chatSessions.preferredModel()),
+    ...models.describe(channelId, chosen.modelId ?? chatSessions.preferredModel()),
     runtime: agentRuntimeLabel(runtime),
   };
   const workspace = workspaceId ? sessions.getWorkspace(workspaceId) : undefined;

@@ -70,8 +70,6 @@ export function cardOfAnswer(answer: ChatAnswer): MessageCard | undefined {
     case "model-switched":
       return messageCard("切换模型", "green", [
         markdown(`已切换模型: **${answer.channelName} / ${answer.modelName}**`),
-        divider,
-        note("重启应用后会恢复默认渠道设置"),
       ]);
     case "status":
       return messageCard("当前状态", "blue", [markdown(linesOfStatus(answer).join("\n"))]);
