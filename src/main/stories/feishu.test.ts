@@ -184,6 +184,18 @@ test("pictures and files that the agent sends arrive in the chat", async () => {
   );
 });
 
+test("the person hears it when Feishu takes nothing for a chat any more", async () => {
+  await startWithBot("pi");
+  for (const request of ["POST im/messages", "POST im/messages/:id/reply"]) feishu.refuse(request);
+  host.provider.play({ steps: [{ say: "写好了" }] });
+  await feishu.write({ text: "写周报" });
+  const [notice] = await until(() => host.desktop.notices.shown.length > 0 && host.desktop.notices.shown);
+  expect(notice).toMatchObject({
+    title: "飞书机器人「小助手」的消息没能送到「ou_1 的名字」",
+    body: expect.stringContaining("Lack of necessary permissions"),
+  });
+});
+
 test("a bot that is removed leaves no card that says for ever that its agent works", async () => {
   const { id } = await startWithBot("pi");
   host.provider.play({ steps: ["silence"] });

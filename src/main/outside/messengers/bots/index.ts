@@ -117,6 +117,14 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
         // While the bot itself is refused, that says nothing of its messages.
         isPutOff: () =>
           platform.waitsForWord === true || ![undefined, "connected"].includes(running.get(id)?.status().status),
+        tellPerson(chatId, reason) {
+          const bot = store.find(id);
+          if (!bot) return;
+          const { groupName, userId = "" } = bindingsOf(id).get(chatId) ?? {};
+          const reader = groupName ?? peopleOf(id).names()[userId];
+          const title = `${label}机器人「${bot.name}」的消息没能送到${reader ? `「${reader}」` : ""}`;
+          ports.tellPerson({ title, body: reason, platform: source });
+        },
         log: (text) => console.warn(`[${label} Bridge/${store.find(id)?.name ?? id}] ${text}`),
       });
     outboxes.set(id, outbox);

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { PlatformRefusal } from "../speaking";
 import { openOutbox } from "./outbox";
 
 test("a long message that a quit has cut off goes on where it was, and what is damaged keeps nothing from its chat", async () => {
@@ -20,6 +21,7 @@ test("a long message that a quit has cut off goes on where it was, and what is d
       },
       mayRead: () => true,
       isPutOff: () => true,
+      tellPerson() {},
       log() {},
     });
   startLife(2).write("chat", ["一二三四五六七八九十"]).post();
@@ -29,4 +31,37 @@ test("a long message that a quit has cut off goes on where it was, and what is d
   await startLife(Infinity).resume();
   await vi.waitUntil(() => readdirSync(folder).length === 1);
   expect(heard).toEqual(["一二三四", "五六七八", "九十", expect.stringContaining("当时没能发出")]);
+});
+
+test("what a platform refuses is told in its chat, and to the person where the chat takes nothing", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-letters-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const heard: string[] = [];
+  const told: string[] = [];
+  let takes = /没能发到这里/;
+  const outbox = openOutbox({
+    folder,
+    name: "dingtalk.bot",
+    mostCharacters: 1000,
+    async deliver(_, said) {
+      if (!takes.test(said as string)) throw new PlatformRefusal("HTTP 403 没有权限");
+      heard.push(said as string);
+    },
+    mayRead: () => true,
+    isPutOff: () => false,
+    tellPerson: (_, reason) => void told.push(reason),
+    log() {},
+  });
+  const post = (text: string) => outbox.write("chat", [text]).post().isOver;
+  expect(await post("周报")).toBe(false);
+  expect([heard, told]).toEqual([[expect.stringContaining("没能发到这里")], []]);
+  takes = /^好$/;
+  expect([await post("周报"), await post("日报"), await post("好"), await post("月报")]).toEqual([
+    false,
+    false,
+    true,
+    false,
+  ]);
+  // Not with each message.
+  expect(told).toEqual(["HTTP 403 没有权限", "HTTP 403 没有权限"]);
 });

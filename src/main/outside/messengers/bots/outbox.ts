@@ -15,6 +15,7 @@ import { PlatformRefusal, splitText } from "../speaking";
 
 const MINUTE_MS = 60_000;
 const LATE_MS = 10 * MINUTE_MS;
+const REFUSED = "⚠️ 有一条消息没能发到这里，平台没有接受它。内容请到电脑或手机上的 Riziro 里看。";
 
 interface StoredLetter {
   id: string;
@@ -37,8 +38,8 @@ export interface Letter {
 interface Posted {
   /** From now on nothing can keep it from its chat. */
   isSafe: Promise<void>;
-  /** The chat has it, or will never get it. Rejects when it was neither stored nor sent. */
-  isOver: Promise<void>;
+  /** True when the chat has it. Otherwise it comes later or never. Rejects when it was neither stored nor sent. */
+  isOver: Promise<boolean>;
 }
 
 interface OutboxPorts {
@@ -53,15 +54,19 @@ interface OutboxPorts {
   mayRead(chatId: string): boolean;
   /** The platform has refused it. True when it may take it later. */
   isPutOff(refusal: PlatformRefusal): boolean;
+  /** The platform takes nothing for this chat, not even that something is missing there. */
+  tellPerson(chatId: string, reason: string): void;
   log(text: string): void;
 }
 
 export type Outbox = ReturnType<typeof openOutbox>;
 
-export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isPutOff, log }: OutboxPorts) {
+export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isPutOff, tellPerson, log }: OutboxPorts) {
   const chats = createKeyedQueue();
   /** By id. The others wait until the bot is there (again). */
   const inHand = new Map<string, StoredLetter>();
+  /** Chats of which the person has heard that nothing arrives there. */
+  const unreached = new Set<string>();
   const pathOf = (id: string) => join(folder, `${name}.${id}.json`);
   const keep = (letter: StoredLetter) =>
     atomicWriteFile(pathOf(letter.id), JSON.stringify(letter)).then(
@@ -82,21 +87,39 @@ export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isP
     /** Without it the message is there all the same, and is not sent again. */
     const tellTime = async () =>
       deliver(chatId, `🕘 上面的消息写于 ${writeTime(at - (at % MINUTE_MS))}，当时没能发出。`, `${id}-at`);
-    async function send(): Promise<void> {
-      if (!inHand.has(id)) return;
+    async function tellOfRefusal({ message }: PlatformRefusal): Promise<void> {
       try {
-        if (!mayRead(chatId)) return log(`聊天的人已不能使用这个 Bot，消息没有发出: ${chatId}`);
+        await deliver(chatId, REFUSED, `${id}-refused`);
+        unreached.delete(chatId);
+      } catch (error) {
+        log(`发送消息失败: ${String(error)}`);
+        if (!unreached.has(chatId)) tellPerson(chatId, message);
+        unreached.add(chatId);
+      }
+    }
+    async function send(): Promise<boolean> {
+      if (!inHand.has(id)) return false;
+      try {
+        if (!mayRead(chatId)) {
+          log(`聊天的人已不能使用这个 Bot，消息没有发出: ${chatId}`);
+          return false;
+        }
         for (const [place, one] of [...said.entries()].slice(letter.sent)) {
           await deliver(chatId, one, `${id}-${place}`);
           // After a quit it goes on from there.
           if (place + 1 < said.length && (await stored) && inHand.has(id)) await keep({ ...letter, sent: place + 1 });
         }
+        unreached.delete(chatId);
         if (isLeft || Date.now() - at > LATE_MS) await tellTime().catch((error: unknown) => log(String(error)));
+        return true;
       } catch (error) {
         log(`发送消息失败: ${String(error)}`);
-        if (error instanceof PlatformRefusal && !isPutOff(error)) return;
-        inHand.delete(id);
-        if (!(await stored)) throw error;
+        if (error instanceof PlatformRefusal && !isPutOff(error)) await tellOfRefusal(error);
+        else {
+          inHand.delete(id);
+          if (!(await stored)) throw error;
+        }
+        return false;
       } finally {
         if (inHand.has(id)) await forget();
       }
@@ -104,7 +127,7 @@ export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isP
     return {
       post() {
         const isOver = chats.run(chatId, send);
-        const isSafe = stored.then((isStored) => (isStored ? undefined : isOver));
+        const isSafe = stored.then((isStored) => (isStored ? undefined : isOver.then(() => {})));
         // Not every caller waits for these two, and a failure is logged.
         for (const each of [isOver, isSafe]) each.catch(() => {});
         return { isOver, isSafe };

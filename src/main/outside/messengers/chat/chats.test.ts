@@ -140,6 +140,7 @@ function startLife({ takesPicturesAlone = true } = {}) {
     deliver: (chatId, one) => say(chatId, one as string),
     mayRead: () => true,
     isPutOff: () => false,
+    tellPerson() {},
     log() {},
   });
   const chats = createChats({

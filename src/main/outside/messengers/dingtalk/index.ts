@@ -48,7 +48,7 @@ export function createDingTalk({ http, secrets, address: tried }: PlatformParts)
 
     async function post(chatId: string, content: string): Promise<void> {
       const address = webhooks.get(chatId);
-      if (!address) throw new PlatformRefusal("没有可用的 sessionWebhook");
+      if (!address) throw new PlatformRefusal("还没有这个聊天的回复地址。请先在那里给机器人发一条消息");
       const { webhook, until, staffId } = address;
       if (Date.now() > until - SPARE_MS) return robot.write({ chatId, staffId }, content);
       const answer = await askService(

@@ -36,9 +36,11 @@ export async function openTurnReply(
   let state = newRunState();
   const drawn = (shown = state) =>
     runCard(shown, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
-  /** The reply's text has followed. A card that still says that the agent works would be wrong for ever. */
-  const closeCard = () =>
-    card?.finish(drawn({ ...state, steps: [{ id: "", thinking: "", blocks: ["回复见下方消息。"] }] }).card);
+  /** The reply does not stand in it. A card that still says that the agent works would be wrong for ever. */
+  function closeCard(isDelivered: boolean): void {
+    const where = isDelivered ? "回复见下方消息。" : "回复没能发到这里，请到 Riziro 的会话里看。";
+    void card?.finish(drawn({ ...state, steps: [{ id: "", thinking: "", blocks: [where] }] }).card);
+  }
   let card: GrowingCard | undefined;
   try {
     card = await openGrowingCard(parts, { chatId, messageId, heading: heading() }, drawn().card);
