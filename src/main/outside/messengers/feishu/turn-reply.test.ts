@@ -33,6 +33,14 @@ async function openReply({ takesLastCard = true, isDelivered = true } = {}) {
   return { cards, letters, end };
 }
 
+test("what goes wrong behind the first answer is told too", async () => {
+  const { letters, end } = await openReply();
+  await end({ outcomeStatus: "completed", backgroundTasksPending: true });
+  expect(letters).toEqual([]);
+  await end({ outcomeStatus: "failed", resultErrors: ["没有额度"] });
+  expect(letters).toEqual([expect.stringContaining("没有额度")]);
+});
+
 test.each([
   [true, "回复见下方消息"],
   [false, "回复没能发到这里"],

@@ -1,6 +1,6 @@
 /** A turn in a chat of Feishu: a card that grows while the agent works. What no card shows follows as cards that stay. */
 import type { ReplyPlace, Said, TurnReply } from "../platform";
-import { textSaidIn } from "../chat/text-reply";
+import { failureOf, textSaidIn } from "../chat/text-reply";
 import { openGrowingCard, type GrowingCard, type GrowingCardParts } from "./cards/growing-card";
 import { forMessageCard, splitMarkdown } from "./cards/markdown";
 import { divider, errorCard, markdown, messageCard, note } from "./cards/message-card";
@@ -60,9 +60,10 @@ export async function openTurnReply(
       return { card: messageCard("Riziro Agent", "blue", elements, heading()) };
     });
   }
+  const failureCard = (why: string | undefined): Said => ({ card: errorCard(`${heading()}：${why}`) });
   /** What follows where no card shows it. */
   function messagesWithoutCard(): Said[] {
-    if (state.status === "error") return [{ card: errorCard(`${heading()}：${state.errorMsg}`) }];
+    if (state.status === "error") return [failureCard(state.errorMsg)];
     const names = callsOf(state).map(({ name }) => name);
     return messagesOf(replyText(state), { names, seconds: (state.meta.durationMs ?? 0) / 1000 });
   }
@@ -87,7 +88,10 @@ export async function openTurnReply(
         // Stopped, or it has answered before and went on in the background.
         const text = later;
         later = "";
-        if (text.trim() && state.status !== "interrupted") await write(messagesOf(text, bare)).post().isSafe;
+        if (state.status === "interrupted") return;
+        const said = text.trim() ? messagesOf(text, bare) : [];
+        if (completion.outcomeStatus === "failed") said.push(failureCard(failureOf(completion)));
+        if (said.length > 0) await write(said).post().isSafe;
         return;
       }
       isOver = true;
