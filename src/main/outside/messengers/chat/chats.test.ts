@@ -361,3 +361,33 @@ test("a session keeps its channel, whatever was chosen elsewhere and over restar
   await expect.poll(() => after.channels).toEqual([CHANNEL.id, CLOUD.id]);
   expect(sessions.get("session-1")!.channelId).toBe(CLOUD.id);
 });
+
+test("pictures wait ten minutes for a word after the last of them, and whoever is too late hears of it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const options = { takesPicturesAlone: false };
+  const { chats, said, write, asked } = startLife(options);
+  async function show(name: string): Promise<void> {
+    const picture = { kind: "image" as const, name, load: async () => new Uint8Array(8) };
+    const message = { id: randomUUID(), chatId: "chat", senderId: "甲", text: "", files: [picture] };
+    void chats.hear({ ...message, record: message });
+    await vi.advanceTimersByTimeAsync(2000);
+  }
+  const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
+  await show("一");
+  await minutes(8);
+  await show("二");
+  await minutes(8);
+  expect(said).toEqual([expect.stringContaining("1 张图片"), expect.stringContaining("2 张图片")]);
+  write(["放到报告里"]);
+  await minutes(1);
+  expect(asked).toEqual([expect.stringMatching(/一\.[^]*二\./)]);
+  await show("三");
+  await minutes(11);
+  expect(said.at(-1)).toContain("不再保留");
+  await show("四");
+  chats.close();
+  await minutes(11);
+  const after = startLife(options);
+  await expect.poll(() => after.said).toEqual([expect.stringContaining("不再保留")]);
+});

@@ -55,7 +55,7 @@ export function createChats(parts: ChatsParts) {
   const lists = createShownLists();
   const commandParts: CommandParts = { ...parts, chatSessions, turns, lists, withdraw, namesSessions };
   const files = createReceiving({ source, say, log });
-  const waitingFiles = createWaitingFiles(done);
+  const waitingFiles = createWaitingFiles(done, tellOfForgotten);
   const queue = createKeyedQueue();
   const turnIsFree = createSpacing(BETWEEN_TURNS_MS);
   const gathering = createGathering(
@@ -170,6 +170,11 @@ export function createChats(parts: ChatsParts) {
     await say(chatId, `📎 已收到 ${count} ${what}，请继续发送文字消息以触发处理。`);
   }
 
+  /** Nobody has said in time what to do with them. */
+  function tellOfForgotten(chatId: string): void {
+    outbox.write(chatId, [FILES_FORGOTTEN]).post();
+  }
+
   /** Whatever goes wrong is told in the chat, and then nothing waits any more. */
   async function carefully({ chatId }: HeardMessage, ids: string[], work: () => Promise<void>): Promise<void> {
     try {
@@ -220,11 +225,18 @@ export function createChats(parts: ChatsParts) {
     const begun = new Map(
       left.flatMap(({ id, message, turn }) => (message && !turn && turns.runOf({ id }) ? [[message.chatId, id]] : [])),
     );
-    for (const { id, at, message, turn } of left) {
-      const isForgotten = !takesPicturesAlone && !message?.text.trim() && Date.now() - at > FILES_WAIT_MS;
+    const waitForWord = left.filter(
+      ({ message, turn }) =>
+        !takesPicturesAlone && !turn && message?.files.length && !message.text.trim() && !begun.has(message.chatId),
+    );
+    const lastFiles = new Map(waitForWord.map(({ message, at }) => [message!.chatId, at]));
+    const forgotten = waitForWord.filter(({ message }) => Date.now() - lastFiles.get(message!.chatId)! > FILES_WAIT_MS);
+    new Set(forgotten.map(({ message }) => message!.chatId)).forEach(tellOfForgotten);
+    for (const entry of left) {
+      const { id, message, turn } = entry;
       const turnId = turn?.id ?? (message && begun.get(message.chatId)) ?? id;
       const run = turns.runOf({ id: turnId });
-      if (!message || isForgotten || !isAllowed(message)) done([id]);
+      if (!message || forgotten.includes(entry) || !isAllowed(message)) done([id]);
       else if (!run) answer(message, turn);
       else if (id !== turnId) done([id]);
       else {
@@ -300,4 +312,5 @@ function asOne(messages: readonly HeardMessage[]): HeardMessage {
 }
 
 const CUT_OFF = "⚠️ Riziro 中途退出，上一条消息没有处理完。已完成的部分在会话里，发送“继续”可以接着做。";
+const FILES_FORGOTTEN = "⌛ 等了 10 分钟没有收到文字，前面发来的图片和文件不再保留。需要时请重新发送。";
 const REPLY_LOST = "⚠️ 上一条消息已经处理完，但回复没能发出。回复在会话里，也可以让我再说一遍。";

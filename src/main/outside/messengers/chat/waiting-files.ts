@@ -10,7 +10,7 @@ export interface ReceivedFile extends Pick<HeardFile, "kind" | "name"> {
 export const FILES_WAIT_MS = 10 * 60_000;
 const MOST_FILES = 20;
 
-export function createWaitingFiles(forgotten: (messageIds: string[]) => void) {
+export function createWaitingFiles(forgotten: (messageIds: string[]) => void, tooLate: (chatId: string) => void) {
   const waiting = new Map<string, { files: ReceivedFile[]; timer: NodeJS.Timeout }>();
   const idsOf = (files: readonly ReceivedFile[]) => files.map(({ messageId }) => messageId);
 
@@ -22,14 +22,16 @@ export function createWaitingFiles(forgotten: (messageIds: string[]) => void) {
   }
   return {
     take,
-    /** The newest are kept. Gives how many there are now. */
+    /** The newest are kept, and the time for a word begins anew. Gives how many there are now. */
     add(chatId: string, more: readonly ReceivedFile[]): number {
-      const { files = [], timer } = waiting.get(chatId) ?? {};
-      const all = [...files, ...more];
+      const all = [...take(chatId), ...more];
       const kept = all.slice(-MOST_FILES);
       forgotten(idsOf(all.slice(0, -MOST_FILES)));
-      const forget = () => forgotten(idsOf(take(chatId)));
-      waiting.set(chatId, { files: kept, timer: timer ?? setTimeout(forget, FILES_WAIT_MS).unref() });
+      function forget(): void {
+        forgotten(idsOf(take(chatId)));
+        tooLate(chatId);
+      }
+      waiting.set(chatId, { files: kept, timer: setTimeout(forget, FILES_WAIT_MS).unref() });
       return kept.length;
     },
     close: () => waiting.forEach(({ timer }) => clearTimeout(timer)),
