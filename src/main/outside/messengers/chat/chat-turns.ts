@@ -264,26 +264,30 @@ export function createChatTurns({
     const turn: ChatTurn = { chatId: message.chatId, reply, mayHear, title: session?.title };
     const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
     const answered = Promise.withResolvers<boolean>();
-    let hasHeardOfEnd = false;
-    const asker = {
-      source: platform.source,
-      onComplete(completion: RunCompletion) {
-        hasHeardOfEnd = true;
-        if (isClosed) return;
-        if (!completion.backgroundTasksPending) letGo();
-        void settle(reply.end(completion));
-      },
-    };
-    async function settle(told: Promise<void>): Promise<void> {
-      const isHeard = await told.then(
+    /** Of each of its answers, whether the chat has it. */
+    const heard: Promise<boolean>[] = [];
+    const isHeard = (told: Promise<void>) =>
+      told.then(
         () => true,
         (error: unknown) => {
           log(`发送回复失败: ${String(error)}`);
           return error instanceof PlatformRefusal;
         },
       );
-      answered.resolve(isHeard);
-    }
+    const settle = () => answered.resolve(Promise.all(heard).then((all) => all.every(Boolean)));
+    let hasHeardOfEnd = false;
+    const asker = {
+      source: platform.source,
+      onComplete(completion: RunCompletion) {
+        hasHeardOfEnd = true;
+        if (isClosed) return;
+        heard.push(isHeard(reply.end(completion)));
+        // Whoever waits for the end of that work would hear nothing after a quit if the message counted as answered.
+        if (completion.backgroundTasksPending) return;
+        letGo();
+        settle();
+      },
+    };
 
     for (;;) {
       let request: RunRequest;
@@ -307,7 +311,8 @@ export function createChatTurns({
         const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
         const isBusy = code === "AGENT_SESSION_BUSY";
         if (isBusy && workIn(sessionId)) continue;
-        await settle(reply.refused(isBusy ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`));
+        heard.push(isHeard(reply.refused(isBusy ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`)));
+        settle();
         break;
       }
     }

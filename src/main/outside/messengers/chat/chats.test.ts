@@ -362,6 +362,18 @@ test("a session keeps its channel, whatever was chosen elsewhere and over restar
   expect(sessions.get("session-1")!.channelId).toBe(CLOUD.id);
 });
 
+test("who was promised an answer hears that a quit has cut off what went on behind the first one", async () => {
+  const before = startLife();
+  before.write(["构建好了告诉我"]);
+  await expect.poll(() => before.asked).toHaveLength(1);
+  before.answer("session-1", "在构建了", { goesOn: true });
+  await expect.poll(() => before.said).toContain("在构建了");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+
+  const after = startLife();
+  await expect.poll(() => after.said).toEqual([expect.stringContaining("中途退出")]);
+});
+
 test("pictures wait ten minutes for a word after the last of them, and whoever is too late hears of it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
