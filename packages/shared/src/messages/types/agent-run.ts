@@ -36,6 +36,8 @@ export interface AgentJoinRequest extends AgentSendRequest {
   interrupt: boolean;
   /** The agent reads it after the step that it is at. Otherwise it may finish first. */
   steers?: boolean;
+  /** Refused when that turn takes nothing more. Otherwise the message may begin another one. */
+  beginsNone?: boolean;
 }
 
 /** What a child session has brought back to its parent. */

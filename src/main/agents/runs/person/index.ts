@@ -34,15 +34,15 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
 
   async function join(sent: AgentJoinRequest, asker?: Asker): Promise<string> {
     const request = addedByPerson(sent);
-    const { sessionId, uuid } = request;
+    const { sessionId, uuid, beginsNone = false } = request;
     const owner = turns.ownerOf(sessionId);
     if (!owner) throw new Error(NOT_RUNNING);
-    if (owner.isWaiting) await entries.send(sent, asker);
+    if (owner.isWaiting && !beginsNone) await entries.send(sent, asker);
     else if (owner.isStopping && !owner.hasMadeWay) throw new Error("会话正在停止，无法追加消息");
     else {
       await owner.join(request).catch(async (refusal: unknown) => {
         // The message came while the agent was saying its last words, or behind what another turn begins with.
-        if (!owner.hasMadeWay) throw refusal;
+        if (!owner.hasMadeWay || beginsNone) throw refusal;
         await owner.released;
         await (turns.ownerOf(sessionId) ? join(sent, asker) : entries.send(sent, asker));
       });

@@ -35,6 +35,7 @@ const joinRequest = z.object({
   uuid: name,
   interrupt: z.boolean().default(false),
   steers: optional(z.boolean()),
+  beginsNone: optional(z.boolean()),
 } satisfies EveryField<AgentJoinRequest>);
 
 const reader =

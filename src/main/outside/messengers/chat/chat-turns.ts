@@ -180,7 +180,8 @@ export function createChatTurns({
     const words = await wordsOf(message, attachments, sessionId);
     if (!isFollowed()) return false;
     try {
-      await person.join({ sessionId, ...words, ...RIGHTS, uuid: randomUUID(), interrupt: false, steers: true });
+      const manner = { interrupt: false, steers: true, beginsNone: true };
+      await person.join({ sessionId, ...words, ...RIGHTS, uuid: randomUUID(), ...manner });
     } catch (error) {
       log(`正在运行的 Agent 没有接受这条消息: ${String(error)}`);
       return false;

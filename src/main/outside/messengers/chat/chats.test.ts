@@ -374,6 +374,23 @@ test("who was promised an answer hears that a quit has cut off what went on behi
   await expect.poll(() => after.said).toEqual([expect.stringContaining("中途退出")]);
 });
 
+test("what came too late for a turn begins one that answers its chat", async () => {
+  const { write, asked, said, answer, owners } = startLife();
+  write(["写报告"]);
+  await expect.poll(() => asked).toHaveLength(1);
+  const owner = owners.get("session-1")!;
+  // The agent was saying its last words, and makes way for another turn.
+  owner.join = async () => {
+    Object.assign(owner, { isStopping: true, hasMadeWay: true });
+    setTimeout(owner.release);
+    throw new Error("会话已结束");
+  };
+  write(["要短"]);
+  await expect.poll(() => asked).toEqual(["session-1: 写报告", "session-1: 要短"]);
+  answer("session-1", "改短了");
+  await expect.poll(() => said.at(-1)).toBe("改短了");
+});
+
 test("pictures wait ten minutes for a word after the last of them, and whoever is too late hears of it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
