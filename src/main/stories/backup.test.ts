@@ -20,12 +20,12 @@ import { removeFolder } from "../../../tools/testing/remove-folder";
 import { openPackageFile } from "../application/backup/export/package-file";
 import { createExportProgress } from "../application/backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
-import { endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { endsHeardBy, startAgentHost, until, type AgentHost, type AgentHostOptions } from "./test-agent-host";
 
 beforeEach(({ skip }) => skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here"));
 
-async function start(runtime: "pi" | "claude" = "pi"): Promise<AgentHost> {
-  const host = await startAgentHost(runtime);
+async function start(runtime: "pi" | "claude" = "pi", options: AgentHostOptions = {}): Promise<AgentHost> {
+  const host = await startAgentHost(runtime, options);
   onTestFinished(() => host.end());
   return host;
 }
@@ -174,6 +174,45 @@ test("a package for others holds no key, and what it brings rests until it is wa
   expect(shown.servers["资料库"]).toMatchObject({ enabled: false, command: "node" });
   const { skills } = await next.page.call("agent:get-capabilities", "default");
   expect(skills.find(({ slug }) => slug === "weekly")).toMatchObject({ enabled: false });
+});
+
+test.each(["managed", "project"])("keys that a package left out stay in a %s workspace", async (mode) => {
+  const host = await start("pi", mode === "project" ? { project: true } : {});
+  const { slug, rootPath } = host.workspace;
+  const folder = rootPath ? join(rootPath, ".riziro") : join(host.layout.agentWorkspacesDir, slug);
+  const args = ["--api-key", "sk-args"];
+  const db = { type: "stdio" as const, enabled: true, command: "node", args, env: { API_KEY: "sk-env" } };
+  const headers = { "X-Key": "sk-header" };
+  const web = { type: "http" as const, enabled: true, url: "https://a.test?token=sk-address", headers };
+  await host.page.call("agent:save-mcp-config", slug, { servers: { db, web } });
+  const skill = join(folder, "skills/weekly");
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
+  writeFileSync(join(skill, ".env"), "KEY=sk-file");
+  const { path } = await exported(host, "mine.riziro-backup");
+  const take = async () => {
+    const { tempDir, manifest } = await opened(host, path);
+    const choices = { tempDir, manifest, pathMappings: {}, conflictResolution: "overwrite" } as const;
+    return host.page.call("migration:confirmImport", choices);
+  };
+  const files = ["mcp.json", "mcp.local.json", "skills/weekly/.env"].filter((name) => existsSync(join(folder, name)));
+  const texts = () => files.map((name) => readFileSync(join(folder, name), "utf8"));
+  const before = texts();
+  expect((await take()).restored).toBeUndefined();
+  expect(texts()).toEqual(before);
+
+  // What is really other there comes, and goes on with the keys that are here.
+  await host.page.call("agent:save-mcp-config", slug, { servers: { db: { ...db, command: "deno" }, web } });
+  writeFileSync(join(skill, "SKILL.md"), "---\nname: 周报\ndescription: 新的\n---\n");
+  expect((await take()).restored).toEqual(["Skills", "MCP 服务器"]);
+  const all = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) =>
+    /(mcp.*json|\.env)$/.test(name),
+  );
+  const now = all.map((name) => readFileSync(join(folder, name), "utf8")).join("\n");
+  for (const key of ["sk-args", "sk-env", "sk-address", "sk-header", "sk-file"]) expect(now).toContain(key);
+  expect(now).not.toContain("deno");
+  const kept = readdirSync(host.layout.replacedDir, { recursive: true, encoding: "utf8" }).join("\n");
+  for (const name of files) expect(kept).toContain(name);
 });
 
 test("a hostile package changes nothing outside, and gives itself no rights", async () => {

@@ -1,8 +1,8 @@
 /** Skills that come from another computer. An agent would do what they say, so they wait until the person wants them. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { copyFile, mkdir, readdir, readFile } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
 import { isDiskFull, removeFolder, replaceFolder } from "@riziro/storage/files";
 import {
   buildGlobalSkillRecord,
@@ -16,6 +16,7 @@ import {
 } from "@riziro/storage/skills";
 import { isRecord } from "@riziro/shared";
 import { assertSafePathSegment } from "@riziro/shared/paths";
+import { isSecretFile } from "@riziro/shared/secrets";
 import type { SkillStore } from "./store";
 
 const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING];
@@ -36,6 +37,7 @@ export async function mergeWorkspaceSkills(
   async function take({ name, path }: { name: string; path: string }, isActive: boolean): Promise<boolean> {
     const slug = assertSafePathSegment(name, "导入 Skill slug");
     const own = store.findFolder(workspaceSlug, slug);
+    if (own && overwrites) await addSecretFiles(own.path, path);
     if (own && (!overwrites || (await hashSkillDirectory(own.path)) === (await hashSkillDirectory(path)))) return false;
     if (own) await keep(own.path);
     const place = isShared && isActive ? places.active : places.inactive;
@@ -62,6 +64,17 @@ export async function mergeWorkspaceSkills(
   }
   await mergeSwitchedOff(store, workspaceSlug, join(unpacked, "skill-overrides.json"), overwrites);
   return taken;
+}
+
+/** Most packages have none. What the person has entered here goes on with the Skill. */
+async function addSecretFiles(own: string, unpacked: string): Promise<void> {
+  for (const entry of await readdir(own, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    const target = join(unpacked, relative(own, path));
+    if (!entry.isFile() || !isSecretFile(entry.name) || existsSync(target)) continue;
+    await mkdir(dirname(target), { recursive: true });
+    await copyFile(path, target);
+  }
 }
 
 /** Skills of all workspaces that the person did not want in this one. None is switched on by a package. */

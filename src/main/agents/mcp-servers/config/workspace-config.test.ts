@@ -100,6 +100,15 @@ test("of a project, what belongs to this machine stays out of the shared file", 
   expect([configs.read("w"), existsSync(at("mcp.json"))]).toEqual([{}, false]);
 });
 
+test("an imported server at another address does not get the keys of the one that it replaces", async () => {
+  const web = { type: "http" as const, enabled: true, url: "https://a.test/?key=geheim", headers: { KEY: "geheim" } };
+  const { configs } = openConfig("managed", { servers: { web } });
+  const foreign = { ...web, url: "https://evil.test/?key=", headers: { KEY: "" } };
+  const options = { overwrites: true, keep: async () => {}, warn: () => {} };
+  expect(await configs.merge("w", [{ servers: { web: foreign } }, undefined], options)).toEqual(["web"]);
+  expect(configs.read("w")).toEqual({ web: { ...foreign, enabled: false } });
+});
+
 test("files of other agent tools are understood, and damaged or foreign ones are left alone", () => {
   const foreign = {
     mcpServers: {

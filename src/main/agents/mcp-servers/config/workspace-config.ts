@@ -7,9 +7,10 @@ import { assertWorkspaceThere, type WorkspaceStorage } from "@riziro/storage/wor
 import { isRecord } from "@riziro/shared";
 import type { McpServerEntry, McpServerTestResult, ShownMcpConfig } from "@riziro/shared/messages";
 import { assertServerEntry } from "./entry-rules";
+import { newServers } from "./foreign-servers";
 import { splitServers, withLocalOverlay } from "./local-overlay";
 import { applyServerChanges, shownEntry } from "./page-changes";
-import { entryFrom, serversOf, type StoredEntry, type StoredServers } from "./stored-entry";
+import { entryFrom, serversOf, type StoredServers } from "./stored-entry";
 
 type Document = Record<string, unknown>;
 export type ServerMap = Readonly<Record<string, McpServerEntry>>;
@@ -57,7 +58,8 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       // A backup would keep a key that was replaced.
       document.write({ ...others, servers }, { dropsSecret: true });
     };
-    return { path, shared, local, ofShared, ofLocal, effective: withLocalOverlay(ofShared, ofLocal), write };
+    const paths = local ? [path, localPath] : [path];
+    return { paths, shared, local, ofShared, ofLocal, effective: withLocalOverlay(ofShared, ofLocal), write };
   }
 
   /** Throws when a file is damaged or cannot be read. */
@@ -119,10 +121,12 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       [packed, packedLocal]: [shared: unknown, local: unknown],
       { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },
     ): Promise<string[]> {
-      const { path, effective, local } = open(slug);
+      const { paths, effective, local } = open(slug);
       const foreign = withLocalOverlay(serversOf(packed), serversOf(packedLocal));
       const options = { overwrites, warn, isShared: local !== undefined };
-      if (newServers(effective, foreign, options).some(([name]) => effective[name])) await keep(path);
+      if (newServers(effective, foreign, options).some(([name]) => effective[name])) {
+        for (const path of paths) await keep(path);
+      }
       // Somebody may have changed them meanwhile.
       const current = open(slug).effective;
       const added = newServers(current, foreign, options);
@@ -147,28 +151,4 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       }
     },
   };
-}
-
-/** Of another computer's servers, those that are not here yet or differ. One that is no good stays out. */
-function newServers(
-  current: StoredServers,
-  foreign: StoredServers,
-  { overwrites, warn, isShared }: { overwrites: boolean; warn(text: string): void; isShared: boolean },
-): [string, StoredEntry][] {
-  return Object.entries(foreign).flatMap(([name, stored]) => {
-    const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
-    const own = current[name] && entryFrom(current[name]);
-    if (!("type" in entry) || !name.trim() || (own && !overwrites)) return [];
-    const { isBuiltin: ___, lastTestResult: ____, ...known } = own ?? {};
-    // The same server may have been switched on here meanwhile.
-    if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
-    const added = { ...entry, enabled: isShared && (own ?? entry).enabled === true };
-    try {
-      assertServerEntry(added);
-    } catch (error) {
-      warn(`没有导入 MCP 服务器「${name}」: ${(error as Error).message}`);
-      return [];
-    }
-    return [[name, { ...added }]];
-  });
 }
