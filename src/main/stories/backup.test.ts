@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
@@ -112,6 +113,13 @@ test.each(["pi", "claude"] as const)("work with %s goes on on another computer",
   await imported(next, path, "correct horse");
   expect(await state()).toEqual(settled);
   expect(existsSync(next.layout.importsDir) && readdirSync(next.layout.importsDir)).toEqual([]);
+
+  // Nothing more was said there, but a file is other now.
+  writeFileSync(join(old.cwd, "报告.md"), "# 新的结论");
+  utimesSync(join(old.cwd, "报告.md"), new Date(), new Date(Date.now() + 10_000));
+  const later = await imported(next, (await exported(old, "later.riziro-backup")).path);
+  expect(later).toEqual({ success: true, restored: ["Agent 会话"], hasReplaced: true });
+  expect(readFileSync(join(cwd, "报告.md"), "utf8")).toBe("# 新的结论");
 });
 
 test("what others have packed changes no settings", async () => {

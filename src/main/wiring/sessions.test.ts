@@ -264,12 +264,12 @@ test("the Claude settings of a session keep what others wrote, and a broken file
 
 test("what is said while the same session comes from another computer stays", async () => {
   const { root, sessions, beginTurn, newSession } = await startTestSessions();
-  const created = [await newSession("一"), await newSession("二"), await newSession("三")];
-  beginTurn(created[2]!.id);
+  const created = await Promise.all(["一", "二", "三", "四"].map((title) => newSession(title)));
+  for (const { id } of created.slice(2)) beginTurn(id);
   for (const { id } of created) sessions.appendMessages(id, [prompt("问", `${id}-1`)]);
   await sessions.flush(5_000);
   const given = created.map(({ id, title, workspaceId }) => {
-    const messages = [prompt("问", `${id}-1`), answer("答", `${id}-2`)];
+    const messages = [prompt("问", `${id}-1`), ...(title === "四" ? [] : [answer("答", `${id}-2`)])];
     const log = fileAt(join(root, `${id}.jsonl`), messages.map((message) => `${JSON.stringify(message)}\n`).join(""));
     const record = { id, title, updatedAt: Date.now() + 1_000 };
     return { record, log, isOwn: true, workspaceId: workspaceId!, attachedDirectories: [], attachedFiles: [] };
@@ -280,6 +280,10 @@ test("what is said while the same session comes from another computer stays", as
     await sessions.flush(5_000);
     return {};
   });
-  expect(await sessions.adoptSessions(given, place)).toEqual({ ids: [first], partedTitles: ["二", "三"] });
+  expect(await sessions.adoptSessions(given, place)).toEqual({
+    ids: [first],
+    partedTitles: ["二", "三"],
+    heldTitles: ["四"],
+  });
   expect(place).toHaveBeenCalledTimes(1);
 });

@@ -48,20 +48,40 @@ export async function adoptSessions(
   const wanted = held.filter(({ record: { id } }) => !known.has(id.toLowerCase()));
   const comeAlong = new Set(wanted.map(({ record }) => record.id));
   const behind: Behind[] = [];
-  const partedTitles: string[] = [];
+  const complete: StoredAgentSession[] = [];
+  const [partedTitles, heldTitles]: [string[], string[]] = [[], []];
   for (const { record, log, isOwn } of held) {
     const session = known.get(record.id.toLowerCase());
     const own = session && parts.logOf(session.id);
-    if (!own || statSync(log).size === 0) continue;
+    if (!own) continue;
     const stamp = fileStamp(own);
-    const relation = await compareLogs(own, log);
+    const relation = statSync(log).size === 0 ? "complete" : await compareLogs(own, log);
     // What a rewind has taken back here is not what went on elsewhere.
     const wentOn = () => isNewer(record, { ...session }) || statSync(log).mtimeMs > statSync(own).mtimeMs;
     if (relation === "lost" || (relation === "behind" && isOwn && wentOn())) behind.push({ session, record, stamp });
     else if (relation !== "complete") partedTitles.push(session.title);
+    else if (isOwn) complete.push(session);
   }
 
-  if (wanted.length + behind.length === 0) return { ids: [], partedTitles };
+  /** Undefined when somebody works in it. */
+  async function whileFree<Result>(id: string, work: () => Promise<Result>): Promise<Result | undefined> {
+    let isHeld = false;
+    const holding = () => {
+      isHeld = true;
+      return work();
+    };
+    return parts.withSessionLock(id, LOCK, holding).catch((error: unknown) => {
+      if (isHeld) throw error;
+      return undefined;
+    });
+  }
+
+  // A file can be changed without another word.
+  for (const session of complete) {
+    const placed = await whileFree(session.id, () => place(session, folders.of(session), "all"));
+    if (!placed) heldTitles.push(session.title);
+  }
+  if (wanted.length + behind.length === 0) return { ids: [], partedTitles, heldTitles };
   // Logs without any list would look like a lost one.
   index.write(index.read());
 
@@ -71,29 +91,24 @@ export async function adoptSessions(
   const newcomers: StoredAgentSession[] = [];
 
   /** False when somebody works in it, or has since it was compared. */
-  async function complete({ session, record, stamp }: Behind): Promise<boolean> {
+  async function catchUp({ session, record, stamp }: Behind): Promise<boolean> {
     const { id } = session;
-    let isHeld = false;
     async function placeNews(): Promise<boolean> {
-      isHeld = true;
       const own = parts.logOf(id);
       const now = index.get(id);
       if (!own || !now || parts.isBusy(id) || fileStamp(own) !== stamp) return false;
-      const memory = await place(session, folders.of(session), true);
+      const memory = await place(session, folders.of(session), "part");
       parts.logWasExchanged(id);
       const news = isNewer(record, { ...session }) ? changeableFields(record, session.permissionMode) : {};
       index.put({ ...withoutRuntime(index.get(id) ?? now), ...news, ...sinceNow(now), ...memory });
       return true;
     }
-    return parts.withSessionLock(id, LOCK, placeNews).catch((error: unknown) => {
-      if (isHeld) throw error;
-      return false;
-    });
+    return (await whileFree(id, placeNews)) ?? false;
   }
 
   async function placeAll(): Promise<void> {
     for (const one of behind) {
-      if (await complete(one)) completed.push(one.session.id);
+      if (await catchUp(one)) completed.push(one.session.id);
       else partedTitles.push(one.session.title);
     }
     for (const { record, workspaceId, attachedDirectories, attachedFiles } of wanted) {
@@ -114,7 +129,7 @@ export async function adoptSessions(
         workspaceId,
         storageLayout: "managed",
       };
-      const memory = await place(session, folders.of(session), false);
+      const memory = await place(session, folders.of(session), "nothing");
       newcomers.push({ ...session, ...sinceNow(session), ...memory });
     }
   }
@@ -136,5 +151,5 @@ export async function adoptSessions(
     listPlaced();
     throw error;
   }
-  return { ids: listPlaced(), partedTitles };
+  return { ids: listPlaced(), partedTitles, heldTitles };
 }

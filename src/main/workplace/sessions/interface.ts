@@ -223,12 +223,14 @@ export interface AdoptedSessions {
   ids: string[];
   /** Sessions of which something stayed in the package, by their titles. */
   partedTitles: string[];
+  /** Sessions that have all that was said there, but whose files stayed in the package: somebody works in them. */
+  heldTitles: string[];
 }
 
 /** Puts the session's files in their place, and tells what its runtime can go on with. */
 export type PlaceSession = (
   session: StoredAgentSession,
   folders: SessionFolders,
-  /** The session is here, and its conversation was lost or went on elsewhere: what is newer here stays. */
-  isKnown: boolean,
+  /** How much of the conversation is here. Of a session that is here, newer files stay; with "all" only files come. */
+  known: "nothing" | "part" | "all",
 ) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

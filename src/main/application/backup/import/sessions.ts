@@ -34,18 +34,28 @@ export async function restoreSessions(
   const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
   const targetOf = (workspaceId: unknown) => (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target;
 
-  async function place(session: StoredAgentSession, folders: SessionFolders, isKnown: boolean) {
+  /** Sessions of which only files have come. */
+  let renewed = 0;
+  async function place(session: StoredAgentSession, folders: SessionFolders, known: "nothing" | "part" | "all") {
     merge.assertGoingOn();
+    const isKnown = known !== "nothing";
     const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
     // Too short a path would be found in the middle of others.
     const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
     const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
+    let files = 0;
     for (const { name, path } of sessions.packedDataOf(session)) {
       const source = join(folder, name);
-      if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(source, former, adapt);
+      const isLog = name.startsWith("sessions/agent/");
+      if (isLog && isMoved && known !== "all") await movePathsInLog(source, former, adapt);
       const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
-      if (isKnown && isFolder) await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true });
-      else await putInPlace(source, path, { supersedes: isKnown });
+      if (isKnown && isFolder) {
+        files += await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true });
+      } else if (known !== "all") await putInPlace(source, path, { supersedes: isKnown });
+    }
+    if (known === "all") {
+      if (files > 0) renewed++;
+      return {};
     }
     const { sdkSessionId } = byId.get(session.id) ?? {};
     if (!isSafePathSegment(sdkSessionId)) return {};
@@ -83,12 +93,15 @@ export async function restoreSessions(
       attachedFiles,
     });
   }
-  const { ids, partedTitles } = await sessions.adoptSessions(foreign, place);
+  const { ids, partedTitles, heldTitles } = await sessions.adoptSessions(foreign, place);
   warnOfParted(partedTitles, merge);
+  for (const title of heldTitles) {
+    merge.warn(`「${title}」正在运行，它的文件没有导入。等它停下后再导入一次，会补齐。`);
+  }
   for (const { target } of ids.length > 0 ? plan : []) {
     if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);
   }
-  return ids.length;
+  return ids.length + renewed;
 }
 
 function warnOfParted(titles: readonly string[], { warn }: Restoring["merge"]): void {
