@@ -1,9 +1,9 @@
 /** All that a person has in a used Riziro is there on another computer, and comes only once. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, statSync } from "node:fs";
-import { symlinkSync, truncateSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync } from "node:fs";
+import { rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
@@ -306,6 +306,29 @@ test("a project that travels by Git has its conversations, and takes them along 
   expect(existsSync(join(clone, ".riziro/sessions", old.sessionId, "messages.jsonl"))).toBe(true);
   const goals = Object.keys(knowsLinks ? links : {}).map((name) => readlinkSync(join(clone, ".riziro/skills", name)));
   expect(goals).toEqual(knowsLinks ? ["周报", join(clone, ".riziro/skills/周报"), "/elsewhere"] : []);
+});
+
+test("the long texts of a project's conversation come into the project, also when it went on elsewhere", async () => {
+  const old = await startAgentHost("pi", { project: true });
+  onTestFinished(old.end);
+  await old.turn("蓝鲸");
+  const next = await start();
+  await imported(next, (await exported(old, "first.riziro-backup")).path);
+  await old.turn("很长".repeat(100_000));
+  await imported(next, (await exported(old, "later.riziro-backup")).path);
+  const project = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === old.workspace.id)!;
+  const textsIn = (folder: string) =>
+    readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) => /[0-9a-f]{64}$/.test(name));
+  const texts = textsIn(join(old.workspace.rootPath!, ".riziro/blobs"));
+  expect(texts).not.toEqual([]);
+  expect(textsIn(join(project.rootPath!, ".riziro/blobs"))).toEqual(texts);
+
+  // Those that an import has left outside are in the next backup all the same.
+  rmSync(join(project.rootPath!, ".riziro/blobs"), { recursive: true });
+  const { path, result } = await exported(next, "next.riziro-backup");
+  expect(result).not.toHaveProperty("warnings");
+  const { tempDir } = await opened(old, path);
+  expect(textsIn(join(tempDir, "personal/blobs"))).toEqual(texts);
 });
 
 test("two projects of one name come along, and a name that is taken can be changed", async () => {

@@ -172,7 +172,9 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
       await readBlobHashes(logs.keys(), (hash, log) => namedIn.set(hash, log));
       const texts = [...namedIn].map(([hash, log]) => {
         const digits = hash.slice("sha256:".length);
-        const path = blobPathForHash(hash, logs.get(log)!);
+        // An earlier import has left some of a project's outside.
+        const places = [logs.get(log)!, layout.blobsDir].map((root) => blobPathForHash(hash, root));
+        const path = places.find((one) => existsSync(one)) ?? places[0]!;
         return { hash, log, path, name: `${folder}/${digits.slice(0, 2)}/${digits.slice(2, 4)}/${digits}` };
       });
       const before = file.entryCount();

@@ -2,7 +2,7 @@
 import { existsSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { blobPathForHash } from "@riziro/storage/blobs";
+import { blobHashesIn, blobPathForHash, copyBlobs } from "@riziro/storage/blobs";
 import { createLineLog, hashFile, putInPlace } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { withPathsMoved } from "@riziro/shared/agent-messages";
@@ -28,7 +28,7 @@ export async function restoreSessions(
   ports: BackupPorts,
   { folder, plan, mapPath, merge, isOwn }: Restoring,
 ): Promise<number> {
-  const { sessions, transcripts } = ports;
+  const { layout, sessions, transcripts } = ports;
   const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
   const byId = new Map(records.map((record) => [record["id"], record]));
   const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
@@ -43,10 +43,12 @@ export async function restoreSessions(
     // Too short a path would be found in the middle of others.
     const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
     const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
+    const texts = sessions.blobsFolderOf(session);
     let files = 0;
     for (const { name, path } of sessions.packedDataOf(session)) {
       const source = join(folder, name);
       const isLog = name.startsWith("sessions/agent/");
+      if (isLog && texts !== layout.blobsDir) await copyBlobs(await blobHashesIn(source), layout.blobsDir, texts);
       if (isLog && isMoved && known !== "all") await movePathsInLog(source, former, adapt);
       const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
       if (isKnown && isFolder) {
