@@ -358,6 +358,21 @@ test("what only looks the same stays apart, and what is no good keeps nothing el
   expect(await log()).toEqual(before);
 });
 
+test("without any workspace of the package its chats come all the same, and the person hears what stays", async () => {
+  const [old, next] = [await start(), await start()];
+  await old.turn("蓝鲸");
+  const { id } = await old.page.call("chat:create-conversation", "闲聊");
+  const { tempDir, manifest } = await opened(next, (await exported(old, "mine.riziro-backup")).path);
+  const workspaceMappings = manifest.workspaces!.map(({ workspaceSlug }) => ({
+    sourceSlug: workspaceSlug,
+    action: "skip" as const,
+  }));
+  const choices = { tempDir, manifest, pathMappings: {}, workspaceMappings };
+  const { warnings } = await next.page.call("migration:confirmImport", choices);
+  expect(warnings).toEqual([expect.stringContaining("Agent 会话没有导入")]);
+  expect((await next.page.call("chat:list-conversations")).map((chat) => chat.id)).toContain(id);
+});
+
 test("an import that is cut off goes on at the next start", async () => {
   const old = await start();
   await old.turn("蓝鲸");

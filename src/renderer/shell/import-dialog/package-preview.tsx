@@ -63,7 +63,11 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
         </section>
       )}
       {preview.agentSessionCount > 0 && wizard.workspaceMappings.some(({ action }) => action === "skip") && (
-        <p className="text-caption text-muted-foreground">选择“不导入”的工作区，它的会话会放进第一个导入的工作区。</p>
+        <p className="text-caption text-muted-foreground">
+          {wizard.workspaceMappings.every(({ action }) => action === "skip")
+            ? "没有要导入的工作区，所以 Agent 会话也不会导入。"
+            : "选择“不导入”的工作区，它的会话会放进第一个导入的工作区。"}
+        </p>
       )}
       {wizard.hasConflicts && (
         <RadioChoice

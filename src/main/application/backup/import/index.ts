@@ -174,7 +174,7 @@ async function restore(
   const hasDrafts = isPersonal && (await restoreDrafts(ports, folder));
   if (hasDrafts) restored.add(DRAFTS_LABEL);
   const restoring = { folder, plan, mapPath, merge, isOwn: isPersonal };
-  if (has("sessions") && plan.length > 0) {
+  if (has("sessions")) {
     if ((await restoreTexts(ports, folder, merge)) > 0) restored.add("会话原文");
     if ((await restoreSessions(ports, restoring)) > 0) restored.add("Agent 会话");
     if ((await restoreConversations(ports, restoring, renamed)) > 0) restored.add("聊天对话");

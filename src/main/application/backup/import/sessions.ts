@@ -30,6 +30,10 @@ export async function restoreSessions(
 ): Promise<number> {
   const { layout, sessions, transcripts } = ports;
   const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
+  if (plan.length === 0) {
+    if (records.length > 0) merge.warn("没有选择要导入的工作区，所以 Agent 会话没有导入。");
+    return 0;
+  }
   const byId = new Map(records.map((record) => [record["id"], record]));
   const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
   const targetOf = (workspaceId: unknown) => (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target;
