@@ -63,6 +63,14 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
   }
+  // Some people keep these with their other notes, and link them.
+  for (const path of knowsLinks
+    ? [layout.scratchPadPath, join(layout.agentWorkspacesDir, slug, "skills/weekly")]
+    : []) {
+    const elsewhere = join(layout.configDir, "..", basename(path));
+    renameSync(path, elsewhere);
+    symlinkSync(elsewhere, path);
+  }
   const fresh = await page.call("agent:ensure-project-draft-session", workspaceId);
   const drafts = { chat: {}, agent: { [fresh.id]: "还没有想好" } };
   const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse", drafts });
@@ -97,6 +105,7 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
   await imported(next, path, "correct horse");
   expect(await find(next)).toEqual(after);
   expect(await next.page.call("migration:get-drafts")).toBeNull();
+  expect(await imported(old, path, "correct horse")).not.toHaveProperty("warnings");
 });
 
 test("a bot arrives turned off, and goes on with its chats when it is turned on", async () => {

@@ -1,6 +1,8 @@
 /** Writes what the person has chosen into one file, while everything goes on. */
 import { access, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isWithin, realpathSync } from "@riziro/storage/files";
+import { hasSkillText } from "@riziro/storage/skills";
 import type {
   AgentWorkspace,
   BackupComponent,
@@ -199,7 +201,9 @@ function skillSources(
   { workspace, skillSlugs }: Target,
   leavesOut: (slug: string, name: string) => boolean,
 ): Source[] {
-  const { configDir, runtimeDir } = sessions.storageOf(workspace);
+  const { configDir, runtimeDir, rootPath, mode } = sessions.storageOf(workspace);
+  // Others put links into projects, too.
+  const isInReach = (goal: string) => mode === "managed" || isWithin(realpathSync(rootPath), goal);
   const packed = `workspaces/${workspace.slug}/skills`;
   const folders = { skills: "active", "skills-inactive": "inactive" };
   const found = Object.entries(folders).flatMap(([folder, kind]) =>
@@ -208,6 +212,7 @@ function skillSources(
       .map((slug) => ({
         path: join(configDir, folder, slug),
         name: `${packed}/${kind}/${slug}`,
+        mayLieAt: (goal: string) => isInReach(goal) && hasSkillText(goal),
         leavesOut: (name: string) => leavesOut(slug, name),
       })),
   );

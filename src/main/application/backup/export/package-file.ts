@@ -1,6 +1,6 @@
 /** A package that is being written: files and documents go in, and what cannot is noted and left out. */
-import { lstatSync } from "node:fs";
-import { lstat } from "node:fs/promises";
+import { lstatSync, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import {
   createPortableNames,
@@ -9,7 +9,7 @@ import {
   type ArchivedFile,
   type PackingThreads,
 } from "@riziro/storage/archives";
-import { type FolderEntry, onDisk, readFolderSync, realpath } from "@riziro/storage/files";
+import { type FolderEntry, onDisk, readFolderSync, realpath, realpathSync } from "@riziro/storage/files";
 import { createPace } from "@riziro/storage/work";
 import { messageOf } from "@riziro/shared";
 import { AGENT_RUNTIME_IDS, agentRuntimeLabel } from "@riziro/shared/sessions";
@@ -20,6 +20,8 @@ export interface Source {
   /** A file, or a folder with all that it holds. */
   path: string;
   name: string;
+  /** Where the person may keep it when they have put a link in its place. Any other link stays out. */
+  mayLieAt?(goal: string): boolean;
   /** Logs that only grow: what stands in them now is whole. */
   holdsLogs?: boolean;
   /** What stays out. In the folder itself `isTop` is true, and false below. */
@@ -89,7 +91,8 @@ export async function openPackageFile(options: PackageFileOptions) {
     }
   }
   async function* filesOf(source: Source): AsyncGenerator<ArchivedFile> {
-    const found = await lstat(onDisk(source.path)).catch(() => undefined);
+    if (leadsAway(source)) return warn(`链接没有备份，它指向的内容不在这里: ${source.path}`);
+    const found = await stat(onDisk(source.path)).catch(() => undefined);
     if (found?.isFile()) yield packed(source.path, source.name, source);
     else if (found?.isDirectory()) yield* filesIn(source.path, source.name, source, true);
   }
@@ -152,6 +155,15 @@ export async function openPackageFile(options: PackageFileOptions) {
   };
 }
 
+function leadsAway({ path, mayLieAt }: Source): boolean {
+  if (!lstatSync(onDisk(path), { throwIfNoEntry: false })?.isSymbolicLink()) return false;
+  try {
+    return !mayLieAt?.(realpathSync(path));
+  } catch {
+    return true; // it leads nowhere
+  }
+}
+
 /** How much there is to pack. What cannot be read counts as nothing. */
 export async function measure(sources: readonly Source[], signal: AbortSignal): Promise<number> {
   const pace = createPace();
@@ -159,7 +171,7 @@ export async function measure(sources: readonly Source[], signal: AbortSignal): 
   async function add(path: string, source: Source, isTop: boolean): Promise<void> {
     await pace();
     signal.throwIfAborted();
-    const found = lstatSync(onDisk(path), { throwIfNoEntry: false });
+    const found = (isTop ? statSync : lstatSync)(onDisk(path), { throwIfNoEntry: false });
     if (found?.isFile()) bytes += found.size;
     if (!found?.isDirectory()) return;
     for (const { name } of readFolderSync(path)) {
@@ -168,7 +180,7 @@ export async function measure(sources: readonly Source[], signal: AbortSignal): 
     }
   }
   const passOver = () => signal.throwIfAborted();
-  for (const source of sources) await add(source.path, source, true).catch(passOver);
+  for (const source of sources) if (!leadsAway(source)) await add(source.path, source, true).catch(passOver);
   return bytes;
 }
 

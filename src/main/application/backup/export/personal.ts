@@ -13,7 +13,12 @@ import type { PackageFile, Source } from "./package-file";
 export function personalSources({ layout }: BackupPorts): Source[] {
   return Object.values(rootPlaces)
     .filter(({ kind }) => kind === "own")
-    .map((place) => ({ path: join(layout.configDir, place.path), name: packedNameOf(place), section: place.label }));
+    .map((place) => ({
+      path: join(layout.configDir, place.path),
+      name: packedNameOf(place),
+      mayLieAt: () => true,
+      section: place.label,
+    }));
 }
 
 /** Lists and records, with their secrets in clear when the package is sealed, and without them otherwise. */

@@ -29,6 +29,7 @@ export async function projectSources(
   const source = (path: string, left: (name: string, path: string, isTop: boolean) => boolean): Source => ({
     path: join(rootPath, path),
     name: join(name, path).replaceAll("\\", "/"),
+    mayLieAt: () => path === ".",
     section: PROJECT_FILES_LABEL,
     leavesOut: (one, isTop, at) => left(one, at, isTop),
   });

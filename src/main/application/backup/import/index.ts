@@ -3,9 +3,9 @@
  * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
  */
 import { existsSync } from "node:fs";
-import { mkdir, stat } from "node:fs/promises";
+import { lstat, mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { copyEntry, flushAll, flushPlaces, isDiskFull, isWithin } from "@riziro/storage/files";
+import { copyEntry, flushAll, flushPlaces, isDiskFull, isWithin, realpath } from "@riziro/storage/files";
 import { rootPlaces } from "@riziro/storage/root";
 import { nameSome } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
@@ -183,8 +183,12 @@ async function restore(
   await mergeDocuments(({ needsSessions }) => needsSessions === true);
   if (isPersonal) {
     for (const place of Object.values(rootPlaces).filter(({ kind }) => kind === "own")) {
-      const [source, target] = [join(folder, packedNameOf(place)), join(layout.configDir, place.path)];
-      if ((await mergeFiles(source, target, { ...merge, root: layout.configDir })) === 0) continue;
+      const [source, path] = [join(folder, packedNameOf(place)), join(layout.configDir, place.path)];
+      // Some people keep it elsewhere, and link it.
+      const isLinked = (await lstat(path).catch(() => undefined))?.isSymbolicLink();
+      const target = isLinked ? await realpath(path).catch(() => path) : path;
+      const root = isLinked ? dirname(target) : layout.configDir;
+      if ((await mergeFiles(source, target, { ...merge, root })) === 0) continue;
       restored.add(place.label);
       if (place === rootPlaces.scratchPadPath) ports.notesChanged();
     }
