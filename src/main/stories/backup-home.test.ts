@@ -258,20 +258,31 @@ test.runIf(process.platform === "linux")(
     const skill = join(cwd, ".riziro/skills/weekly");
     mkdirSync(skill, { recursive: true });
     for (const name of ["SKILL.md", "credentials-guide.md", "credentials.json"]) writeFileSync(join(skill, name), "x");
+    for (const [name, goal] of Object.entries({ 日报: "weekly", 年报: "/etc" }))
+      symlinkSync(goal, join(skill, "..", name));
+    const general = join(layout.globalSkillsDir, "user/1");
+    mkdirSync(general, { recursive: true });
+    writeFileSync(join(general, "SKILL.md"), "---\nname: 通用\ndescription: x\n---\n");
+    writeFileSync(join(general, ".global-skill.json"), JSON.stringify({ slug: "general" }));
+    writeFileSync(join(general, ".env"), "KEY=sk-file");
     mkdirSync(layout.recommendationsPath);
     const setAside = ".riziro/mcp.local.json.damaged-2026";
     writeFileSync(join(cwd, setAside), `{"env": {"API_KEY": "sk-env"`);
     const { path, result } = await exported(old, "mine.riziro-backup");
     const warnings = [
-      expect.stringContaining("weekly/credentials.json"),
+      expect.stringContaining("skills/年报"),
       expect.stringContaining("「主动建议」的文件无法读取"),
-      expect.stringContaining("有 1 个链接没有备份"),
+      expect.stringMatching(/weekly\/credentials\.json.*通用\/\.env/),
+      expect.stringContaining("有 2 个链接没有备份"),
     ];
     expect(result).toMatchObject({ success: true, warnings });
 
     const next = await start();
-    const { projectsFolder } = await opened(next, path);
-    expect((await imported(next, path)).warnings).toEqual([expect.stringContaining("需要你确认后再启用: weekly")]);
+    const { projectsFolder, tempDir } = await opened(next, path);
+    const unpacked = readdirSync(tempDir, { recursive: true, encoding: "utf8" });
+    expect(unpacked.filter((name) => /credentials\.json|\.env/.test(name))).toEqual([]);
+    expect(unpacked).toContain(`workspaces/${workspace.slug}/skills/active/日报/SKILL.md`);
+    expect(await imported(next, path)).not.toHaveProperty("warnings");
     const root = join(projectsFolder!, workspace.name);
     expect(readdirSync(root).sort()).toEqual(
       readdirSync(cwd)
@@ -279,7 +290,8 @@ test.runIf(process.platform === "linux")(
         .sort(),
     );
     expect(readFileSync(join(root, "待办/绝对"), "utf8")).toBe("README.md");
-    expect(existsSync(join(root, ".riziro/skills/weekly/SKILL.md"))).toBe(true);
+    const { claims } = await next.page.call("agent:get-project-status", workspace.id);
+    expect(claims).toContainEqual({ kind: "skill", value: expect.stringContaining("weekly") as string });
     expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
     expect(readFileSync(gbk(root), "utf8")).toBe("报告");
     expect(existsSync(join(root, setAside))).toBe(false);

@@ -11,9 +11,9 @@ import type {
   BackupManifest,
   BackupProgress,
 } from "@riziro/shared/messages";
+import { isSecretFile } from "@riziro/shared/secrets";
 import { ALLOWED_PRESETS, DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
-import { isSecretFile } from "@riziro/shared/secrets";
 import { withoutServerKeys, withoutSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
 import { measure, openPackageFile, type PackageFile, type Source } from "./package-file";
@@ -74,7 +74,8 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
   ];
   function packedProject({ name, slug, rootPath }: AgentWorkspace): Promise<Source[]> {
     const tell = (folders: string) => projectNews.push(`项目「${name}」里 Git 忽略的文件夹没有备份: ${folders}`);
-    return projectSources(ports, { rootPath: rootPath! }, `workspaces/${slug}/${PROJECT_FILES}`, tell);
+    const packed = `workspaces/${slug}/${PROJECT_FILES}`;
+    return projectSources(ports, { rootPath: rootPath! }, packed, { tell, staysHere });
   }
 
   const progress = createExportProgress(tell);
@@ -96,11 +97,8 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     const runtimeArtifacts = has("sessions") ? await packer.pack(file) : undefined;
     const texts = has("sessions") ? await packer.packTexts(file) : undefined;
     await file.add(ownSources);
-    if (leftSkillFiles.size > 0) {
-      file.warn(`Skill 里可能含有密钥的文件没有放进包里: ${[...leftSkillFiles].join("、")}`);
-    }
-    for (const target of targets)
-      await packWorkspaceDocuments(ports, file, target, has("mcp"), passphrase !== undefined);
+    const isSealed = passphrase !== undefined;
+    for (const target of targets) await packWorkspaceDocuments(ports, file, target, has("mcp"), isSealed);
     for (const project of projects) {
       const allowed = ports.sessions.approvals.allowedIn(project).filter(({ kind }) => kind === "preset");
       if (allowed.length === 0) continue;
@@ -109,7 +107,10 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
         `workspaces/${project.slug}/${ALLOWED_PRESETS}`,
       );
     }
-    await packDocuments(ports, file, (name) => holdsDocument(options, name), passphrase !== undefined);
+    await packDocuments(ports, file, (name) => holdsDocument(options, name), { isSealed, staysHere });
+    if (leftSkillFiles.size > 0) {
+      file.warn(`Skill 里可能含有密钥的文件没有放进包里: ${[...leftSkillFiles].join("、")}`);
+    }
     if (isPersonal && options.drafts) {
       await file.addJson(options.drafts, DRAFTS);
       if (Object.values(options.drafts).some((texts) => Object.keys(texts).length > 0)) file.sections.add(DRAFTS_LABEL);

@@ -30,6 +30,9 @@ export interface Source {
   section?: string;
 }
 
+/** Of the files of a Skill, by its name, those that may hold keys. */
+export type StaysHere = (skill: string, name: string) => boolean;
+
 export type PackageFile = Awaited<ReturnType<typeof openPackageFile>>;
 
 /** What an archive cannot tell: names that do not fit every system, empty folders, links, and which files can be run. */

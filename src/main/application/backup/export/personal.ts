@@ -1,14 +1,16 @@
 /** What belongs to the person and to no workspace. */
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative, sep } from "node:path";
 import { rootPlaces, type RootPlace } from "@riziro/storage/root";
+import { describeSkill } from "@riziro/storage/skills";
 import { messageOf } from "@riziro/shared";
+import { isSecretFile } from "@riziro/shared/secrets";
 import type { CarriedDocument } from "../interface";
 import { packedNameOf } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, openedText, withOpenSecrets, withoutSecrets } from "../secrets";
-import type { PackageFile, Source } from "./package-file";
+import type { PackageFile, Source, StaysHere } from "./package-file";
 
 export function personalSources({ layout }: BackupPorts): Source[] {
   return Object.values(rootPlaces)
@@ -26,7 +28,7 @@ export async function packDocuments(
   ports: BackupPorts,
   file: PackageFile,
   wanted: (name: string) => boolean,
-  isSealed: boolean,
+  { isSealed, staysHere }: { isSealed: boolean; staysHere: StaysHere },
 ) {
   const { layout, secrets, carried } = ports;
   const parts = carried.documents.flatMap((one) => [
@@ -38,8 +40,13 @@ export async function packDocuments(
     const path = join(layout.configDir, place.path);
     if (!wanted(packedAs) || !existsSync(path)) continue;
     try {
-      if (isFolder) await file.add([{ path, name: packedAs, section: place.label }]);
-      else if (copyTo) await packCopy(file, packedAs, copyTo, layout.importsDir);
+      if (isFolder) {
+        const leavesOut =
+          place === rootPlaces.globalSkillsDir &&
+          ((one: string, _: boolean, at: string) => isSecretFile(one) && staysHere(globalSkillAt(path, at), one));
+        const source = { path, name: packedAs, mayLieAt: () => true, section: place.label };
+        await file.add([{ ...source, ...(leavesOut && { leavesOut }) }]);
+      } else if (copyTo) await packCopy(file, packedAs, copyTo, layout.importsDir);
       else {
         const whole: unknown = JSON.parse(await fromSource(() => readFile(path, "utf8")));
         const stored = document.ownPart?.(whole) ?? whole;
@@ -57,6 +64,10 @@ export async function packDocuments(
     }
   }
 }
+
+/** Their folders are named after ids, which tell people nothing. */
+const globalSkillAt = (folder: string, path: string): string =>
+  describeSkill(join(folder, ...relative(folder, path).split(sep).slice(0, 2))).name;
 
 /** What ends nothing but itself, unlike a package that cannot be written. */
 class UnreadableSource extends Error {}
