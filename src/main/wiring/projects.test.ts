@@ -265,6 +265,11 @@ test("a project stays where it is while one of its sessions is taken back, and a
   const { workspace } = await open(folder("original"));
   const { id } = await newSession("做首页", workspace.id);
   sessions.appendMessages(id, [prompt("一", "1"), prompt("二", "2")]);
+  const unwanted = await newSession("不要的", workspace.id);
+  sessions.appendMessages(unwanted.id, [prompt("一", "1")]);
+  for (let count = 0; count < 300; count++) {
+    fileAt(join(sessions.foldersOf(unwanted.id).storageDir, `${count}.txt`));
+  }
   const clone = { id: workspace.id, rootPath: folder("clone") };
   const relocate = () => page.call("agent:relocate-project-workspace", clone);
   const texts = { running: "会话正在运行中", meanwhile: "会话正在回退，请稍候再试" };
@@ -272,11 +277,41 @@ test("a project stays where it is while one of its sessions is taken back, and a
     await expect(relocate()).rejects.toThrow(texts.meanwhile);
     await sessions.replaceMessages(id, [prompt("一", "1")]);
   });
-  await relocate();
-  expect(await said(id)).toEqual(["一"]);
+  const relocated = relocate();
+  // What a turn said now would go into the folder that has been copied already.
+  await expect.poll(() => sessions.refusalFor(id) ?? "", { interval: 0 }).toContain("换到另一个文件夹");
+  await page.call("agent:delete-session", unwanted.id);
+  await relocated;
+  await sessions.resumeWork();
+  expect(sessions.listSessions(true)).toMatchObject([{ id }]);
+  expect(filesIn(clone.rootPath).filter((path) => path.includes(unwanted.id))).toEqual([]);
+  expect([sessions.refusalFor(id), await said(id)]).toEqual([undefined, ["一"]]);
 
   await sessions.locks.close();
   await expect(sessions.withSessionLock(id, texts, () => {})).rejects.toThrow("Riziro 正在退出");
+});
+
+test("a project that is away goes only to a folder that has its conversations", async () => {
+  const { page, place, sessions, folder, open, said, newSession } = await start();
+  const { workspace } = await open(folder("original"));
+  const { id } = await newSession("做首页", workspace.id);
+  const relocate = (rootPath: string) => page.call("agent:relocate-project-workspace", { id: workspace.id, rootPath });
+  const draft = await page.call("agent:ensure-project-draft-session", workspace.id);
+  sessions.appendMessages(id, [prompt("一")]);
+  renameSync(join(place, "original"), join(place, "moved"));
+  await expect(relocate(folder("clone"))).rejects.toThrow(join(place, "original"));
+  expect(readdirSync(join(place, "clone"))).toEqual(["README.md"]);
+  await relocate(join(place, "moved"));
+  expect(await said(id)).toEqual(["一"]);
+
+  // A draft travels with nobody, and is not missed there.
+  await page.call("agent:delete-session", id);
+  await sessions.resumeWork();
+  rmSync(join(place, "moved"), { recursive: true });
+  await relocate(join(place, "clone"));
+  fileAt(join(place, "clone/.riziro/sessions/index.json"), { sessions: [] });
+  await sessions.resumeWork();
+  expect(sessions.listSessions()).toMatchObject([{ id: draft.id }]);
 });
 
 test("sessions that are still being deleted do not stay in a project that is removed", async () => {

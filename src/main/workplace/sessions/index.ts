@@ -82,6 +82,8 @@ export function createSessions(ports: SessionsPorts) {
   function refusalFor(id: string): string | undefined {
     const meanwhile = locks.otherWorkIn(id)?.meanwhile;
     const session = meanwhile || locks.isRunning(id) ? undefined : records.get(id);
+    // What was said now would stay behind.
+    if (workspaces.isLeaving(session?.workspaceId)) return "项目正在移除或换到另一个文件夹，请稍候再试";
     const worker = session && workSigns.workerElsewhere(session);
     return worker ? `这个会话正在另一处运行（${worker}），请等它结束后再试` : meanwhile;
   }
@@ -133,6 +135,7 @@ export function createSessions(ports: SessionsPorts) {
     removeWorkspaceData,
     mirrors,
     moves,
+    shifts,
     ...locks,
     isBeingDeleted: queue.names,
     finishDeletions: deletion.finishIn,

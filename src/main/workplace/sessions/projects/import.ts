@@ -117,7 +117,10 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       console.warn(`[Agent 会话] 已拒绝导入项目会话 ${JSON.stringify(id)} (${root}):`, (error as Error).message);
     }
   }
-  const own = list.sessions.filter((one) => one.workspaceId === project.id && one.storageLayout === "project");
+  // A draft never travels, so that none is there says nothing.
+  const own = list.sessions.filter(
+    (one) => one.workspaceId === project.id && one.storageLayout === "project" && !one.draft,
+  );
   const left = leftSessions(root, own).filter(({ id }) => !parts.isRunning(id) && !parts.isBeingDeleted(id));
   if (changed.size + left.length > 0) {
     const sessions = new Map([...list.sessions.map((session) => [session.id, session] as const), ...changed]);

@@ -6,11 +6,12 @@
 import { isWithin } from "@riziro/storage/files";
 import type { SessionIndexStore } from "@riziro/storage/sessions";
 import { isProjectThere } from "@riziro/storage/workspaces";
-import { createKeyedQueue } from "@riziro/storage/work";
+import { createKeyedQueue, type KeyedQueue } from "@riziro/storage/work";
 import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
 import { version } from "../../../../../package.json";
 import type { Announcements } from "../announcements";
-import type { LogFiles } from "../log-files";
+import type { StoredAgentSession } from "../interface";
+import { isFolder, projectSessionPath, type LogFiles } from "../log-files";
 import type { Moves } from "../moves";
 import type { SessionsPorts } from "../ports";
 import type { Records } from "../records";
@@ -37,6 +38,8 @@ interface ProjectParts {
   isBeingDeleted(id: string): boolean;
   isRunning(id: string): boolean;
   otherWorkIn: SessionsPorts["locks"]["otherWorkIn"];
+  /** In which moves and deletions take turns. */
+  shifts: KeyedQueue;
   /** Ends their turns, and waits until what those said is stored. */
   bringToRest(sessionIds: string[]): Promise<void>;
   finishDeletions(workspaceId: string): Promise<void>;
@@ -119,6 +122,35 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     await reconcileAll();
   }
 
+  async function relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
+    const { name, rootPath: oldRoot } = binding.project(id, "不能重新定位");
+    const own = records.list(true).filter(({ workspaceId }) => workspaceId === id);
+    const isThere = isProjectThere(oldRoot);
+    // With its folder gone, a turn's messages wait for this very step.
+    if (isThere && own.some((one) => parts.isRunning(one.id))) {
+      throw new Error("项目里有会话正在运行，请停止后再重新定位");
+    }
+    const otherWork = own.map((one) => parts.otherWorkIn(one.id)).find((work) => work !== undefined);
+    if (otherWork) throw new Error(otherWork.meanwhile);
+    const newRoot = binding.checkedTarget(id, rootPath);
+    const isElsewhere = newRoot !== oldRoot;
+    if (!isThere && isElsewhere && !holdsAnyOf(own, newRoot)) {
+      const place = oldRoot ? `，它们在原来的位置：${oldRoot}` : "";
+      const advice = "请选择项目现在所在的文件夹；要使用这里的文件，请把它作为新项目打开。";
+      throw new Error(`这个文件夹里没有「${name}」的会话${place}。${advice}`);
+    }
+
+    let warnings: string[] = [];
+    // The project has not been moved: the person has another copy of the files, such as a clone. Until all that is
+    // ours is there too, the project stays where it is: nobody would look for the rest of it after a power cut.
+    if (isThere && isElsewhere) {
+      await workspaces.whileLeaving(id, async () => void (warnings = await copyOurs(oldRoot!, newRoot)));
+    }
+    const result = binding.relocate(id, newRoot);
+    if (isElsewhere) approvals.forget(oldRoot);
+    return { ...result, warnings: [...result.warnings, ...warnings] };
+  }
+
   return {
     approvals,
     /** The folder may have become a repository since it was opened, which does not know yet what never belongs to it. */
@@ -138,25 +170,13 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     adopt: async (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">) =>
       withSessions(binding.open(rootPath, name, workspaces.identityOf(name, former))),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
-    async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
-      const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
-      const ids = records.list(true).flatMap((one) => (one.workspaceId === id ? one.id : []));
-      const isAtWork = ids.some(parts.isRunning);
-      // With its folder gone, a turn's messages wait for this very step.
-      if (isAtWork && isProjectThere(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
-      const otherWork = ids.map(parts.otherWorkIn).find((work) => work !== undefined);
-      if (otherWork) throw new Error(otherWork.meanwhile);
-      const newRoot = binding.checkedTarget(id, rootPath);
-      if (newRoot === oldRoot) return withSessions(binding.relocate(id, newRoot));
-      // The project has not been moved: the person has another copy of the files, such as a clone. Until all that is
-      // ours is there too, the project stays where it is: nobody would look for the rest of it after a power cut.
-      let warnings: string[] = [];
-      if (isProjectThere(oldRoot)) {
-        await workspaces.whileLeaving(id, async () => void (warnings = await copyOurs(oldRoot, newRoot)));
-      }
-      const result = binding.relocate(id, newRoot);
-      approvals.forget(oldRoot);
-      return withSessions({ ...result, warnings: [...result.warnings, ...warnings] });
-    },
+    relocate: async (id: string, rootPath: unknown) =>
+      withSessions(await parts.shifts.run("", () => relocate(id, rootPath))),
   };
+}
+
+/** Also where there is nothing to hold: a draft has no messages, and the application keeps some sessions itself. */
+function holdsAnyOf(sessions: readonly StoredAgentSession[], root: string): boolean {
+  const inProject = sessions.filter(({ storageLayout, draft }) => storageLayout === "project" && !draft);
+  return inProject.length === 0 || inProject.some(({ id }) => isFolder(projectSessionPath(root, id)));
 }

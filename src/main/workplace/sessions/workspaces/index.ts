@@ -20,7 +20,7 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
       if (fromVersion < 2) folders.enableSkillCreator(slug);
     },
   });
-  /** The workspaces whose deletion is under way: nothing new may begin in them. */
+  /** The workspaces that are being deleted, removed or copied to another place: nothing new may begin in them. */
   const leaving = new Set<string>();
 
   const get = (id: string) => list.read().find((workspace) => workspace.id === id);
@@ -198,6 +198,7 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
     replace,
     drop,
     whileLeaving,
+    isLeaving: (id: string | null | undefined) => leaving.has(id ?? ""),
     slugsOnDisk: folders.slugs,
     prepareFolder: folders.prepare,
     create,
