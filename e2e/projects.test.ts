@@ -52,8 +52,12 @@ test("a folder becomes a project, is moved, found again, removed and opened, and
   await page.getByRole("button", { name: "重新定位…" }).click();
   await page.getByText("项目已重新定位").waitFor();
 
+  provider.play(reply({ say: "在写了" }, "silence"));
+  await send(page, "慢慢写");
+  await page.getByText("在写了").waitFor();
   await composerOf(page).fill("再加一页");
   await choose(page, "官网", "从 Riziro 移除");
+  await page.getByText("正在进行的任务会中断。").waitFor();
   await page.getByRole("button", { name: "从 Riziro 移除" }).click();
   await row(page, "做首页").waitFor({ state: "detached" });
   picker.answerNext(second!);

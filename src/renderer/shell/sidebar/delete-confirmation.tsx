@@ -38,7 +38,7 @@ export function DeleteConfirmation() {
       }
       confirmLabel={(isBusy && shown?.busyLabel) || (shown?.confirmLabel ?? "")}
       confirmTestId={shown?.confirmTestId}
-      tone={shown?.isHarmless ? "neutral" : "danger"}
+      tone="danger"
       isBusy={isBusy}
       onConfirm={() => void confirm()}
       onCancel={cancel}

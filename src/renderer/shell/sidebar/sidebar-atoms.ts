@@ -60,8 +60,6 @@ interface PendingDeletion {
   confirmLabel: string;
   confirmTestId?: string;
   busyLabel?: string;
-  /** Nothing is lost by it. */
-  isHarmless?: boolean;
   /** Heads the host's words when it refuses. */
   failure: string;
   /** Whether the Core is still selected that has it. */

@@ -42,8 +42,8 @@ export const exportAsMarkdown = (id: string) =>
       .then((path) => path && toast.success("会话已导出", { description: path })),
   );
 
-/** What the deletion of these sessions would break off, in whichever window. */
-async function interruptedBy(store: Store, ids: readonly string[]): Promise<string> {
+/** What would be broken off if these sessions went, in whichever window. */
+export async function interruptedBy(store: Store, ids: readonly string[]): Promise<string> {
   const working = store.get(workingSessionsAtom);
   const busyTerminals = await desktopAPI.listBusyTerminals(ids).catch(() => []);
   const interrupted = [

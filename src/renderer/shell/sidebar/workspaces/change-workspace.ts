@@ -13,7 +13,7 @@ import {
 } from "../../../state/agents";
 import { activeMainViewAtom } from "../../../state/main-view/main-view";
 import type { DropPlace } from "../../../ui/row-drag";
-import { reporting } from "../rows/change-session";
+import { interruptedBy, reporting } from "../rows/change-session";
 import { foldedWorkspaceIdsAtom, listViewAtom, pendingDeletionAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom, workspaceSortModeAtom } from "./workspace-order";
 
@@ -82,17 +82,17 @@ export function toggleWorkspaceArchive({ id, name, archived = false }: AgentWork
 /** The default workspace can be neither put away nor deleted. */
 export const isDefaultWorkspace = ({ slug }: AgentWorkspace) => slug === "default";
 
-export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): void {
+export async function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): Promise<void> {
   const { id, name } = workspace;
   const sessionIds = store.get(agentSessionsAtom).flatMap((each) => (each.workspaceId === id ? [each.id] : []));
   const common = { isSameCore: markCore(store), confirmTestId: "confirm-workspace-removal" };
+  const interrupted = await interruptedBy(store, sessionIds);
   if (isProjectFolder(workspace)) {
     return store.set(pendingDeletionAtom, {
       title: "从 Riziro 移除项目",
-      warning: `将从 Riziro 列表中移除「${name}」。不会删除项目文件或 .riziro 目录，之后可以重新绑定这个文件夹。`,
+      warning: `将从 Riziro 列表中移除「${name}」。${interrupted}它的自动任务会暂停，Agent 之前对文件的改动不能再撤回。不会删除项目文件或 .riziro 目录，之后可以重新绑定这个文件夹。`,
       confirmLabel: "从 Riziro 移除",
       busyLabel: "移除中...",
-      isHarmless: true,
       failure: "移除项目失败",
       ...common,
       async remove() {
@@ -103,7 +103,7 @@ export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): v
   }
   store.set(pendingDeletionAtom, {
     title: "确认删除项目",
-    warning: `将删除「${name}」及其绑定的所有会话、自动任务、MCP、Skills、工作区文件和本地项目目录。附加目录和附加文件只会移除引用，不会删除原始文件。删除后无法恢复。`,
+    warning: `${interrupted}将删除「${name}」及其绑定的所有会话、自动任务、MCP、Skills、工作区文件和本地项目目录。附加目录和附加文件只会移除引用，不会删除原始文件。删除后无法恢复。`,
     confirmLabel: "删除项目",
     busyLabel: "删除中...",
     failure: "删除项目失败",

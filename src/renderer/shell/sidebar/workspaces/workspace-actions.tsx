@@ -98,14 +98,14 @@ export const workspaceActions: ActionGroups<WorkspaceSubject> = [
       label: "从 Riziro 移除",
       icon: () => <FolderMinus />,
       applies: ({ workspace }) => !isDefaultWorkspace(workspace) && isProjectFolder(workspace),
-      run: ({ store, workspace }) => askToDeleteWorkspace(store, workspace),
+      run: ({ store, workspace }) => void askToDeleteWorkspace(store, workspace),
     },
     {
       label: "删除项目",
       icon: () => <Trash2 />,
       tone: "danger",
       applies: ({ workspace }) => !isDefaultWorkspace(workspace) && !isProjectFolder(workspace),
-      run: ({ store, workspace }) => askToDeleteWorkspace(store, workspace),
+      run: ({ store, workspace }) => void askToDeleteWorkspace(store, workspace),
     },
   ],
 ];
