@@ -126,7 +126,7 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtim
     expect(seventh.knew).toMatch(/^压缩后的摘要/);
 
     host.provider.play(say("## 目标\n写完笔记"));
-    const handoff = await host.page.call("agent:create-handoff-session", { sessionId: id });
+    const handoff = (await host.page.call("agent:create-handoff-session", { sessionId: id }))!;
     expect(JSON.stringify(host.provider.requests.at(-1)!.body)).toMatch(/答7.*riziro_session_handoff/);
     expect(read(handoff.handoffPath)).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n$/);
     expect(handoff.session).toMatchObject({ agentRuntime: runtime, permissionMode: "bypassPermissions" });
@@ -151,8 +151,16 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtim
     expect(existsSync(kept)).toBe(false);
     expect((await turn(id, 10, write(added, "十"))).knew).toBe("问10");
 
+    const { length } = await host.page.call("agent:list-sessions", true);
+    host.provider.play({ steps: [{ say: "写到一半" }, "silence"] });
+    const handingOff = host.page.call("agent:create-handoff-session", { sessionId: id });
+    await until(() => JSON.stringify(host.payloads()).includes("写到一半"));
+    await host.page.call("agent:stop", id);
+    expect(await handingOff).toBeNull();
+    expect(await host.page.call("agent:list-sessions", true)).toHaveLength(length);
+
     host.provider.play(...Array.from({ length: 10 }, () => ({ refusal: { status: 400, message: "不行" } })));
-    const fallback = await host.page.call("agent:create-handoff-session", { sessionId: id });
+    const fallback = (await host.page.call("agent:create-handoff-session", { sessionId: id }))!;
     expect(fallback.handoffSource).toBe("transcript");
     expect(read(fallback.handoffPath)).toMatch(/- added\.txt[^]*问10[^]*答10/);
   });

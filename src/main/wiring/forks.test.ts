@@ -118,7 +118,7 @@ test("a model that is too slow does not hold up a handoff", async () => {
   const handoff = page.call("agent:create-handoff-session", { sessionId: id });
   await vi.waitUntil(() => runAgentHeadless.mock.calls.length > 0);
   vi.runOnlyPendingTimers();
-  const { handoffSource, handoffPath } = await handoff;
+  const { handoffSource, handoffPath } = (await handoff)!;
   expect(handoffSource).toBe("transcript");
   expect(readFileSync(handoffPath, "utf8")).toMatch(/转录自动摘要（兜底）[^]*问[^]*答/);
 });

@@ -44,7 +44,8 @@ export const agentSessionMessages = {
   >()
     .servedByCore("session-creation", undefined, { answers: "session" })
     .as("createAgentSession"),
-  "agent:create-handoff-session": request<[input: { sessionId: string }], AgentHandoff>()
+  /** Answers null when the person has stopped the agent that wrote the document. */
+  "agent:create-handoff-session": request<[input: { sessionId: string }], AgentHandoff | null>()
     .servedByCore("domain", "createHandoffSession")
     .sending((sessionId: string) => [{ sessionId }])
     .as("createAgentHandoffSession"),

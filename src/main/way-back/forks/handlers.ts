@@ -34,6 +34,6 @@ export function registerForkHandlers(messages: PageMessages, parts: HandlerParts
   );
   messages.handle("agent:create-handoff-session", async (_, input) => {
     const handoff = await parts.createHandoffSession(checked(ofSession, input).sessionId);
-    return { ...handoff, session: forPage(handoff.session) };
+    return handoff && { ...handoff, session: forPage(handoff.session) };
   });
 }

@@ -12,9 +12,12 @@ import { handoffDocument, handoffTitle, transcriptSummary } from "./document";
 const LONGEST_WRITING_MS = 120_000;
 
 export function createHandoff({ layout, sessions, runs }: ForksPorts) {
-  /** Empty unless the model has finished it in time: half a document would pass for a whole one. */
-  async function askModel(sessionId: string): Promise<string> {
-    const { promise: written, resolve } = Promise.withResolvers<string>();
+  /**
+   * Empty unless the model has finished it in time: half a document would pass for a whole one. Undefined when it was
+   * stopped.
+   */
+  async function askModel(sessionId: string): Promise<string | undefined> {
+    const { promise: written, resolve } = Promise.withResolvers<string | undefined>();
     const giveUp = (...words: unknown[]) => (console.warn(...words), resolve(""));
     const timer = setTimeout(giveUp, LONGEST_WRITING_MS, "[会话交接] 模型撰写交接文档超时，改用已有内容或兜底摘要");
     runs
@@ -32,7 +35,7 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
           source: "automation",
           onError: (error) => console.warn("[会话交接] 模型撰写交接文档失败:", error),
           onComplete: ({ outcomeStatus, messages = [] }) =>
-            resolve(outcomeStatus === "completed" ? replyText(messages) : ""),
+            resolve(outcomeStatus === "stopped" ? undefined : outcomeStatus === "completed" ? replyText(messages) : ""),
         },
       )
       .then(
@@ -42,11 +45,13 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
     return written.finally(() => clearTimeout(timer));
   }
 
-  return async function createHandoffSession(sessionId: string): Promise<AgentHandoff> {
+  /** Answers null when it was called off. */
+  return async function createHandoffSession(sessionId: string): Promise<AgentHandoff | null> {
     const source = sessions.getSession(sessionId);
     if (!source) throw new Error(`Agent 会话不存在: ${sessionId}`);
     const { cwd } = sessions.foldersOf(sessionId);
     const written = await askModel(sessionId);
+    if (written === undefined) return null;
     const handoffSource = written ? "agent" : "transcript";
     const body = written || transcriptSummary(await readLog(sessions, sessionId), cwd);
 

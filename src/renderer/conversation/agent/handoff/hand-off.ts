@@ -22,7 +22,7 @@ export async function handOff(store: Store, sessionId: string): Promise<void> {
   const isSameCore = markCore(store);
   try {
     const handoff = await desktopAPI.createAgentHandoffSession(sessionId);
-    if (!isSameCore()) return;
+    if (!handoff || !isSameCore()) return;
     const { session, handoffDir, handoffSource } = handoff;
     showAgentSession(store, session);
     dismissHandoff(store, sessionId);
