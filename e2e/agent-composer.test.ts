@@ -267,7 +267,11 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   usualAnswer = reply({ say: "看过了" });
   await button(page, "在新对话继续").last().click();
   await page.getByText("看过了").waitFor();
-  expect(await sessionInFront(page)).not.toBe(sessionId);
+  const successorId = await sessionInFront(page);
+  expect(successorId).not.toBe(sessionId);
+  // What its agent makes of the file is its own.
+  const [copy] = prompts({ ...agent, sessionId: successorId });
+  expect(copy).toBe(prompts(agent)[0]!.replace(sessionId, successorId));
   for (const name of [/^自动审批：/, "预设：代码", "Agent 内核：Claude"]) await button(page, name).waitFor();
   await turnHasEnded(page);
 

@@ -125,10 +125,12 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtim
     const seventh = await turn(id, 7);
     expect(seventh.knew).toMatch(/^压缩后的摘要/);
 
-    host.provider.play(say("## 目标\n写完笔记"));
+    host.provider.play(say(`## 目标\n写完笔记\n${kept}`));
     const handoff = (await host.page.call("agent:create-handoff-session", { sessionId: id }))!;
     expect(JSON.stringify(host.provider.requests.at(-1)!.body)).toMatch(/答7.*riziro_session_handoff/);
-    expect(read(handoff.handoffPath)).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n$/);
+    const written = read(handoff.handoffPath);
+    expect(written).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n.+\n$/);
+    expect(written).toContain(kept.replace(id, handoff.session.id));
     expect(handoff.session).toMatchObject({ agentRuntime: runtime, permissionMode: "bypassPermissions" });
     expect(await host.record()).toMatchObject({ permissionMode: "bypassPermissions" });
     expect(read(kept.replace(id, handoff.session.id))).toBe("一");

@@ -124,7 +124,7 @@ test("a model that is too slow does not hold up a handoff", async () => {
 });
 
 test("work that is begun anew in another session finds its files, folders and rules, and no past", async () => {
-  const { id, page, sessions } = await start();
+  const { id, page, sessions, newSession } = await start();
   fileAt(join(sessions.foldersOf(id).workDir, "report.py"), "print(1)");
   const chosen: SessionPatch = {
     permissionMode: "plan",
@@ -137,4 +137,13 @@ test("work that is begun anew in another session finds its files, folders and ru
   expect(sessions.getSession(successor.id)).toMatchObject({ ...chosen, agentRuntime: "pi" });
   expect(readFileSync(join(sessions.foldersOf(successor.id).workDir, "report.py"), "utf8")).toBe("print(1)");
   expect(await sessions.readMessages(successor.id)).toEqual([]);
+
+  // In a project too, what was sent to a session lies in a folder of its own.
+  const project = mkdtempSync(join(tmpdir(), "riziro-project-"));
+  onTestFinished(() => removeFolder(project));
+  const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });
+  const { id: inProject } = await newSession("", workspace.id);
+  fileAt(join(sessions.foldersOf(inProject).storageDir, "报告.docx"), "sent");
+  const next = await page.call("agent:create-successor-session", inProject);
+  expect(readFileSync(join(sessions.foldersOf(next.id).storageDir, "报告.docx"), "utf8")).toBe("sent");
 });

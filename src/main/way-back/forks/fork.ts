@@ -1,7 +1,6 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
-import { realPathOf } from "@riziro/storage/files";
-import { callIdsOf, isMainReply, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
@@ -15,7 +14,7 @@ import {
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { resultsIn, timeOfCut } from "./conversation/cut-point";
 import type { ForksPorts } from "./ports";
-import { passWorkingFiles } from "./working-files";
+import { movingPaths, passWorkingFiles } from "./working-files";
 import { workOf } from "./work";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
@@ -36,12 +35,7 @@ export function createForking({ sessions, memories, findChannel, historyRewritte
     const from = sessions.foldersOf(source.id);
     const memory = await memories.recall(source, from, kept);
     const to = sessions.prepareFolders(fork.id);
-    // Runtimes and tools also name the folder that a link on the way leads to.
-    const [realFrom, realTo] = await Promise.all([from, to].map(({ workDir }) => realPathOf(workDir)));
-    function moved<Value>(value: Value): Value {
-      const copy = withPathsMoved(value, from.workDir, to.workDir);
-      return realFrom === from.workDir ? copy : withPathsMoved(copy, realFrom!, realTo!);
-    }
+    const moved = await movingPaths(from.workDir, to.workDir);
     const copies: SDKMessage[] = [];
     for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
     await sessions.replaceMessages(fork.id, [...copies, ...(memory?.note ?? [])]);

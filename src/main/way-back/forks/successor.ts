@@ -8,7 +8,7 @@ import { passWorkingFiles } from "./working-files";
 export async function createSuccessor(
   sessions: ForksPorts["sessions"],
   source: StoredAgentSession,
-  title?: string,
+  { title, fill }: { title?: string; fill?(successor: StoredAgentSession): Promise<void> } = {},
 ): Promise<StoredAgentSession> {
   const { id } = sessions.createSession({
     title,
@@ -19,9 +19,8 @@ export async function createSuccessor(
   });
   try {
     const successor = sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
-    // Outside a project it works in a new and empty folder.
-    const { cwd, workDir } = sessions.foldersOf(source.id);
-    if (cwd === workDir) await passWorkingFiles(sessions, source.id, id);
+    await passWorkingFiles(sessions, source.id, id);
+    await fill?.(successor);
     return successor;
   } catch (error) {
     await sessions

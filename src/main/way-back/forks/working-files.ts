@@ -1,9 +1,20 @@
 import { basename, dirname, join, relative, sep } from "node:path";
 import { copyEntry, flushAll, realPathOf } from "@riziro/storage/files";
+import { withPathsMoved } from "@riziro/shared/agent-messages";
 import type { ForksPorts } from "./ports";
 
 /** Made by tools, often huge, and bound to the place where they were made. */
 const NOT_COPIED = ["node_modules", ".venv", "venv", "__pycache__", ".riziro-pi-checkpoints"];
+
+/** For what speaks of files in one session's folder, and is to mean the copies in another's. */
+export async function movingPaths(from: string, to: string): Promise<<Value>(value: Value) => Value> {
+  // Runtimes and tools also name the folder that a link on the way leads to.
+  const [realFrom, realTo] = await Promise.all([from, to].map(realPathOf));
+  return (value) => {
+    const copy = withPathsMoved(value, from, to);
+    return realFrom === from ? copy : withPathsMoved(copy, realFrom!, realTo!);
+  };
+}
 
 interface FailedPath {
   path: string;

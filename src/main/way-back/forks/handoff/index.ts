@@ -7,6 +7,7 @@ import { HANDOFF_REQUEST_TEXT, SESSION_HANDOFF_PROMPT } from "@riziro/shared/run
 import { readLog } from "../conversation";
 import type { ForksPorts } from "../ports";
 import { createSuccessor } from "../successor";
+import { movingPaths } from "../working-files";
 import { handoffDocument, handoffTitle, transcriptSummary } from "./document";
 
 const LONGEST_WRITING_MS = 120_000;
@@ -49,7 +50,7 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
   return async function createHandoffSession(sessionId: string): Promise<AgentHandoff | null> {
     const source = sessions.getSession(sessionId);
     if (!source) throw new Error(`Agent 会话不存在: ${sessionId}`);
-    const { cwd } = sessions.foldersOf(sessionId);
+    const { cwd, workDir } = sessions.foldersOf(sessionId);
     const written = await askModel(sessionId);
     if (written === undefined) return null;
     const handoffSource = written ? "agent" : "transcript";
@@ -57,9 +58,13 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
 
     const now = new Date();
     const handoffPath = join(layout.handoffsDir, `${source.id}-${now.getTime()}.md`);
-    await atomicWriteFile(handoffPath, handoffDocument(source, body, handoffSource, now));
-    // The document names files from where the work is done.
-    const session = await createSuccessor(sessions, source, handoffTitle(source.title));
+    const session = await createSuccessor(sessions, source, {
+      title: handoffTitle(source.title),
+      async fill({ id }) {
+        const moved = await movingPaths(workDir, sessions.foldersOf(id).workDir);
+        await atomicWriteFile(handoffPath, handoffDocument(source, moved(body), handoffSource, now));
+      },
+    });
     console.info(`[会话交接] ${source.id} → ${session.id}（文档来源: ${handoffSource}，${handoffPath}）`);
     return { session, fromSessionId: source.id, handoffPath, handoffDir: layout.handoffsDir, handoffSource };
   };

@@ -1,10 +1,11 @@
-import { isTaskEnd, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isTaskEnd, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { markCore, openSession, type Store } from "../../../state";
-import { agentStateOf, showAgentSession } from "../../../state/agents";
+import { agentStateOf, agentWorkspacesAtom, isProjectFolder, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { retryGoal } from "../goal/goal-command";
 import { newMessage } from "./agent-message";
@@ -33,6 +34,23 @@ async function again(sessionId: string, prompt: SDKMessage): Promise<AgentMessag
   }
 }
 
+/** What the earlier session was sent is then the copy that the new one has got, and the agent changes only that. */
+async function withOwnCopies(
+  store: Store,
+  prompt: AgentMessage,
+  formerId: string,
+  { id, workspaceId }: AgentSessionRecord,
+): Promise<AgentMessage> {
+  const workspace = store.get(agentWorkspacesAtom).find((each) => each.id === workspaceId);
+  if (!workspace) return prompt;
+  const folderOf = (sessionId: string) =>
+    isProjectFolder(workspace)
+      ? desktopAPI.getAgentSessionStoragePath(workspace.id, sessionId)
+      : desktopAPI.getAgentSessionPath(workspace.id, sessionId);
+  const [from, to] = await Promise.all([folderOf(formerId), folderOf(id)]);
+  return from && to ? withPathsMoved(prompt, from, to) : prompt;
+}
+
 /** The last prompt goes to a fresh session, which is told where the earlier talk lies. */
 export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
   const last = store.get(agentStateOf(sessionId).messages).findLast(isOwnPrompt);
@@ -46,7 +64,7 @@ export async function retryInNewSession(store: Store, sessionId: string): Promis
     showAgentSession(store, session);
     const { id, title } = session;
     if ((await openSession(store, { type: "agent", sessionId: id, title })) !== "local") return;
-    const message = { ...prompt, mentionedSessionIds: [sessionId] };
+    const message = { ...(await withOwnCopies(store, prompt, sessionId, session)), mentionedSessionIds: [sessionId] };
     if (!(await submitAgentMessage(store, id, message))) returnToComposer(store, id, message);
   } catch (error) {
     toast.error("没能新建会话，消息还没有发出", { description: failureText(error) });
