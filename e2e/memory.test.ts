@@ -58,6 +58,18 @@ test("what an agent remembers can be read, found and corrected, and the profile 
   const note = path.join(path.dirname(riziro.root), notes, "客户.md");
   await until("the note is corrected", () => readFileSync(note, "utf8") === "李雷负责发布。");
 
+  // An agent that is to order the notes does not begin while one of them is being edited, unless the person lets it.
+  await page.getByRole("textbox", { name: "编辑 记忆/客户.md" }).fill("还没有写完");
+  const countSessions = () => page.evaluate(async () => (await window.desktopAPI.listAgentSessions()).length);
+  const before = await countSessions();
+  await open("整理记忆");
+  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+  expect(await countSessions()).toBe(before);
+  await open("整理记忆");
+  await open("放弃修改");
+  await page.locator('[data-message-role="user"]').getByText("请初始化并整理当前工作区的长期记忆").waitFor();
+  await open("Agent 记忆");
+
   await page.getByRole("button", { name: "返回当前 Agent 会话" }).click();
   await page.locator('[data-message-role="user"]').getByText("李明").waitFor();
 });

@@ -1,5 +1,5 @@
 import { expect, onTestFinished } from "vitest";
-import { composerOf, messagesOf } from "./frame/chat";
+import { composerOf, lastAsked, messagesOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
 import { pressKeys } from "./frame/pressed-keys";
 import { startStatusPanel } from "./frame/status-panel";
@@ -14,7 +14,7 @@ test("a sentence written into the quick task from anywhere becomes a session, an
   if (!display) return skip("There is no program for a screen of our own.");
   const panel = await startStatusPanel();
   onTestFinished(panel.close);
-  const { page, riziro } = await startAgent({
+  const { page, provider, riziro } = await startAgent({
     environment: { ...panel.environment, DISPLAY: display },
     settings: { quickTaskEnabled: true, shortcutAccelerators: { "quick-task": "Ctrl+Alt+Space" } },
   });
@@ -53,6 +53,19 @@ test("a sentence written into the quick task from anywhere becomes a session, an
   );
   await panel.choose(title.trim().slice(0, 8));
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
+
+  // It begins also while the window stands on edits that the person has yet to decide about.
+  await page.getByRole("button", { name: "我的画像", exact: true }).click();
+  await page.getByRole("button", { name: "管理记忆文件" }).click();
+  await page.getByText("preferences.md", { exact: true }).click();
+  await page.getByRole("button", { name: "编辑", exact: true }).click();
+  await page.getByRole("textbox", { name: "编辑 preferences.md" }).fill("先给结论");
+  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  await field.fill("先做这件");
+  await field.press("Enter");
+  await until("the agent has the task", () => lastAsked(provider).includes("先做这件"));
+  await page.getByRole("button", { name: "放弃修改" }).click();
+  await messagesOf(page, "user").getByText("先做这件").waitFor();
 
   // Without a model nothing can begin, and nothing that was written is lost.
   await page.evaluate(async () => {

@@ -1,13 +1,12 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
-import { useEffect, useMemo, useState, type CSSProperties, type ReactNode } from "react";
+import { useMemo, useState, type CSSProperties, type ReactNode } from "react";
 import { FileDropZone } from "../../attachments";
-import { agentStateOf, pendingAgentMessagesAtom, useAgentHistory } from "../../state/agents";
+import { agentStateOf, useAgentHistory } from "../../state/agents";
 import { AgentTimeline, MessageControlsContext, WelcomeEmptyState, type AgentActions } from "../../timeline";
 import { StatusNotice } from "../../ui/status-notice";
 import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
 import { AgentComposerStack } from "./agent-composer";
-import { useBinding } from "./binding";
 import { ExplorationBranchHeader } from "./forks/branch-header";
 import { TaskGraphSheet } from "./graph/task-graph-sheet";
 import { messageControlsOf } from "./message-controls";
@@ -18,7 +17,7 @@ import { SessionRewind } from "./rewind/session-rewind";
 import { newMessage } from "./sending/agent-message";
 import { WorkerHeader } from "./workers/worker-header";
 import { retry, retryInNewSession } from "./sending/retry";
-import { returnToComposer, sendDraft, submitAgentMessage } from "./sending/send-draft";
+import { submitAgentMessage } from "./sending/send-draft";
 
 interface AgentViewProps {
   sessionId: string;
@@ -32,7 +31,6 @@ export function AgentView({ sessionId, welcome }: AgentViewProps) {
   const width = useAtomValue(chatContentWidthAtom);
   const session = useAtomValue(agentStateOf(sessionId).record);
   const [isChoosingModel, setIsChoosingModel] = useState(false);
-  usePendingMessage(sessionId);
   // A notice or an older list of found messages may still lead to one that was deleted.
   if (!session)
     return <p className="grid h-full place-items-center text-muted-foreground">找不到这个会话，它可能已被删除</p>;
@@ -101,26 +99,4 @@ function AgentMessages({ session, welcome, onChoosingModel }: AgentMessagesProps
       />
     </MessageControlsContext>
   );
-}
-
-/** Sends what another view has left for this session, once, as soon as it can go. */
-function usePendingMessage(sessionId: string): void {
-  const store = useStore();
-  const pending = useAtomValue(pendingAgentMessagesAtom).find((each) => each.sessionId === sessionId);
-  const { status } = useBinding(sessionId);
-  useEffect(() => {
-    if (!status || !pending || !store.get(pendingAgentMessagesAtom).includes(pending)) return;
-    const { message: text, sessionId: _, ...more } = pending;
-    const isPersons = Object.keys(more).length === 0;
-    // Instructions wait until they can be sent. What the person has written is theirs to keep.
-    if (status !== "ok" && !isPersons) return;
-    store.set(pendingAgentMessagesAtom, (waiting) => waiting.filter((each) => each !== pending));
-    const message = { ...newMessage(text), ...more };
-    if (status !== "ok") return returnToComposer(store, sessionId, message);
-    // The files of the person's own message lie in the draft.
-    if (isPersons) return void sendDraft(store, sessionId, text);
-    void submitAgentMessage(store, sessionId, message).then(
-      (isSent) => isSent || returnToComposer(store, sessionId, message),
-    );
-  }, [store, sessionId, pending, status]);
 }

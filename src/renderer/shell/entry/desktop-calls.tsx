@@ -10,7 +10,7 @@ import { fileOfBase64 } from "../../lib/base64";
 import { toast } from "../../lib/toast";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, openSession, type Store } from "../../state";
-import { sendWhenShown } from "../../state/agents";
+import { sendWhenReady } from "../../state/agents";
 import { showAutomationAtom } from "../../state/automations/automations";
 import { leaveTarget } from "../../state/core-target/leave-target";
 import { showTodoAtom } from "../../state/planning/selected-todo";
@@ -62,7 +62,7 @@ async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
   if (!sessionId) return offerAgain(store, task);
   // The given files lie in the draft until the message takes them along.
   if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);
-  if (mode === "agent") sendWhenShown(store, { sessionId, message: text });
+  if (mode === "agent") sendWhenReady(store, { sessionId, message: text });
   else await sendFirstMessage(store, sessionId, text);
 }
 

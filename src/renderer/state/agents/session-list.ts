@@ -13,7 +13,7 @@ export const agentListStatusAtom = atom<"loading" | "ready" | "error">("loading"
 /** What the person has typed and not sent, by session. */
 export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
 
-interface PendingAgentMessage {
+export interface PendingAgentMessage {
   sessionId: string;
   message: string;
   /** What the conversation shows in its place, where it holds instructions that are none of the person's business. */
@@ -21,10 +21,10 @@ interface PendingAgentMessage {
   additionalDirectories?: string[];
 }
 
-/** First messages, each of which its session's view sends by itself, once. */
+/** First messages that wait until they can be sent, whatever the window shows. */
 export const pendingAgentMessagesAtom = atom<readonly PendingAgentMessage[]>([]);
 
-export const sendWhenShown = (store: Store, message: PendingAgentMessage): void =>
+export const sendWhenReady = (store: Store, message: PendingAgentMessage): void =>
   store.set(pendingAgentMessagesAtom, (waiting) => [...waiting, message]);
 
 /** Shows a session as the host has just given it, unless a newer one is shown already. */

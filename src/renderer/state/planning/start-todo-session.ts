@@ -1,5 +1,5 @@
 import type { TodoActivation } from "@riziro/shared/messages";
-import { sendWhenShown } from "../agents";
+import { sendWhenReady } from "../agents";
 import { showAgentSession } from "../agents/session-list";
 import type { Store } from "../core-target/core-target-atoms";
 import { buildTodoAgentPrompt } from "../rules/todo-prompt";
@@ -10,7 +10,7 @@ export async function startTodoSession(store: Store, { todo, session }: TodoActi
   showAgentSession(store, session);
   const { id, title, agentRuntime } = session;
   await openSession(store, { type: "agent", sessionId: id, title });
-  sendWhenShown(store, {
+  sendWhenReady(store, {
     sessionId: id,
     message: buildTodoAgentPrompt(todo.id, agentRuntime, todo),
     shownText: [`处理 Todo「${todo.title}」`, todo.notes].filter(Boolean).join("\n\n"),

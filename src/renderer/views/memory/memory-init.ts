@@ -2,7 +2,7 @@ import { mentionToken } from "@riziro/shared/quotes";
 import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { createAgentSession, type Store } from "../../state";
-import { agentSessionsAtom, currentWorkspaceIdAtom, sendWhenShown } from "../../state/agents";
+import { agentSessionsAtom, currentWorkspaceIdAtom, sendWhenReady } from "../../state/agents";
 
 export type MemoryHistoryRange = "1m" | "2m" | "3m" | "all";
 
@@ -73,7 +73,7 @@ export async function startMemoryInitSession(store: Store, range: MemoryHistoryR
     const sessions = sessionsInRange(store, range);
     const sessionId = await createAgentSession(store);
     if (!sessionId) return void toast.error("创建 Agent 会话失败");
-    sendWhenShown(store, { sessionId, message: `${buildMemoryInitPrompt(range)}\n\n${sessions}` });
+    sendWhenReady(store, { sessionId, message: `${buildMemoryInitPrompt(range)}\n\n${sessions}` });
     toast.success("已创建工作区记忆初始化会话");
   } catch (error) {
     console.error("[工作区记忆] 创建初始化会话失败:", error);

@@ -6,7 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { activeMainViewAtom } from "../../state";
+import { activeMainViewAtom, leaveEditsAtom } from "../../state";
 import { WikilinkNavigationContext } from "../../timeline";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
@@ -101,12 +101,13 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
 function MemoryInit() {
   const store = useStore();
   const [range, setRange] = useState<MemoryHistoryRange>("1m");
+  const leave = useSetAtom(leaveEditsAtom);
   const start = useAction("创建初始化会话失败", () => startMemoryInitSession(store, range));
   return (
     <div className="flex flex-wrap items-center gap-2 px-1 [--choice-width:112px]">
       <p className="hidden w-full text-caption text-muted-foreground @2xl:block">让 Agent 从过去的会话中整理记忆：</p>
       <Select<MemoryHistoryRange> aria-label="读取哪段历史" options={historyRanges} value={range} onChange={setRange} />
-      <Button icon={<Sparkles />} isBusy={start.isBusy} onClick={start.run}>
+      <Button icon={<Sparkles />} isBusy={start.isBusy} onClick={() => leave(start.run)}>
         整理记忆
       </Button>
     </div>

@@ -3,7 +3,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { markCore, openSession, type Store } from "../../../state";
-import { sendWhenShown, showAgentSession } from "../../../state/agents";
+import { sendWhenReady, showAgentSession } from "../../../state/agents";
 import { buildHandoffInstruction } from "./suggestion";
 
 type SessionSetAtom = PrimitiveAtom<ReadonlySet<string>>;
@@ -27,7 +27,7 @@ export async function handOff(store: Store, sessionId: string): Promise<void> {
     showAgentSession(store, session);
     dismissHandoff(store, sessionId);
     const message = buildHandoffInstruction(handoff);
-    sendWhenShown(store, { sessionId: session.id, message, additionalDirectories: [handoffDir] });
+    sendWhenReady(store, { sessionId: session.id, message, additionalDirectories: [handoffDir] });
     await openSession(store, { type: "agent", sessionId: session.id, title: session.title });
     if (handoffSource === "transcript") toast.warning("交接文档由转录自动生成（模型撰写未成功），建议先核对内容");
   } catch (error) {

@@ -3,12 +3,14 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { forgetDraftAttachments, forgetHeldFiles } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { sendPending } from "../sending/send-pending";
 import { followWaiting, forgetWaiting } from "./waiting-messages";
 
-/** Shows nothing; while it is there the page knows what waits for agents, whether or not their sessions are shown. */
+/** Shows nothing; while it is there the page knows what waits for agents and sends it, whether or not their sessions are shown. */
 export function AgentQueues() {
   const store = useStore();
   useEffect(() => followWaiting(store), [store]);
+  useEffect(() => sendPending(store), [store]);
   useEffect(() => desktopAPI.onAgentStreamEvent(cleanUp), []);
   return null;
 }

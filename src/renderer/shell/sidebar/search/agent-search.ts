@@ -1,7 +1,7 @@
 import { nameWithOwner } from "@riziro/shared/core-target";
 import { conversationsAtom, createAgentSession, type Store } from "../../../state";
 import { coreNameAtom } from "../../../state/core-target/core-target-atoms";
-import { agentSessionsAtom, agentWorkspacesAtom, sendWhenShown } from "../../../state/agents";
+import { agentSessionsAtom, agentWorkspacesAtom, sendWhenReady } from "../../../state/agents";
 import { windowBootstrapAtom } from "../../../state/window/window-atoms";
 import { listViewAtom } from "../sidebar-atoms";
 
@@ -38,7 +38,7 @@ export async function startAgentAssistedSearch(store: Store, query: string): Pro
     "2. 找到相关会话后，给出会话标题、相关内容摘要，以及文件路径",
     "3. 按相关性排序，最相关的结果排在最前面",
   ].join("\n");
-  sendWhenShown(store, { sessionId, message, shownText: `搜索会话历史：「${query}」` });
+  sendWhenReady(store, { sessionId, message, shownText: `搜索会话历史：「${query}」` });
   store.set(listViewAtom, "current");
   return true;
 }

@@ -1,4 +1,4 @@
-import { useAtom, useAtomValue, useStore } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { Archive, Bot } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { useAction } from "../../../lib/use-action";
@@ -10,7 +10,7 @@ import { MarkedText } from "../../../ui/marked-text";
 import { SearchField } from "../../../ui/search-field";
 import { StatusNotice } from "../../../ui/status-notice";
 import { useSessionPreview } from "../../preview/session-preview";
-import { conversationsAtom, useOpenSession } from "../../../state";
+import { conversationsAtom, leaveEditsAtom, useOpenSession } from "../../../state";
 import { agentDefaultsAtom, agentSessionsAtom } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
 import { focusRevealedMessage } from "../../../timeline";
@@ -62,6 +62,7 @@ function Search({ onDone }: { onDone(): void }) {
   const content = useContentHits(query);
   const results = [...titles, ...contentResults(content.hits, titles)];
   const place = Math.min(selected, results.length - 1);
+  const leave = useSetAtom(leaveEditsAtom);
   const askAgent = useAction("Agent 搜索没能开始", async () => {
     if (await startAgentAssistedSearch(store, query)) onDone();
   });
@@ -130,7 +131,7 @@ function Search({ onDone }: { onDone(): void }) {
       )}
       {query !== "" && hasAgentModel && (
         <footer className="mt-auto flex shrink-0 border-t border-border p-2">
-          <Button kind="quiet" icon={<Bot />} isBusy={askAgent.isBusy} onClick={askAgent.run}>
+          <Button kind="quiet" icon={<Bot />} isBusy={askAgent.isBusy} onClick={() => leave(askAgent.run)}>
             让 Agent 按语义搜索
           </Button>
         </footer>

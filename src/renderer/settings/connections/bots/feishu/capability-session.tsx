@@ -2,8 +2,8 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { WandSparkles } from "lucide-react";
 import { toast } from "../../../../lib/toast";
 import { useAction } from "../../../../lib/use-action";
-import { createAgentSession } from "../../../../state";
-import { agentWorkspacesAtom, currentWorkspaceIdAtom, sendWhenShown } from "../../../../state/agents";
+import { createAgentSession, leaveEditsAtom } from "../../../../state";
+import { agentWorkspacesAtom, currentWorkspaceIdAtom, sendWhenReady } from "../../../../state/agents";
 import { settingsOpenAtom } from "../../../../state/settings/settings-dialog";
 import { Button } from "../../../../ui/button";
 import { SettingGroup } from "../../../../ui/setting-group";
@@ -26,11 +26,12 @@ export function CapabilitySession() {
   const workspaceId = useAtomValue(currentWorkspaceIdAtom);
   const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   const closeSettings = useSetAtom(settingsOpenAtom);
+  const leave = useSetAtom(leaveEditsAtom);
   const begin = useAction("创建配置会话失败，请重试。", async () => {
     if (!workspace) return void toast.error("请先选择一个工作区");
     const sessionId = await createAgentSession(store, { workspaceId: workspace.id });
     if (!sessionId) return void toast.error("创建配置会话失败");
-    sendWhenShown(store, { sessionId, message: prompt });
+    sendWhenReady(store, { sessionId, message: prompt });
     closeSettings(false);
     toast.success(`已在「${workspace.name}」开始配置`);
   });
@@ -44,7 +45,7 @@ export function CapabilitySession() {
           {workspace ? `目标工作区：${workspace.name}` : "请先选择工作区"}
         </p>
         <CopyButton text={prompt} label="复制提示词" copiedLabel="已复制" notice="配置提示词已复制" />
-        <Button icon={<WandSparkles />} disabled={!workspace} isBusy={begin.isBusy} onClick={() => begin.run()}>
+        <Button icon={<WandSparkles />} disabled={!workspace} isBusy={begin.isBusy} onClick={() => leave(begin.run)}>
           {begin.isBusy ? "正在打开配置会话…" : "在当前工作区配置"}
         </Button>
       </div>
