@@ -81,6 +81,37 @@ test("an event is dragged into the week and changed in two windows; a task works
   await until("the planning window is gone", () => !riziro.windows().includes(second));
 });
 
+test("a task that is bound to a session works with the session's model, and what could not be saved is not left unasked", async ({
+  startAgent,
+}) => {
+  const { page, sessionId } = await startAgent();
+  const channelId = await page.evaluate(async (boundSessionId) => {
+    const { workspaceId, channelId, modelId, agentRuntime } =
+      (await window.desktopAPI.getAgentSessionMeta(boundSessionId))!;
+    const when = { scheduleType: "daily", timeOfDay: "09:00" } as const;
+    const work = { workspaceId: workspaceId!, channelId: channelId!, modelId: modelId!, agentRuntime, boundSessionId };
+    await window.desktopAPI.createAutomation({ ...work, ...when, name: "日报", prompt: "写日报" });
+    await window.desktopAPI.composer.agent.updateModel(boundSessionId, channelId!, "riziro-large");
+    return channelId!;
+  }, sessionId);
+  const stored = () => page.evaluate(async () => (await window.desktopAPI.listAutomations())[0]);
+  await page.getByRole("button", { name: /^定时任务，/ }).click();
+  await page.getByRole("button", { name: "日报", exact: true }).click();
+  await page.getByLabel("任务名称").fill("周报");
+  await expect.poll(stored).toMatchObject({ name: "周报", modelId: "riziro-large" });
+  expect(await page.getByRole("combobox", { name: "模型" }).isDisabled()).toBe(true);
+
+  await page.evaluate((id) => window.desktopAPI.updateChannel(id, { enabled: false }), channelId);
+  const bound = page.getByRole("checkbox", { name: "固定在一个会话里运行" });
+  await bound.click();
+  await expect.poll(async () => (await stored())?.boundSessionId ?? "").toBe("");
+  await bound.click();
+  await page.getByText("保存失败", { exact: true }).first().waitFor();
+  await page.getByRole("button", { name: /^日程，/ }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+  expect(await bound.isChecked()).toBe(true);
+});
+
 test("due reminders leave the place to write free", async ({ startAgent }) => {
   const { page, provider } = await startAgent();
   await page.evaluate(async () => {

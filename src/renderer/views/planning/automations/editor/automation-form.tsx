@@ -9,7 +9,7 @@ import { useAction } from "../../../../lib/use-action";
 import { useOnLeaving } from "../../../../lib/use-on-leaving";
 import { UnsavedEditsGuard } from "../../../../controls/unsaved-edits-guard";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
-import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
+import { agentDefaultsAtom, agentSessionsByIdAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
 import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
 import { connectionAtom, ownerAtom } from "../../../../state/core-target/core-target-atoms";
 import { useLastSave } from "../../../../state/core-target/leave-target";
@@ -33,6 +33,7 @@ import {
   newAutomationDraft,
   normalizeAutomationDraft,
   storedPart,
+  withAgentOf,
   withForeignChanges,
   type AutomationDraft,
 } from "./draft";
@@ -79,7 +80,9 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const store = useStore();
   const [operationId] = useState(() => crypto.randomUUID());
   const [owner] = useState(() => store.get(ownerAtom));
-  const [draft, setDraft] = useState(!initial.draft.id && begun?.owner === owner ? begun.draft : initial.draft);
+  const [written, setDraft] = useState(!initial.draft.id && begun?.owner === owner ? begun.draft : initial.draft);
+  const boundTo = useAtomValue(agentSessionsByIdAtom).get(written.bindToSession ? written.boundSessionId : "");
+  const draft = withAgentOf(boundTo, written);
   const [isFresh, setIsFresh] = useState(false);
   const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
   const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
@@ -91,7 +94,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const { commit, isSaving, hasFailed } = useSelfSaving({ value: toStore, isReady, delayMs: SAVE_DELAY_MS, save });
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);
-    setDraft(withForeignChanges(draft, base.draft, theirs));
+    setDraft(withForeignChanges(written, base.draft, theirs));
     setBase({ draft: withForeignChanges(base.draft, base.draft, theirs), updatedAt: automation.updatedAt });
   }
 
@@ -123,8 +126,9 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     const isBegun = automationDraftSnapshot(draft) !== automationDraftSnapshot(initial.draft);
     if (!initial.draft.id) setBegun(!id.current && !isReady && isBegun ? { draft, owner } : null);
   });
-  // Of a Core that is away, the person has said what becomes of it.
-  useLastSave(async () => !isReady || isAway || commit());
+  // The person has said what becomes of what the host cannot or does not take.
+  const isHeld = isAway || hasFailed;
+  useLastSave(async () => !isReady || isHeld || commit());
   useEffect(() => {
     if (!isFresh) return;
     const timer = setTimeout(() => setIsFresh(false), FRESH_MS);
@@ -149,7 +153,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           : "idle";
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <UnsavedEditsGuard isDirty={isReady && isAway} save={commit} discard={() => {}} />
+      <UnsavedEditsGuard isDirty={isReady && isHeld} save={commit} discard={() => {}} />
       <header className="flex flex-wrap items-center gap-3 pb-3">
         <span className="-ml-3 flex">
           <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
@@ -205,7 +209,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
               </p>
             )}
           </div>
-          <ExecutionFields draft={draft} onChange={change} />
+          <ExecutionFields draft={draft} isBound={boundTo !== undefined} onChange={change} />
           <p className="text-caption text-muted-foreground">
             任务运行时没有人在旁边，所以 Agent 做事之前不请你批准。预设或目标会话的权限更严时，以它们为准。
           </p>

@@ -4,7 +4,7 @@ import type {
   AutomationNotificationTarget,
   AutomationUpdate,
 } from "@riziro/shared/messages";
-import { DEFAULT_AGENT_RUNTIME, type AgentRuntime } from "@riziro/shared/sessions";
+import { DEFAULT_AGENT_RUNTIME, type AgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 
 /** An automation as its form has it. Empty texts stand for what is not chosen. */
 export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "scheduleType" | "active"> {
@@ -82,6 +82,18 @@ export function normalizeAutomationDraft(automation: Automation): AutomationDraf
     bindToSession: boundSessionId !== "",
     boundSessionId,
     notificationTargets: automation.notificationTargets ?? [],
+  };
+}
+
+/** Only an agent like the session's own can go on with it, and the person may have given that another model since. */
+export function withAgentOf(session: AgentSessionRecord | undefined, draft: AutomationDraft): AutomationDraft {
+  if (!session) return draft;
+  const { channelId, modelId, agentRuntime, presetId } = session;
+  return {
+    ...draft,
+    ...(channelId && { channelId, modelId: modelId ?? "" }),
+    agentRuntime: agentRuntime ?? DEFAULT_AGENT_RUNTIME,
+    presetId: presetId ?? "",
   };
 }
 

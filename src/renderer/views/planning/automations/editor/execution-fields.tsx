@@ -1,4 +1,4 @@
-import { agentRuntimeLabel, DEFAULT_AGENT_RUNTIME, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
+import { agentRuntimeLabel, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { dateText } from "../../../../lib/date-text";
@@ -14,6 +14,8 @@ import { NotificationSelect } from "./notification-select";
 
 interface ExecutionFieldsProps {
   draft: AutomationDraft;
+  /** Model, runtime and preset are those of the session to which it is bound. */
+  isBound: boolean;
   onChange(part: Partial<AutomationDraft>): void;
 }
 
@@ -23,7 +25,7 @@ const labelOf = (name: string, archived?: boolean) => (archived ? `${name}（已
 const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId, modelId]);
 
 /** With what, where and as whom the agent works. */
-export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
+export function ExecutionFields({ draft, isBound, onChange }: ExecutionFieldsProps) {
   const { channelId, modelId, agentRuntime, workspaceId, presetId, sessionMode, bindToSession, boundSessionId } = draft;
   const channels = useAtomValue(channelsAtom) ?? [];
   // What is chosen stays in the lists when it was put away: the task goes on with it.
@@ -40,21 +42,13 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
         )
       : [],
   );
-  /** Only an agent like the session's own can go on with it. */
-  function bindTo(sessionId: string): void {
-    const session = sessions.find(({ id }) => id === sessionId);
-    onChange({
-      boundSessionId: sessionId,
-      ...(session?.channelId && { channelId: session.channelId, modelId: session.modelId ?? "" }),
-      ...(session && { agentRuntime: session.agentRuntime ?? DEFAULT_AGENT_RUNTIME, presetId: session.presetId ?? "" }),
-    });
-  }
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? "";
   return (
     <div className="grid gap-4 sm:grid-cols-2">
       <Select
         label="模型"
-        placeholder="选择模型"
+        placeholder={(isBound && modelId) || "选择模型"}
+        disabled={isBound}
         options={models}
         value={channelId ? keyOf(channelId, modelId) : null}
         onChange={(key) => {
@@ -64,6 +58,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
       />
       <Select<AgentRuntime>
         label="内核"
+        disabled={isBound}
         options={RUNTIME_CHOICE.map((value) => ({ value, label: agentRuntimeLabel(value) }))}
         value={agentRuntime}
         onChange={(next) => {
@@ -79,11 +74,16 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
         value={workspaceId || null}
         onChange={(next) => onChange({ workspaceId: next, presetId: "", boundSessionId: "" })}
       />
-      <PresetSelect workspaceSlug={slug} value={presetId} onChange={(next) => onChange({ presetId: next })} />
+      <PresetSelect
+        workspaceSlug={slug}
+        isFixed={isBound}
+        value={presetId}
+        onChange={(next) => onChange({ presetId: next })}
+      />
       <div className="flex flex-col gap-3 sm:col-span-2">
         <Checkbox
           label="固定在一个会话里运行"
-          description="它每次都接着那个会话做；会话忙时排队。"
+          description="它每次都接着那个会话做，模型、内核和预设也用它的；会话忙时排队。"
           checked={bindToSession}
           onChange={(checked) => onChange({ bindToSession: checked })}
         />
@@ -97,7 +97,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
               description: `最后更新：${lastChange(updatedAt)}`,
             }))}
             value={boundSessionId || null}
-            onChange={bindTo}
+            onChange={(next) => onChange({ boundSessionId: next })}
           />
         ) : (
           <Select<AutomationDraft["sessionMode"]>
@@ -122,11 +122,12 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
 interface PresetSelectProps {
   /** Empty while no workspace is chosen. */
   workspaceSlug: string;
+  isFixed: boolean;
   value: string;
   onChange(presetId: string): void;
 }
 
-function PresetSelect({ workspaceSlug, value, onChange }: PresetSelectProps) {
+function PresetSelect({ workspaceSlug, isFixed, value, onChange }: PresetSelectProps) {
   const load = useCallback(async () => {
     if (!workspaceSlug) return { presets: [] };
     const [presets, usualId] = await Promise.all([
@@ -139,6 +140,7 @@ function PresetSelect({ workspaceSlug, value, onChange }: PresetSelectProps) {
   return (
     <Select
       label="预设"
+      disabled={isFixed}
       options={[
         { value: "", label: `工作区的默认预设${usual ? `：${usual}` : ""}` },
         ...presets.map(({ id, name }) => ({ value: id, label: name })),
