@@ -69,7 +69,7 @@ async function startGoal(
   command: StartCommand,
 ): Promise<boolean> {
   await bindModel(store, sessionId);
-  const files = await buildMessageText(sessionId, { ...message, text: "" });
+  const files = await buildMessageText(store, sessionId, message, "");
   const list = files.replace(/<\/?attached_files>/g, "").trim();
   const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
   const before = unfinished(await desktopAPI.getGoal(sessionId));

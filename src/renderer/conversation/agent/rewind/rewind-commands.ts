@@ -9,7 +9,8 @@ import { refreshHistory } from "../../../state/agents";
 import { markCore } from "../../../state/core-target/core-target-atoms";
 import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
-import { returnToComposer, submitAgentMessage } from "../sending/send-draft";
+import { returnToComposer } from "../sending/agent-message";
+import { submitAgentMessage } from "../sending/send-draft";
 import { rewindStateOf, shownFilesOf, type Rewinding, type RewindOrder } from "./rewind-state";
 
 const hasCode = (error: unknown, ...codes: string[]) =>

@@ -8,9 +8,9 @@ import { markCore, openSession, type Store } from "../../../state";
 import { agentStateOf, agentWorkspacesAtom, isProjectFolder, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { retryGoal } from "../goal/goal-command";
-import { newMessage } from "./agent-message";
+import { newMessage, returnToComposer } from "./agent-message";
 import { isOwnPrompt, lastCause, promptAgain } from "./own-prompts";
-import { returnToComposer, submitAgentMessage } from "./send-draft";
+import { submitAgentMessage } from "./send-draft";
 
 export async function retry(store: Store, sessionId: string): Promise<void> {
   const last = lastCause(store.get(agentStateOf(sessionId).messages));

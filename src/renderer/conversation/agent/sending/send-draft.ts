@@ -1,16 +1,14 @@
 import { MAYBE_SENT } from "@riziro/shared/core";
-import { draftOfMessage } from "@riziro/shared/quotes";
 import { isBusyRefusal, isCompaction, type AgentMessage } from "@riziro/shared/waiting-messages";
-import { attachmentsIn, entryOf } from "../../../attachments";
+import { attachmentsIn } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
-import { agentDraftsAtom, agentStateOf, projectDoubtsAtom } from "../../../state/agents";
+import { agentStateOf, projectDoubtsAtom } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
-import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
-import { agentTrayOf, newMessage } from "./agent-message";
+import { agentTrayOf, newMessage, returnToComposer, whileHeldHere } from "./agent-message";
 import { isListening, refusalText, sendTurn } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
@@ -18,7 +16,10 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   const tray = agentTrayOf(sessionId);
   // Mostly nothing is waited for, and the message shows in the frame of the key press.
   const arrival = tray.arrival();
-  if (arrival && !(await arrival)) return returnToComposer(store, sessionId, newMessage(text));
+  if (arrival) {
+    const words = newMessage(text);
+    if (!(await whileHeldHere(store, sessionId, words, arrival))) return returnToComposer(store, sessionId, words);
+  }
 
   const taken = tray.entries().filter(({ attachment }) => attachment);
   if (!text && taken.length === 0) return;
@@ -58,9 +59,4 @@ async function beginsTurn(store: Store, sessionId: string, message: AgentMessage
     if (!isBusyRefusal(error)) throw error;
     return false;
   }
-}
-
-export function returnToComposer(store: Store, sessionId: string, { text, attachments }: AgentMessage): void {
-  putBack(store, draftAtomOf(agentDraftsAtom, sessionId), draftOfMessage(text));
-  agentTrayOf(sessionId).update((entries) => [...attachments.map(entryOf), ...entries]);
 }

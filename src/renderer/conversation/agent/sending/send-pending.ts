@@ -2,8 +2,8 @@ import { atom } from "jotai";
 import type { Store } from "../../../state";
 import { agentStateOf, pendingAgentMessagesAtom, type PendingAgentMessage } from "../../../state/agents";
 import { bindingAtomOf, type BindingStatus } from "../binding";
-import { newMessage } from "./agent-message";
-import { returnToComposer, sendDraft, submitAgentMessage } from "./send-draft";
+import { newMessage, returnToComposer } from "./agent-message";
+import { sendDraft, submitAgentMessage } from "./send-draft";
 
 /**
  * Sends what other views have left for agents, each message once, as soon as it can go. Their sessions need not be shown:

@@ -41,7 +41,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   const undo = showSent(store, sessionId, message, startedAt);
   try {
     // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
-    const userMessage = message.attachments.length === 0 ? text : await buildMessageText(sessionId, message);
+    const userMessage = message.attachments.length === 0 ? text : await buildMessageText(store, sessionId, message);
     if (!store.get(isLocalThereAtom)) await comesTrue(store, isLocalThereAtom);
     const { workspaceId, agentRuntime } = store.get(agentStateOf(sessionId).record) ?? {};
     // A session that was made before there was a channel may have the other engine.
