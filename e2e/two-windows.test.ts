@@ -118,7 +118,7 @@ test("the same holds for what an agent was to be told", async ({ startAgent }) =
   await composerOf(page).click();
   await page.keyboard.type("写到一半");
   await page.evaluate((id) => window.desktopAPI.deleteAgentSession(id), sessionId);
-  await page.getByText("没有发出的内容移到了新的会话里").waitFor();
+  await page.getByText("没有发出的文字移到了新的会话里").waitFor();
   await page.keyboard.type("，接着写");
   await expect.poll(() => editorOf(page).innerText()).toContain("写到一半，接着写");
 });

@@ -58,7 +58,7 @@ export async function rescueDraft(
     });
     store.set(draftsAtom, (drafts) => new Map([...drafts, [next.id, takeText()]]));
     if (isInFront && hadFocus) focusHome();
-    toast.info(`「${title}」已被删除`, { description: "没有发出的内容移到了新的会话里。" });
+    toast.info(`「${title}」已被删除`, { description: "没有发出的文字移到了新的会话里。" });
   } catch (error) {
     console.error("[草稿] 没能移到新的会话:", error);
     flushSync(close);
