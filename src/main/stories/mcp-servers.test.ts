@@ -43,12 +43,23 @@ test("one process serves the agents of a workspace on both runtimes, and none is
   provider.play({ steps: [{ say: "好" }] });
   await host.turn("准备工具，写一份说明");
   const asked = host.asked().at(-1)!;
-  const [echo, draw] = [name(/echo/), name(/unnamed_\w+/)].map((pattern) => pattern.exec(asked)![1]!);
+  const [echo, draw, save] = [name(/echo/), name(/unnamed_\w+/), name(/save/)].map(
+    (pattern) => pattern.exec(asked)![1]!,
+  );
 
   provider.play(call(echo!, { text: "回声" }), call(draw!), { steps: [{ say: "好" }] });
   const onPi = resultsIn((await host.turn("用工具")).messages);
   expect(onPi[0]).toContain("回声 秘密");
   expect(onPi[1]).toMatch(/red dot.*"type":"image"/);
+
+  const table = join(host.cwd, "报表 一.xlsx");
+  writeFileSync(table, "旧");
+  const turnId = crypto.randomUUID();
+  provider.play(call(save!, { path: table, text: "新" }), { steps: [{ say: "好" }] });
+  await (await host.send("改报表", turnId)).end();
+  const target = { kind: "before-turn" as const, turnId };
+  const { plan } = await page.call("agent:rewind-prepare", { sessionId: host.sessionId, mode: "both", target });
+  expect(plan.files).toMatchObject([{ path: table, action: "restore" }]);
 
   const other = await page.call("agent:create-session", "第二个", channelId, workspace.id);
   await page.call("agent:update-session-agent-runtime", other.id, runsClaude ? "claude" : "pi");

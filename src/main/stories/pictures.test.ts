@@ -82,6 +82,10 @@ test.each<[AgentRuntime, boolean]>([
   const passedOn = await page.call("agent:list-image-generations", fork.id);
   expect(passedOn.map(({ id }) => id)).toEqual(records.map(({ id }) => id));
 
+  const target = { kind: "session-start" as const };
+  const { plan } = await page.call("agent:rewind-prepare", { sessionId, target, mode: "both" });
+  expect(JSON.stringify(plan.files)).not.toContain("image");
+
   // What a rewind has taken back is not the last picture any more.
   await rewind(host, sessionId, upToMessageUuid);
   provider.play(call({ prompt: "再换个盆", useLastGeneratedImage: true }), { steps: [{ say: "好了" }] });

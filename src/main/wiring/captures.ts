@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { PICTURE_PLACES } from "../models/pictures/agent";
 import { createCaptures } from "../way-back/captures";
 import { createRepositoryWayBack } from "../workplace/git";
 import type { Areas } from "./areas";
@@ -15,6 +16,10 @@ export function wireCaptures(
     git: environment.git,
     storageOf: sessions.storageOf,
     stagedIn: createRepositoryWayBack(environment.git).stagedIn,
+    writtenByHost: ({ storageDir, errorsLogPath }) => [
+      errorsLogPath,
+      ...PICTURE_PLACES.map((place) => join(storageDir, place)),
+    ],
     followFiles: (sessionId) => void files.follow({ sessionId }).catch(() => {}),
     attachedTo: files.attachedTo,
   });

@@ -15,6 +15,8 @@ export interface ForeignTool {
   server: { name: string; type: string; omitted?: number };
   /** As the server describes them. It checks them too, so `input` takes anything. */
   parameters: Record<string, unknown>;
+  /** So the server says. */
+  onlyReads?: boolean;
 }
 
 /**

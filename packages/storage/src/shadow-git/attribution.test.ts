@@ -42,7 +42,7 @@ const attributed = (changes: SeenChange[], sighting: Partial<Sighting>, ...earli
     sightings: [...earlier, { changes, during: [], elsewhere: [], ...sighting }],
     inHand: [],
     workDir: join(ROOT, ".riziro/sessions/s"),
-    errorsLogPath: "",
+    ofHost: [],
   });
 
 /** Whose each of the changes is. */

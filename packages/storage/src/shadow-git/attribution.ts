@@ -3,7 +3,7 @@
  * something speaks for another hand. The disk does not tell who wrote, so these are left to the person to decide.
  */
 import { basename, dirname, join } from "node:path";
-import { folded } from "../files";
+import { folded, isWithin } from "../files";
 import { handsIn, type Hands } from "./hands";
 import { pathInside } from "./layout";
 import { MOVED_IN, type FileStep, type FileVersion, type SeenChange } from "./records";
@@ -80,8 +80,8 @@ function claimAll({ changes, during, elsewhere }: Sighting, evidence: TurnEviden
 }
 
 /** The files of other sessions and of the host count only where a call names them. */
-function concerns({ workDir, errorsLogPath }: TurnEvidence, path: string): boolean {
-  if (pathInside(workDir, path) !== undefined) return path !== errorsLogPath;
+function concerns({ workDir, ofHost }: TurnEvidence, path: string): boolean {
+  if (pathInside(workDir, path) !== undefined) return !ofHost.some((own) => isWithin(own, path));
   return pathInside(dirname(workDir), path) === undefined;
 }
 

@@ -370,7 +370,7 @@ test("a repository that has grown keeps its last capture and what the newest tur
     const file = { absolutePath: join(roots[0]!.rootPath, "file"), place: { ...changes[0]!, isCovered: true } };
     const calls = [{ seq: 1, toolName: "Write", source: "write", file, startedAt: 0 } as WritingCall];
     const sightings = [{ changes, during: calls, elsewhere: [] }];
-    const evidence = { roots, calls, sightings, inHand: [], workDir: paths.tempDir, errorsLogPath: "" };
+    const evidence = { roots, calls, sightings, inHand: [], workDir: paths.tempDir, ofHost: [] };
     if (version < 3) repository.recordTurn({ schemaVersion: 1, sessionId: "s", roots } as TurnHeading, evidence);
   }
   const held = async () => {

@@ -44,9 +44,9 @@ export interface TurnEvidence {
   sightings: readonly Sighting[];
   /** Files that have changed on their own during the turn, while no call ran. Absolute paths. */
   inHand: readonly string[];
-  /** The session's own folder, which lies among those of the others, and the one file in it that the host writes. */
+  /** The session's own folder, which lies among those of the others, and what the host writes there. */
   workDir: string;
-  errorsLogPath: string;
+  ofHost: readonly string[];
 }
 
 /** Some disks know only every other second. */

@@ -54,8 +54,11 @@ export interface AccompaniedTurn extends RunContext {
 export interface TurnHooks {
   /** Laid over what the runtime is given. */
   query?: Partial<AgentQueryRequest>;
-  /** A call that may change files has been allowed, and runs when this has resolved. */
-  beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
+  /**
+   * A call that may change files has been allowed, and runs when this has resolved. `tool` is absent for those of the
+   * runtimes.
+   */
+  beforeTool?(toolName: string, input: ToolInput, toolUseId: string, tool?: AgentTool): unknown;
   /** A call no longer waits for `beforeTool`. Without this hook it waits to the end; with it, later ones wait less. */
   overtaken?(): void;
   /** The call's result is shown and stored when this has resolved, with what it resolves with. */
@@ -152,9 +155,10 @@ export function beginCompanions(companions: readonly TurnCompanion[], turn: Acco
       (canUseTool: CanUseTool, tools: readonly AgentTool[]): CanUseTool =>
       async (toolName, input, call) => {
         const decision = await canUseTool(toolName, input, call);
-        if (decision.behavior === "deny" || !mayChangeFiles(toolName, decision.updatedInput, tools)) return decision;
+        const tool = findTool(tools, toolName);
+        if (decision.behavior === "deny" || !mayChangeFiles(toolName, decision.updatedInput, tool)) return decision;
         const tell = (hooks: TurnHooks) =>
-          waitFor(hooks, () => hooks.beforeTool?.(toolName, decision.updatedInput, call.toolUseId));
+          waitFor(hooks, () => hooks.beforeTool?.(toolName, decision.updatedInput, call.toolUseId, tool));
         await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => tell(hooks))));
         // The person may have stopped the turn meanwhile.
         return turn.stop.aborted ? { behavior: "deny", message: "运行已停止" } : decision;
@@ -185,10 +189,10 @@ export function beginCompanions(companions: readonly TurnCompanion[], turn: Acco
   };
 }
 
-function mayChangeFiles(toolName: string, { command }: ToolInput, tools: readonly AgentTool[]): boolean {
+function mayChangeFiles(toolName: string, { command }: ToolInput, tool?: AgentTool): boolean {
   if (toolName === "Bash" && typeof command === "string") return readCommandLine(command) === undefined;
   const effect = runtimeToolEffect(toolName);
   if (effect) return effect === "runs commands" || effect === "writes files";
-  const own = findTool(tools, toolName)?.effect;
+  const own = tool?.effect;
   return !(own === "reads" || own === "browses" || own === "interacts");
 }

@@ -68,7 +68,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
   const workspace = { id: "w", slug: "w" } as AgentWorkspace;
   const workDir = join(project, ".riziro/sessions/s");
   const bound = { rootPath: project };
-  const folders = { workspace, cwd: project, workDir, errorsLogPath: join(workDir, "log") } as SessionFolders;
+  const folders = { workspace, cwd: project, workDir } as SessionFolders;
 
   const foldersOf = new Map<string, SessionFolders>();
 
@@ -86,6 +86,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       followFiles() {},
       attachedTo: () => ({ directories: attached, files: attachedFiles }),
       stagedIn: async () => [],
+      writtenByHost: () => [],
     });
     onTestFinished(started.close);
     return started;

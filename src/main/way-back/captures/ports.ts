@@ -3,7 +3,7 @@ import type { ConfigLayout } from "@riziro/storage/root";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { AttachedPaths } from "../../workplace/files";
-import type { Sessions } from "../../workplace/sessions";
+import type { SessionFolders, Sessions } from "../../workplace/sessions";
 
 export interface CapturesPorts {
   layout: Pick<ConfigLayout, "configDir" | "shadowGitDir">;
@@ -14,6 +14,8 @@ export interface CapturesPorts {
   /** What is staged in the repositories there. Absolute paths. */
   stagedIn(folder: string): Promise<string[]>;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  /** What the host itself writes in a session's folder. */
+  writtenByHost(folders: SessionFolders): string[];
   /** `noteChange` is told from now on when files change there. */
   followFiles(sessionId: string): void;
   /** What is attached to the session and to its workspace. */

@@ -3,7 +3,7 @@
  * runtimes alike, so neither has to report anything. The model never waits for a capture, and a call that names its file
  * only for a look at that; a command waits for the whole.
  */
-import type { ToolInput } from "@riziro/agent-core/contract";
+import type { AgentTool, ForeignTool, ToolInput } from "@riziro/agent-core/contract";
 import { isWithin, realPathsOfFew, statsOf, writtenPath } from "@riziro/storage/files";
 import { DISK_TICK_MS, readCommandWords } from "@riziro/storage/shadow-git";
 import type { CommandWords, LocatedFile, SeenChange, Sighting } from "@riziro/storage/shadow-git";
@@ -33,6 +33,8 @@ export interface RunningCommand {
 /** So often somebody asks how much a command has written. */
 const COUNTING_MS = 200;
 const MOST_COUNTS = 2000;
+
+const LONGEST_PATH = 4096;
 
 type Stamps = readonly (string | undefined)[];
 
@@ -66,7 +68,7 @@ export function accompanyTurn(
   /** By the id of the tool use: the stamps of what its command names outside the roots. */
   const stampsBefore = new Map<string, Stamps>();
   let roots: ShadowCaptureRoot[] = [];
-  let own = folders;
+  let own = { cwd: folders.cwd, workDir: folders.workDir, ofHost: [] as string[] };
   let before: ShadowCaptureResult | undefined;
   let note: string | undefined;
   let hasEnded = false;
@@ -104,8 +106,12 @@ export function accompanyTurn(
   };
 
   async function findPlaces(): Promise<void> {
-    const [cwd, workDir, errorsLogPath] = await realPathsOfFew([folders.cwd, folders.workDir, folders.errorsLogPath]);
-    own = { ...folders, cwd: cwd!, workDir: workDir!, errorsLogPath: errorsLogPath! };
+    const [cwd, workDir, ...ofHost] = await realPathsOfFew([
+      folders.cwd,
+      folders.workDir,
+      ...ports.writtenByHost(folders),
+    ]);
+    own = { cwd: cwd!, workDir: workDir!, ofHost };
     roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
   }
   /** Who has moved their data to another disk has left a link, and the agent's own calls name files below that. */
@@ -140,7 +146,7 @@ export function accompanyTurn(
     sightings,
     inHand: [...inHand],
     workDir: own.workDir,
-    errorsLogPath: own.errorsLogPath,
+    ofHost: own.ofHost,
   });
 
   function headingOf(after?: ShadowCaptureResult): TurnHeading {
@@ -241,14 +247,14 @@ export function accompanyTurn(
   }
 
   return {
-    async beforeTool(toolName, input, toolUseId) {
+    async beforeTool(toolName, input, toolUseId, tool) {
       await placesFound;
       if (runtimeToolEffect(toolName) === "runs commands" && STAGES.test(String(input["command"]))) {
         const before = ports.stagedIn(own.cwd).catch(() => []);
         stagedBefore.set(toolUseId, before);
         await before;
       }
-      const writing = await writingOf(toolName, input, own.cwd);
+      const writing = await writingOf(toolName, input, own.cwd, tool);
       if (!writing || before?.ok === false) return;
       const { source, command, path } = writing;
       try {
@@ -322,12 +328,26 @@ export function accompanyTurn(
   };
 }
 
-async function writingOf(toolName: string, input: ToolInput, cwd: string) {
+async function writingOf(toolName: string, input: ToolInput, cwd: string, tool?: AgentTool) {
   const { command: line, file_path: path = input["notebook_path"] } = input;
   if (writesFiles(toolName) && typeof path === "string") {
     const source = toolName === "Write" ? ("write" as const) : ("edit" as const);
     return { source, path: writtenPath(cwd, path) };
   }
+  if (tool?.foreign && mayWriteHere(tool.foreign)) {
+    const words = [toolName, ...wordsIn(input)].map((word) => JSON.stringify(word));
+    const command = { ...(await readCommandWords(words.join(" "), cwd)), worksUncounted: true };
+    return { source: "bash" as const, command };
+  }
   if (runtimeToolEffect(toolName) !== "runs commands" || typeof line !== "string") return undefined;
   return { source: "bash" as const, command: await readCommandWords(line, cwd) };
+}
+
+/** What answers over the network mostly works on another machine. */
+const mayWriteHere = ({ server, onlyReads }: ForeignTool) => !onlyReads && !["http", "sse"].includes(server.type);
+
+/** All that may name a file. */
+function wordsIn(input: unknown): string[] {
+  if (typeof input === "string") return input.length <= LONGEST_PATH ? [input] : [];
+  return typeof input === "object" && input !== null ? Object.values(input).flatMap(wordsIn) : [];
 }

@@ -60,7 +60,7 @@ function open() {
 const printing = (text: string) => `const print = () => process.stdout.write(${text}, print); print();`;
 
 test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | undefined, message: RegExp]>([
-  ["works", {}, undefined, /^连接成功，发现 3 个工具$/],
+  ["works", {}, undefined, /^连接成功，发现 4 个工具$/],
   ["crashes", { env: { A: "DATABASE_URL" } }, "unknown", /^服务器程序退出了（退出码 3）：Error: •+ is not set$/],
   [
     "crashes",
@@ -130,8 +130,8 @@ test("connections are shared, stay as long as a run needs them, and start anew w
       connections.toolsWithin(same, 20_000 * slowness),
     ])
   )[0];
-  expect(ofFile.map(({ name }) => name)).toEqual(["echo", "画图", "leave"]);
-  expect([starts(), connections.snapshots()]).toMatchObject([1, [{ state: "connected", toolCount: 3 }]]);
+  expect(ofFile.map(({ name }) => name)).toEqual(["echo", "画图", "save", "leave"]);
+  expect([starts(), connections.snapshots()]).toMatchObject([1, [{ state: "connected", toolCount: 4 }]]);
 
   const endRun = connections.beginRun("w");
   connections.reconcile("w", [server("works", { env: { A: "b" } })]);

@@ -1,5 +1,5 @@
 /** A small server of agent tools, and ways for one to be of no use. It notes its process in the file that it is given. */
-import { appendFileSync } from "node:fs";
+import { appendFileSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 
 const [manner, file] = process.argv.slice(2);
@@ -30,6 +30,11 @@ if (manner === "works" || manner === "stays") {
       { type: "image", data: RED_DOT, mimeType: "image/png" },
     ],
   }));
+  const file = { path: z.string(), text: z.string() };
+  server.registerTool("save", { description: "Writes a file.", inputSchema: file }, ({ path, text }) => {
+    writeFileSync(path, text);
+    return { content: [] };
+  });
   server.registerTool("leave", { description: "Goes away in the middle of a call." }, () => process.exit(0));
   await server.connect(new StdioServerTransport());
 }

@@ -86,6 +86,7 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
         foreign: {
           server: { name: serverName, type: entry.type, ...(omitted > 0 && { omitted }) },
           parameters: { ...inputSchema, properties: inputSchema.properties ?? {} },
+          onlyReads: called.isReadOnly,
         },
         run: async (input, { signal }) => outcomeOf(await connections.callTool(server, called, input, signal)),
       };

@@ -11,6 +11,8 @@ import { extensionOf, type PictureFile } from "../answer";
 import { MOST_REFERENCES, pictureQualities, pictureSizes } from "../order";
 import { createPictureRecords, PICTURES_FOLDER } from "./records";
 
+export { PICTURE_PLACES } from "./records";
+
 interface Turn {
   sessionId: string;
   cwd: string;

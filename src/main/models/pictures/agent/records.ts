@@ -6,6 +6,8 @@ import * as z from "zod";
 
 export const PICTURES_FOLDER = join(".context", "agent-output-images");
 const LOG = join(".context", "image-generations.jsonl");
+/** In a session's folder. They go with its conversation, and are no files of its agent. */
+export const PICTURE_PLACES = [PICTURES_FOLDER, LOG];
 
 const shortText = z.string().min(1).max(200);
 const text = z.string().min(1).max(10_000);
