@@ -58,7 +58,7 @@ export interface SeenChange extends FileStep {
   isOpen?: boolean;
   /** Git has put other files into the root: another branch, or what was pulled. */
   isByGit?: boolean;
-  /** Another file that held the same before. */
+  /** Another file that held the same before: in the root, or absolute outside all roots. */
   copyOf?: string;
 }
 

@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
 import { attributeTurn } from "./attribution";
+import { originsOf } from "./brought-in";
 import { MOST_SAVED } from "./hands";
 import type { LocatedFile, TurnEvidence } from "./writing-calls";
 import { openAttributionLog } from "./attribution-log";
@@ -237,6 +238,8 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
       });
     },
 
+    originsOf: (changes: readonly SeenChange[], places: readonly string[], begunAt: number) =>
+      originsOf(changes, places, { begunAt, limits }),
     recordTurn: (heading: TurnHeading, evidence: TurnEvidence) =>
       appendAttribution({ ...heading, ...attributeTurn(evidence) }),
     /** After one of its calls. Answers with the files that this call has changed, or may have. */

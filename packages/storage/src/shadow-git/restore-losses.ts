@@ -3,7 +3,7 @@
  * need its place, those that were moved out of it, and the copies of what it held.
  */
 import { lstatSync } from "node:fs";
-import { join } from "node:path";
+import { resolve } from "node:path";
 import { onDisk } from "../files";
 import { allStepsOf, keep, MOVED_HERE, type ChangedFiles, type PlannedFile } from "./planned-file";
 import type { TurnFileChange } from "./records";
@@ -54,7 +54,7 @@ export async function withoutLosses(
       (copy &&
         !agentsOwn.has(copy.sha) &&
         !comingBack.has(copy.sha) &&
-        !(await willHold(join(rootPath, copy.path), copy.sha).catch(() => false)));
+        !(await willHold(resolve(rootPath, copy.path), copy.sha).catch(() => false)));
     return isLastCopy ? { entry: { ...entry, ...keep("preexisting-file", MOVED_HERE) } } : file;
   }
   const next: PlannedFile[] = [];

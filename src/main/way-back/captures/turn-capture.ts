@@ -13,7 +13,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { runtimeToolEffect, writesFiles } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
 import type { CapturesPorts } from "./ports";
-import { resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
+import { resolveWorkspaceShadowRoots, type Shadow, type Witness, type WorkspaceShadow } from "./workspace-shadow";
 
 const MOST_SHOWN = 100;
 const OVERTAKEN = "等待文件快照超时";
@@ -220,6 +220,15 @@ export function accompanyTurn(
     for (const path of await ports.stagedIn(own.cwd)) if (!before.has(path)) staged.add(path);
   }
 
+  async function noteOrigins(shadow: Shadow, call: WritingCall): Promise<void> {
+    const outside = call.command?.paths.filter(isOutside) ?? [];
+    const seen = sightings.filter(({ during }) => during.includes(call)).flatMap(({ changes }) => changes);
+    const arrived = seen.filter(({ after, copyOf }) => after && !copyOf);
+    if (outside.length === 0 || arrived.length === 0) return;
+    for (const [place, origin] of (await shadow.call("originsOf", arrived, outside, startedAt)).entries())
+      if (origin) arrived[place]!.copyOf = origin;
+  }
+
   /** Resolves with the files that the call has changed. */
   function close(call: WritingCall, stamps: Stamps = []): Promise<string[]> {
     call.endedAt = Date.now();
@@ -230,6 +239,7 @@ export function accompanyTurn(
         .look(roots, call.file?.absolutePath)
         .finally(() => (open.delete(call), closedAt.set(call, performance.now())));
       if (!sightings.some(({ during }) => during.includes(call))) return [];
+      await noteOrigins(shadow, call);
       if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
       return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);
     }).catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
