@@ -540,6 +540,22 @@ test.each([
   expect([bench.read("theirs"), await bench.takeBack()]).toEqual(["old", told]);
 });
 
+test("what a command writes while another session's rewind goes on is its work", async () => {
+  const writing = `
+    import { writeFileSync } from "node:fs";
+    parentPort.on("message", ({ args: [reason, roots] }) => {
+      if (reason === "rewind-after") writeFileSync(roots[0].rootPath + "/built", "built");
+    });`;
+  const bench = setUp({ theirs: "old", built: "old" }, undefined, threadAfter(writing));
+  const other = await bench.begin("other");
+  await other.write("theirs", "new");
+  await other.end();
+  const [{ turnId } = { turnId: "" }] = await bench.captures().attributionsOf("other");
+  const rewind = () => bench.captures().restoreTurns({ sessionId: "other", turnIds: [turnId] });
+  await bench.turn((agent) => agent.run("make || true", rewind));
+  expect(await bench.takeBack()).toEqual({ built: "restore restored-verbatim" });
+});
+
 test("turns that begin and end together share their captures, and each is taken back alone", async () => {
   const bench = setUp({ own: "old", theirs: "old" });
   const [agent, ...others] = await Promise.all(["s", "b", "c"].map((id) => bench.begin(id)));

@@ -30,23 +30,18 @@ export async function rewindWorkspaceTurns(
   if (dryRun || work.length === 0) return { ok: true, entries: planned, unrecordedTurnIds };
 
   const roots = rootsToProtect(records, work);
-  const protection = await shadow.capture(
-    "rewind-before",
-    roots,
-    work.map(({ path }) => path),
-  );
+  const protection = await shadow.capture("rewind-before", roots, { including: work.map(({ path }) => path) });
   if (!protection.ok) return { ok: false, error: `保护快照失败，拒绝写盘：${protection.error}` };
   // A file that has only now become fit to be restored is in no protective capture.
   const spared = planned.filter((entry) => !isWork(entry));
   const startedAt = Date.now();
   const done = await shadow.restore({ ...order, except: spared.map(({ path }) => path) }, protection.commitId);
   const rewind = { seq: 0, toolName: "rewind", source: "edit", startedAt, endedAt: Date.now() } as const;
-  for (const { path } of done.filter(isWork)) {
-    shadow.tellNeighbours(roots, { ...rewind, file: { absolutePath: path } });
-  }
+  const byRewind = done.filter(isWork).map(({ path }) => path);
+  for (const absolutePath of byRewind) shadow.tellNeighbours(roots, { ...rewind, file: { absolutePath } });
 
   const after = await shadow
-    .capture("rewind-after", roots)
+    .capture("rewind-after", roots, { byRewind })
     .catch((error: Error) => ({ ok: false, error: error.message }));
   if (!after.ok) console.warn("[Shadow Git] 回退后的边界采集失败（不影响回退结果）:", after.error);
   const outcomes = new Map(done.map((entry) => [entry.path, entry]));

@@ -205,7 +205,7 @@ function shadowOver(
   async function telling<Seen extends { changes: SeenChange[] }>(
     roots: readonly ShadowCaptureRoot[],
     looking: Promise<Seen>,
-    { isOfRewind = false, isWhole = false } = {},
+    { byRewind = [], isWhole = false }: { byRewind?: readonly string[]; isWhole?: boolean } = {},
   ) {
     // A call may have ended while a look that takes long goes on, and what it has made is told only now.
     const begunAt = performance.now();
@@ -215,12 +215,15 @@ function shadowOver(
       throw error;
     });
     // What a rewind has just written is of no turn that goes on.
-    const isNews = seen.changes.length > 0 && !isOfRewind;
-    const foreign = isNews ? callsOfNeighbours(roots) : [];
-    for (const witness of isNews ? witnesses : []) {
+    const written = new Set(byRewind);
+    const isNews = ({ rootId, path }: SeenChange) =>
+      !roots.some((root) => root.rootId === rootId && written.has(join(root.rootPath, path)));
+    const changes = written.size > 0 ? seen.changes.filter(isNews) : seen.changes;
+    const foreign = changes.length > 0 ? callsOfNeighbours(roots) : [];
+    for (const witness of changes.length > 0 ? witnesses : []) {
       const others = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
       const elsewhere = [...others, ...foreign];
-      witness.see({ changes: seen.changes, during: witness.callsSince(begunAt), elsewhere });
+      witness.see({ changes, during: witness.callsSince(begunAt), elsewhere });
     }
     if (isWhole) last.at = at;
     return seen;
@@ -229,12 +232,12 @@ function shadowOver(
   async function capture(
     reason: CaptureReason,
     roots: readonly ShadowCaptureRoot[],
-    including: readonly string[] = [],
+    { including = [], byRewind }: { including?: readonly string[]; byRewind?: readonly string[] } = {},
   ) {
     // A rewind's captures serve nobody else: what it writes between them is in no turn.
     delete last.capture;
     const { result } = await telling(roots, thread.call("capture", reason, roots, including), {
-      isOfRewind: reason === "rewind-after",
+      ...(byRewind && { byRewind }),
       isWhole: true,
     });
     if (!result.ok) missed(result.error);
