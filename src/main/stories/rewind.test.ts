@@ -10,7 +10,7 @@ import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messag
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
 import type { ConversationWriter } from "../way-back/forks";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 /** What happens to a session between the rewind of its files and that of its conversation. */
@@ -383,6 +383,37 @@ test("what somebody saves while an undo goes on stays, and all else comes back",
   await undone;
   expect(names.map(way.read)).toEqual([...names.slice(1).map(() => "新"), "我的"]);
   expect(await host.log()).not.toEqual([]);
+});
+
+test("what an undo writes while another session's command runs is not that one's work", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  const { page, provider, channelId, workspace } = host;
+  const other = await page.call("agent:create-session", "另一个", channelId, workspace.id);
+  for (const id of [host.sessionId, other.id])
+    await page.call("agent:update-session-permission-mode", id, "bypassPermissions");
+  writeFileSync(way.at("旧.md"), "旧");
+  await way.execute(await way.prepare(await way.turn("删除", call("bash", { command: "rm 旧.md" }))));
+
+  const [begun, over] = ["begun", "over"].map((name) => join(host.cwd, "..", name)) as [string, string];
+  provider.play(
+    call("bash", { command: `touch '${begun}'; until [ -e '${over}' ]; do sleep 0.05; done; echo 1 > 新.md` }),
+    { steps: [{ say: "好" }] },
+  );
+  const message = { sessionId: other.id, userMessage: "等一等", channelId, modelId: MODEL, uuid: randomUUID() };
+  await page.call("agent:send-message", message);
+  await until(() => existsSync(begun));
+  await way.undoLast();
+  expect(existsSync(way.at("旧.md"))).toBe(false);
+  writeFileSync(over, "");
+  const target = { kind: "session-start" as const };
+  const prepare = () => page.call("agent:rewind-prepare", { sessionId: other.id, target, mode: "both" });
+  await until(async () => existsSync(way.at("新.md")) && (await prepare().catch(() => undefined))?.plan.files?.length);
+  expect(effectsOf((await prepare()).plan.files)).toEqual({
+    "新.md": "delete restored-verbatim",
+    "旧.md": "keep unconfirmed-change",
+  });
 });
 
 test.concurrent.for(["pi", "claude"] as const)(

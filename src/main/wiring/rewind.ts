@@ -1,6 +1,6 @@
 import { resolveSessionStorePaths } from "@riziro/storage/root";
 import { previewDir } from "../application/housekeeping/categories";
-import type { Captures } from "../way-back/captures";
+import type { createCaptures } from "../way-back/captures";
 import { registerEarlierFiles } from "../way-back/earlier-files";
 import { createConversationWriter } from "../way-back/forks";
 import { createRepositoryWayBack } from "../workplace/git";
@@ -10,12 +10,13 @@ import type { Areas } from "./areas";
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
   { layout, desktop, environment, sessions, runs, runtimeMemories }: Areas,
-  { captures, retrospective }: Pick<RewindPorts, "retrospective"> & { captures: Captures },
+  { captures, retrospective }: Pick<RewindPorts, "retrospective"> & { captures: ReturnType<typeof createCaptures> },
 ) {
   const rewind = createRewind({
     rewindDir: resolveSessionStorePaths(layout.configDir).rewindDir,
     sessions,
     captures,
+    notePersonsWork: captures.notePersonsWork,
     retrospective,
     repositories: createRepositoryWayBack(environment.git),
     conversations: createConversationWriter(sessions, runtimeMemories),

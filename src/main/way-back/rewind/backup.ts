@@ -129,7 +129,7 @@ export async function compareFiles({ metadata }: Recovery) {
 
 /** Looks at everything and writes nothing. What it returns does the writing. */
 export async function preparePutBack(
-  { sessions, repositories }: RewindPorts,
+  { sessions, repositories, notePersonsWork }: RewindPorts,
   store: RewindStore,
   recovery: Recovery,
   { isFilesOnly }: { isFilesOnly: boolean },
@@ -150,10 +150,13 @@ export async function preparePutBack(
       await sideBySide(actions, FILES_AT_ONCE, async ({ before, afterRevision, ...place }) => {
         const content = await store.readVersion(before);
         const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
-        await swapFile(place, content && { content, mode }, afterRevision!).catch((error: unknown) => {
+        try {
+          await swapFile(place, content && { content, mode }, afterRevision!);
+          notePersonsWork(join(place.rootPath, place.relativePath));
+        } catch (error) {
           // Somebody has only just changed it, and it stays like one that was changed before.
           if (!(error instanceof RewindError && error.code === "CAS_MISMATCH")) throw error;
-        });
+        }
       });
     }
     for (const operation of abandoned) await repositories.resumeOperation(operation);

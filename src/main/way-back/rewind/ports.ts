@@ -10,6 +10,8 @@ export interface RewindPorts {
     "getSession" | "listSessions" | "updateSession" | "withSessionLock" | "foldersOf" | "readPage" | "replaceMessages"
   >;
   captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
+  /** The person has just written or removed this file: agents at work elsewhere have not. */
+  notePersonsWork(path: string): void;
   conversations: ConversationWriter;
   repositories: RepositoryWayBack;
   retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };
