@@ -55,8 +55,16 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await expect.poll(() => prompts.count()).toBe(2);
   expect([...onDisk(), ...generated()]).toEqual(["改过的", true, "生成.txt", "另一个.txt"]);
 
-  await prompts.last().getByRole("button", { name: "修改重发" }).click();
-  await page.getByRole("textbox", { name: "编辑消息" }).fill("请记住香蕉");
+  const edited = page.getByRole("textbox", { name: "编辑消息" });
+  const edit = (prompt: typeof prompts) => prompt.getByRole("button", { name: "修改重发" }).click();
+  await edit(prompts.last());
+  await edited.fill("请记住香蕉");
+  // Neither another prompt nor a new window takes the words away.
+  await edit(prompts.first());
+  await edited.getByText("苹果").waitFor();
+  await page.reload();
+  await edit(prompts.last());
+  await edited.getByText("请记住香蕉").waitFor();
   await page.keyboard.press("Enter");
   await button("仅对话").click();
   await dialog.getByText("保持现在的样子").waitFor();

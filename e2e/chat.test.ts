@@ -14,7 +14,11 @@ test("an edited question and a second reply are branches, and all is there after
   await ask(page, "〈问二〉");
 
   await act(page, "问一", "编辑后重发");
-  await page.getByPlaceholder("编辑消息...").fill("〈问改〉");
+  const edited = page.getByPlaceholder("编辑消息...");
+  await edited.fill("〈问改〉");
+  await page.reload();
+  await act(page, "问一", "编辑后重发");
+  await expect.poll(() => edited.inputValue()).toBe("〈问改〉");
   await page.keyboard.press("Enter");
   await expect.poll(() => shown(page)).toEqual(["问改", "答改"]);
   await replyHasEnded(page);

@@ -5,6 +5,7 @@ import { foundMessageAtom, modelOf } from "../conversation/chat";
 import { desktopAPI } from "../lib/desktop-api";
 import { conversationsAtom, markCore, type SessionType, type Store } from "../state";
 import { hideSession, showAgentSession } from "../state/agents";
+import { forgetEditedMessages } from "../state/drafts/edited-messages";
 import { revealRequestAtom } from "../timeline";
 import type { ListedMessage } from "../timeline/one-line/message-line";
 
@@ -52,6 +53,7 @@ const chat: SessionKind = {
   async remove(store, id) {
     await desktopAPI.deleteConversation(id);
     forgetDraftAttachments(id);
+    forgetEditedMessages(id);
     store.set(conversationsAtom, (list) => list.filter((each) => each.id !== id));
   },
   readEnd: (id, count) => desktopAPI.getRecentMessages(id, count),

@@ -13,6 +13,7 @@ const sources: Record<DraftKind, (take: Take) => Promise<void>> = {
   agent: (take) => emptyDatabase("agent-drafts", "drafts", take),
   "waiting-messages": (take) => emptyDatabase("agent-queues", "queues", take),
   "edited-files": (take) => emptyDatabase("preview-drafts", "drafts", take),
+  "edited-messages": async (take) => void (await take([])),
   attachments: (take) => emptyLocalStorage("riziro-draft-attachments:", take),
 };
 

@@ -1,8 +1,8 @@
 /**
  * Drafts of chats and of agent sessions, and the names of what is attached to them; messages that wait for a turn to end;
- * changed texts of previewed files.
+ * changed texts of previewed files, and of messages that were sent before.
  */
-export type DraftKind = "chat" | "agent" | "attachments" | "waiting-messages" | "edited-files";
+export type DraftKind = "chat" | "agent" | "attachments" | "waiting-messages" | "edited-files" | "edited-messages";
 
 /** Null when there is nothing any more. */
 export type DraftChange = readonly [key: string, value: unknown];

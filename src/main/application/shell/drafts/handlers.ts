@@ -3,7 +3,14 @@ import type { DraftChange, DraftKind, HeldFile } from "@riziro/shared/messages";
 import type { DraftStore } from "./draft-store";
 import type { HeldFiles } from "./held-files";
 
-const kinds: readonly DraftKind[] = ["chat", "agent", "attachments", "waiting-messages", "edited-files"];
+const kinds: readonly DraftKind[] = [
+  "chat",
+  "agent",
+  "attachments",
+  "waiting-messages",
+  "edited-files",
+  "edited-messages",
+];
 
 export function registerDraftHandlers(messages: PageMessages, store: DraftStore, files: HeldFiles): void {
   function checked(kind: DraftKind, changes: readonly DraftChange[] = []): DraftKind {
@@ -13,8 +20,8 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   }
 
   function tellOthers(window: DesktopWindow, kind: DraftKind, changes: readonly DraftChange[]): void {
-    // Nobody follows what another window types into a file, and it may be long.
-    const told = kind === "edited-files" ? changes.filter(([, value]) => value === null) : changes;
+    // Nobody follows what another window types into a file or an earlier message, and it may be long.
+    const told = kind.startsWith("edited-") ? changes.filter(([, value]) => value === null) : changes;
     if (told.length > 0) messages.sendToOthers(window, "drafts:changed", kind, told);
   }
 

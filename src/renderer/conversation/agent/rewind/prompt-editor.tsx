@@ -3,8 +3,10 @@ import { useAtomValue, useStore } from "jotai";
 import { useEffect, useRef, type KeyboardEvent } from "react";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
+import { keepEditedMessage } from "../../../state/drafts/edited-messages";
 import type { PromptControlProps } from "../../../timeline";
 import { Button } from "../../../ui/button";
+import { useDraft } from "../../composer/draft";
 import { WritingField, type WritingHandle } from "../../composer/writing-field";
 import { bindingAtomOf } from "../binding";
 import { useTypedChips } from "../mentions/use-chips";
@@ -21,13 +23,19 @@ export function PromptEditor(props: PromptControlProps) {
 
 function Editor({ sessionId, message, session }: PromptControlProps & { session: AgentSessionRecord }) {
   const store = useStore();
-  const { editedUuid, editedText } = rewindStateOf(sessionId);
+  const { uuid } = message;
+  const { editedUuid, editedTexts } = rewindStateOf(sessionId);
+  const editedText = useDraft(editedTexts, uuid);
   const hasText = useAtomValue(editedText).trim() !== "";
   const canSend = !useAtomValue(agentStateOf(sessionId).isBusy) && hasText;
   const field = useRef<WritingHandle>(null);
   const chips = useTypedChips(session);
 
   useEffect(() => field.current?.focus(), []);
+  useEffect(
+    () => store.sub(editedText, () => keepEditedMessage(sessionId, uuid, store.get(editedText))),
+    [store, sessionId, uuid, editedText],
+  );
 
   const submit = useAction("消息没有发出", async () => {
     field.current?.flush();
@@ -36,10 +44,15 @@ function Editor({ sessionId, message, session }: PromptControlProps & { session:
     if (store.get(bindingAtomOf(sessionId)).status !== "ok") throw new Error("该会话绑定的模型不可用，请重新选择模型");
     const { preservedPrefix } = splitPrompt(await wholePromptOf(sessionId, message));
     const resend = await promptAgain(sessionId, message, preservedPrefix + draft);
-    const target = { kind: "before-turn", turnId: message.uuid } as const;
+    const target = { kind: "before-turn", turnId: uuid } as const;
     await startRewind(store, sessionId, { intent: "edit-resend", target, resend, draft });
   });
-  const cancel = () => void (submit.isBusy || store.set(editedUuid, undefined));
+  function cancel(): void {
+    if (submit.isBusy) return;
+    field.current?.flush();
+    keepEditedMessage(sessionId, uuid);
+    store.set(editedUuid, undefined);
+  }
 
   function onKeyDown(event: KeyboardEvent): void {
     // While Chinese is being composed, Escape belongs to the input method.

@@ -4,6 +4,7 @@ import { Pencil, RefreshCw, Undo2 } from "lucide-react";
 import { useMemo } from "react";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
+import { readEditedMessage } from "../../../state/drafts/edited-messages";
 import type { PromptControlProps, TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
 import { isOwnPrompt, lastCause, promptAgain, wholePromptOf } from "../sending/own-prompts";
@@ -54,9 +55,12 @@ export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnContr
 export function PromptRewindButtons({ sessionId, message }: PromptControlProps) {
   const store = useStore();
   const edit = useAction("无法修改这条消息", async () => {
-    const { editedUuid, editedText } = rewindStateOf(sessionId);
-    store.set(editedText, splitPrompt(await wholePromptOf(sessionId, message)).text);
-    store.set(editedUuid, message.uuid);
+    const { uuid } = message;
+    const { editedUuid, editedTexts } = rewindStateOf(sessionId);
+    const text =
+      (await readEditedMessage(sessionId, uuid)) ?? splitPrompt(await wholePromptOf(sessionId, message)).text;
+    store.set(editedTexts, (texts) => new Map([...texts, [uuid, text]]));
+    store.set(editedUuid, uuid);
   });
   const rewind = useAction("无法回退", () =>
     startRewind(store, sessionId, { intent: "rewind", target: { kind: "before-turn", turnId: message.uuid } }),

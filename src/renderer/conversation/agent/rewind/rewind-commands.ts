@@ -7,6 +7,7 @@ import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { refreshHistory } from "../../../state/agents";
 import { markCore } from "../../../state/core-target/core-target-atoms";
+import { keepEditedMessage } from "../../../state/drafts/edited-messages";
 import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
 import { returnToComposer } from "../sending/agent-message";
@@ -121,6 +122,8 @@ async function execute(store: Store, sessionId: string, { order, plan }: Rewindi
   if (!isSameCore()) return result;
   if (result.conversation) {
     store.set(rewindStateOf(sessionId).editedUuid, undefined);
+    if (order.intent === "edit-resend" && order.target.kind === "before-turn")
+      keepEditedMessage(sessionId, order.target.turnId);
     await showEnd(store, sessionId);
   }
   if (result.conversation && order.resend) {

@@ -46,8 +46,8 @@ function createState() {
   return {
     dialog: atom<Rewinding | null>(null),
     editedUuid: atom<string | undefined>(undefined),
-    /** The words in the editor. They outlive it: it leaves the page with its tab. */
-    editedText: atom(""),
+    /** The words in the editors, by prompt. They outlive these, which leave the page with their tab. */
+    editedTexts: atom<ReadonlyMap<string, string>>(new Map()),
     /** The newest first. */
     records: atom<readonly RewindRecoverySummary[]>([]),
     /** The record whose line above the composer has been closed. */
