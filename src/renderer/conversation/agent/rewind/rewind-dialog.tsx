@@ -149,7 +149,7 @@ function footnoteOf({ order, plan, work, result }: Rewinding): string {
   if (work) return work === "checking" ? "正在检查…" : "正在回退…";
   if (order.resend !== undefined) return result ? "" : "发送之后不能撤销";
   const isUndoable = result ? result.undoable : plan.capability.supportsUndo;
-  return isUndoable ? "发送下一条消息之前可以撤销" : "这次回退不能撤销";
+  return isUndoable ? "对话继续之前可以撤销" : "这次回退不能撤销";
 }
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
