@@ -385,7 +385,7 @@ test("what somebody saves while an undo goes on stays, and all else comes back",
   expect(await host.log()).not.toEqual([]);
 });
 
-test("what an undo writes while another session's command runs is not that one's work", async () => {
+test("what an undo writes while another session's command runs is not that one's work, nor what the person reverts", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);
   const way = driverOf(host);
@@ -393,7 +393,9 @@ test("what an undo writes while another session's command runs is not that one's
   const other = await page.call("agent:create-session", "另一个", channelId, workspace.id);
   for (const id of [host.sessionId, other.id])
     await page.call("agent:update-session-permission-mode", id, "bypassPermissions");
-  writeFileSync(way.at("旧.md"), "旧");
+  for (const name of ["旧.md", "提交.md"]) writeFileSync(way.at(name), "旧");
+  const commit = "git init -q; git add 提交.md; git -c user.name=a -c user.email=a@b commit -qm 一; echo 改 > 提交.md";
+  execFileSync("bash", ["-c", commit], { cwd: host.cwd });
   await way.execute(await way.prepare(await way.turn("删除", call("bash", { command: "rm 旧.md" }))));
 
   const [begun, over] = ["begun", "over"].map((name) => join(host.cwd, "..", name)) as [string, string];
@@ -406,6 +408,8 @@ test("what an undo writes while another session's command runs is not that one's
   await until(() => existsSync(begun));
   await way.undoLast();
   expect(existsSync(way.at("旧.md"))).toBe(false);
+  await page.call("git:revert-file", { dirPath: host.cwd, filePath: "提交.md", sessionId: host.sessionId });
+  expect(way.read("提交.md")).toBe("旧");
   writeFileSync(over, "");
   const target = { kind: "session-start" as const };
   const prepare = () => page.call("agent:rewind-prepare", { sessionId: other.id, target, mode: "both" });
@@ -413,6 +417,7 @@ test("what an undo writes while another session's command runs is not that one's
   expect(effectsOf((await prepare()).plan.files)).toEqual({
     "新.md": "delete restored-verbatim",
     "旧.md": "keep unconfirmed-change",
+    "提交.md": "keep unconfirmed-change",
   });
 });
 

@@ -2,7 +2,7 @@ import { dirname, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { GitFileRequest, WorktreeRepo } from "@riziro/shared/messages";
 import { isText, openAccess, UnsafePathError } from "./access";
-import { createChangedFiles, presentContent } from "./changed-file";
+import { createChangedFiles, presentContent, type RepositoryFile } from "./changed-file";
 import { NO_CHANGES, type Changes } from "./changes";
 import type { GitPorts } from "./ports";
 import { type Repositories } from "./repositories";
@@ -63,7 +63,13 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
     const file = await access.file(input);
     if (!file) throw new UnsafePathError(input.filePath);
     if (!file.isInRepository) throw new Error("未找到 Git 仓库");
-    await changedFiles.revertFile(file, (path) => access.fileIn(file.root, path));
+    const places: RepositoryFile[] = [file];
+    await changedFiles.revertFile(file, async (path) => {
+      const former = await access.fileIn(file.root, path);
+      places.push(former);
+      return former;
+    });
+    for (const { root, path } of places) ports.files.tellPersonWrites(join(root, path));
     changes.invalidate(file.root);
   });
 

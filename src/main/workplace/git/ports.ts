@@ -4,5 +4,8 @@ import type { Files } from "../files";
 export interface GitPorts {
   /** Undefined on a machine without git. */
   git(): Promise<Git | undefined>;
-  files: Pick<Files, "repositoryReach" | "follow" | "followRepository" | "onChanged" | "worktreeSourcesOf">;
+  files: Pick<
+    Files,
+    "repositoryReach" | "follow" | "followRepository" | "onChanged" | "worktreeSourcesOf" | "tellPersonWrites"
+  >;
 }
