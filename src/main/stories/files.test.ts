@@ -110,6 +110,14 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
   expect(await changes()).toEqual(["project:added.txt ?", "project:loose.bin ?", "project:new.txt ?"]);
   expect(["added.txt", "new.txt", "old.txt"].map(read)).toEqual(["mine\n", "1\n2\n3\n4\n5\n6\n", "1\n2\n3\n4\n5\n"]);
 
+  // Git calls it deleted, and the person goes on writing in it.
+  gitIn(project, "rm", "-q", "--cached", "plain");
+  writeFiles(project, { plain: "mine\n" });
+  expect(await changes()).toContain("project:plain deleted +0 -1");
+  await revert("plain");
+  expect(read("plain")).toBe("mine\n");
+  expect(await changes()).toContain("project:plain modified +1 -1");
+
   for (const name of ["plain", "gone"]) rmSync(join(project, name), { recursive: true });
   writeFiles(project, { "plain/work.txt": "work\n", gone: "work\n" });
   for (const name of ["plain", "gone/a.txt"]) await expect(revert(name)).rejects.toThrow("还原会删除");

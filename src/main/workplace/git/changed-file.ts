@@ -112,6 +112,11 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     }
   }
 
+  /** Git calls such a file deleted, and has no copy of what the person has written in it since. */
+  async function isOnlyOnDisk({ root, path }: RepositoryFile): Promise<boolean> {
+    return (await entryAt(join(root, path))) !== undefined && !(await ask(root, "ls-files", "-z", "--", path));
+  }
+
   async function change(root: string, args: string[]): Promise<void> {
     const result = await run(root, args);
     if (result?.ok) return;
@@ -127,6 +132,7 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     const { root, path } = file;
     const restore = async (target: RepositoryFile) => {
       await assertRestorable(target);
+      if (await isOnlyOnDisk(target)) return change(root, ["restore", "--staged", "--", target.path]);
       await change(root, ["restore", "--staged", "--worktree", "--", target.path]);
     };
     const stored = await storedIn("HEAD", file);

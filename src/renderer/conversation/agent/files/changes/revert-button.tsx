@@ -15,7 +15,7 @@ function consequenceOf({ status, isNew, renamedFrom, isConflicted }: GitChangedF
   if (isNew) return "最近一次提交里还没有这个文件。它只会被移出暂存区，文件和内容都会保留。";
   if (isConflicted)
     return "它会回到最近一次提交的样子，冲突随之算作已解决。合并进来的修改和解决到一半的内容都会丢失，且无法撤销。";
-  if (status === "deleted") return "这个文件会按最近一次提交恢复。";
+  if (status === "deleted") return "这个文件会按最近一次提交恢复。如果它还在磁盘上，现在的内容会保留。";
   return "它会回到最近一次提交的样子。所有未提交的修改都会丢失，包括已暂存的和你自己写的，且无法撤销。";
 }
 
