@@ -5,5 +5,5 @@
 export { changesBetween, LONGEST_COMPARED_BYTES } from "./changes-between";
 export { DOCUMENT_NOTE, extractWords, hasCodedWords, LEGIBLE_DOCUMENTS, type ExtractText } from "./documents";
 export { decodedText, encodingNote, encodingOfFile, readLines } from "./encoding";
-export { editTextFile, textIn } from "./edit-text-file";
+export { editTextFile, textIn, withBreaksOf } from "./edit-text-file";
 export { createSearch, IN_GBK, inOtherFiles, mayStandInGbk } from "./search";

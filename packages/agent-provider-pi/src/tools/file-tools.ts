@@ -15,6 +15,7 @@ import {
   LEGIBLE_DOCUMENTS,
   LONGEST_COMPARED_BYTES,
   textIn,
+  withBreaksOf,
   type ExtractText,
 } from "@riziro/agent-core/texts";
 import { encodeAsBefore } from "@riziro/desktop/text-encoding";
@@ -149,7 +150,7 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
     },
     async writeFile(path: string, content: string) {
       const before = await readFile(path).catch(() => Buffer.of());
-      await overwriteFile(path, await encodeAsBefore(before, content));
+      await overwriteFile(path, await encodeAsBefore(before, withBreaksOf(before, content)));
     },
   };
   const tool = fromLibrary(pi.createWriteToolDefinition(cwd, { operations }));

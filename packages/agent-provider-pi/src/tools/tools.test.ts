@@ -114,7 +114,7 @@ describe("files", () => {
     });
   });
 
-  it("in another encoding are read as what they say, and keep it", async () => {
+  it("in another encoding are read as what they say, and keep it with their line breaks", async () => {
     const bench = await openBench();
     const file = path.join(bench.cwd, "纪要.txt");
     writeFileSync(file, iconv.encode("回款完成 82%\r\n", "gbk"));
@@ -130,9 +130,9 @@ describe("files", () => {
     expect(printed).toBe("got 回款完成 91%");
     expect(found).toBe("got 新的.txt:1:回款\n纪要.txt:1:回款完成 91%");
     expect(iconv.decode(readFileSync(file), "gbk")).toBe("回款完成 91%\r\n");
-    bench.provider.play(call("write", { path: file, content: "已付清" }));
+    bench.provider.play(call("write", { path: file, content: "已付清\n谢谢\n" }));
     await bench.turn("写");
-    expect(iconv.decode(readFileSync(file), "gbk")).toBe("已付清");
+    expect(iconv.decode(readFileSync(file), "gbk")).toBe("已付清\r\n谢谢\r\n");
   });
 
   it("in GBK are known as such also where that shows late", async () => {

@@ -7,7 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { CanUseTool, HookCallback, PermissionResult } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, ToolInput } from "@riziro/agent-core/contract";
-import { hostToolName, withoutServerKeys, withPlainPath } from "./tools";
+import { hostToolName, withFileBreaks, withoutServerKeys, withPlainPath } from "./tools";
 
 /**
  * An isolated sub-agent's commands would run in the session's folder all the same, and its changes would lie where no
@@ -56,7 +56,8 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
         });
     if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
     if (decision.behavior !== "allow") return decision;
-    return { behavior: "allow", updatedInput: withoutServerKeys(name, decision.updatedInput) };
+    const updatedInput = await withFileBreaks(name, withoutServerKeys(name, decision.updatedInput));
+    return { behavior: "allow", updatedInput };
   }
 
   function begin(call: Call): Check {
@@ -92,6 +93,8 @@ export function createPermissionCheck(request: AgentQueryRequest, stopped: Abort
     const result = await Promise.race([settled, check.needsPerson, late]);
     // Only the other answer can end the turn, and the library puts words of its own before a refusal from here.
     const isAllowed = result?.behavior === "allow" && !stopped.aborted;
+    // When the library asks again, it is about what it has got from here.
+    if (isAllowed) check.call = { ...check.call, input: result.updatedInput! };
     return {
       hookSpecificOutput: {
         hookEventName: "PreToolUse",

@@ -1,6 +1,8 @@
+import { readFile } from "node:fs/promises";
 import type { HookCallback, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import { fullToolName, type AgentQueryRequest, type AgentTool, type ToolInput } from "@riziro/agent-core/contract";
 import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
+import { withBreaksOf } from "@riziro/agent-core/texts";
 import { writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
@@ -56,6 +58,14 @@ export function withPlainPath(hostName: string, input: ToolInput, cwd: string): 
 /** A search passes over the keys of a project's servers, and so nobody has to be asked about it. */
 export const withoutServerKeys = (name: string, input: ToolInput): ToolInput =>
   name === "Grep" ? { ...input, glob: [input.glob, WITHOUT_SERVER_KEYS].filter(Boolean).join(" ") } : input;
+
+/** The library writes a whole file as the model has said it. */
+export async function withFileBreaks(name: string, input: ToolInput): Promise<ToolInput> {
+  const { file_path: path, content } = input;
+  if (name !== "Write" || typeof path !== "string" || typeof content !== "string") return input;
+  const before = await readFile(path).catch(() => Buffer.of());
+  return { ...input, content: withBreaksOf(before, content) };
+}
 
 /** The library leaves the search to the provider. Of the others none knows how, but a gateway may lead to one that does. */
 const searchesItself = ({ credentials: { provider } }: AgentQueryRequest) =>

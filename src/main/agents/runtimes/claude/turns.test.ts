@@ -364,6 +364,18 @@ test("old Chinese texts are read, searched and edited as what they say, and of d
   expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
 });
 
+test("a file that is written anew keeps its line breaks, and the host is asked once", async () => {
+  const { cwd, provider, turn } = await startClaude();
+  // About this one the library asks again.
+  const file_path = join(cwd, ".claude/settings.json");
+  mkdirSync(dirname(file_path));
+  writeFileSync(file_path, "{\r\n}\r\n");
+  provider.play(calls("Read", { file_path }), calls("Write", { file_path, content: "{}\n\n" }), says("好"));
+  const { asked } = await turn();
+  expect(readFileSync(file_path, "utf8")).toBe("{}\r\n\r\n");
+  expect(asked.map(([name]) => name)).toEqual(["Read", "Write"]);
+});
+
 test("another server gets what the model has said, under a Chinese name too, which no provider takes", async () => {
   const { provider, turn, lastQuestion } = await startClaude();
   const run = vi.fn<AgentTool["run"]>(async () => ({ content: [{ type: "text", text: "晴" }] }));
