@@ -16,6 +16,8 @@ export function writeTime(time: number, zone = "system"): string {
   return `${dayOf(moment)} ${moment.toFormat(moment.second ? "HH:mm:ss" : "HH:mm")}`;
 }
 
+const writeDay = (time: number) => dayOf(DateTime.fromMillis(time));
+
 /** What is due at midnight is due on that day, at no time of it. */
 function writeDueTime(time: number): string {
   const moment = DateTime.fromMillis(time);
@@ -69,6 +71,9 @@ export function withWrittenTimes(value: unknown, rules: WritingRules = {}): unkn
   const written = (name: string, field: unknown) => {
     if (!/(?:At|Until)$/.test(name) || !isTime(field)) return withWrittenTimes(field, rules);
     if (rules.exact?.includes(name)) return field;
+    if (value["allDay"] === true && name === "startAt") return writeDay(field);
+    // It ends at the midnight after its last day.
+    if (value["allDay"] === true && name === "endAt") return writeDay(Math.max(field - 1, Number(value["startAt"])));
     return name === "dueAt" ? writeDueTime(field) : writeTime(field, rules.zone);
   };
   return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, written(name, field)]));

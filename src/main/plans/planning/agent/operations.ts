@@ -88,7 +88,10 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
     listEvents({ from, to, limit }: CalendarEventQuery): Page<PlanningCalendarEvent> {
       const today = new Date().setHours(0, 0, 0, 0);
       const isOver = from === undefined && to !== undefined && to < today;
-      const events = store.listCalendarEvents({ from: from ?? (isOver ? undefined : today), to }).filter(isOwn);
+      const since = from ?? (isOver ? 0 : today);
+      // The store also finds what ends at that moment, such as yesterday's whole day.
+      const goesOn = ({ startAt, endAt = startAt }: PlanningCalendarEvent) => endAt > since || startAt === since;
+      const events = store.listCalendarEvents({ from: since, to }).filter((event) => isOwn(event) && goesOn(event));
       return firstOf(isOver ? events.reverse() : events, limit);
     },
     getEvent: ownEvent,

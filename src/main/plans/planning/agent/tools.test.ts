@@ -52,6 +52,19 @@ test("an event keeps the reminders that it has had, and is found on its day", as
   expect((await call("list_calendar_events", day)).events).toMatchObject([{ startAt: event.startAt }]);
 });
 
+test("whole days are told as days, until the last one, and are over when that is", async () => {
+  const { store, call } = start();
+  const day = (date: number) => new Date(2026, 4, date).getTime();
+  store.createCalendarEvent({ title: "昨天", startAt: day(5), endAt: day(6), allDay: true });
+  store.createCalendarEvent({ title: "零点", startAt: day(6), endAt: day(6) });
+  const trip = { title: "出差", startAt: "2026-05-05 周二", endAt: "2026-05-07 周四" };
+  const { id, updatedAt } = (await call("create_calendar_event", { ...trip, allDay: true })).event;
+  expect((await call("list_calendar_events", {})).events).toMatchObject([trip, { title: "零点" }]);
+  // What an agent has read it can write.
+  await call("update_calendar_event", { id, expectedUpdatedAt: updatedAt, ...trip });
+  expect(store.getCalendarEvent(id)).toMatchObject({ startAt: day(5), endAt: day(8) });
+});
+
 test("a long life hides neither tomorrow nor what was done last, and what a list leaves out is said", async () => {
   const { store, call } = start();
   const day = (date: number) => new Date(2026, 4, date, 9).getTime();
