@@ -38,9 +38,14 @@ test("a sentence written into the quick task from anywhere becomes a session, an
     element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   });
   await popup.getByRole("button", { name: "移除 清单.txt" }).waitFor();
+  // Where nobody can hide it, the window is gone as soon as somebody clicks elsewhere.
+  await popup.reload();
+  await popup.getByRole("button", { name: "移除 清单.txt" }).waitFor();
+  expect(await field.inputValue()).toBe("你好，快速任务");
   await field.press("Enter");
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
   await messagesOf(page, "user").getByText("清单.txt").waitFor();
+  await expect.poll(() => page.evaluate(() => window.desktopAPI.readDrafts("quick-task"))).toEqual([]);
   await messagesOf(page, "assistant").first().waitFor();
 
   const title = await page.getByRole("tab", { selected: true }).innerText();

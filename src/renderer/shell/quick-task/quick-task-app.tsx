@@ -1,8 +1,6 @@
-import type { QuickTaskFile } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { X } from "lucide-react";
-import { useEffect, useRef, useState, type KeyboardEvent } from "react";
-import { base64Of } from "../../lib/base64";
+import { useEffect, useRef, type KeyboardEvent } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { pastedFiles } from "../../lib/pasted-files";
 import { remembered } from "../../lib/remembered";
@@ -12,6 +10,7 @@ import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { announcePageReady } from "../entry/boot-sheet";
+import { attached, useTaskDraft } from "./task-draft";
 
 type Mode = "agent" | "chat";
 
@@ -27,24 +26,23 @@ const modeAtom = remembered<Mode>(
   (stored) => stored === "agent" || stored === "chat",
 );
 
-const packed = async (file: File): Promise<QuickTaskFile> => ({
-  filename: file.name,
-  mediaType: file.type,
-  data: await base64Of(file),
-});
-
 /** The small window that opens from anywhere. A sentence written here becomes a session of the main window. */
 export function QuickTaskApp() {
   const field = useRef<HTMLTextAreaElement>(null);
   const [mode, setMode] = useAtom(modeAtom);
-  const [text, setText] = useState("");
-  const [files, setFiles] = useState<readonly File[]>([]);
+  const { text, files, change } = useTaskDraft();
+  const isHandingOver = useRef(false);
   const isEmpty = text.trim() === "" && files.length === 0;
   const submit = useAction("任务没有发出", async () => {
     if (isEmpty) return;
-    await desktopAPI.submitQuickTask({ mode, text, files: await Promise.all(files.map(packed)) });
-    setText("");
-    setFiles([]);
+    isHandingOver.current = true;
+    try {
+      await desktopAPI.submitQuickTask({ mode, text, files: await Promise.all(files.map(({ packed }) => packed)) });
+      change({ text: "", files: [] });
+      hide();
+    } finally {
+      isHandingOver.current = false;
+    }
   });
 
   useEffect(() => {
@@ -52,10 +50,12 @@ export function QuickTaskApp() {
     announcePageReady();
     field.current?.focus();
     const stopFocusing = desktopAPI.onQuickTaskFocus(() => field.current?.focus());
-    window.addEventListener("blur", hide);
+    // The main window comes to the front before it has the task.
+    const leave = () => isHandingOver.current || hide();
+    window.addEventListener("blur", leave);
     return () => {
       stopFocusing();
-      window.removeEventListener("blur", hide);
+      window.removeEventListener("blur", leave);
     };
   }, []);
 
@@ -78,13 +78,13 @@ export function QuickTaskApp() {
         placeholder="想做什么？写一句话，按 Enter 开始"
         spellCheck={false}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => change({ text: event.target.value })}
         onKeyDown={submitByKey}
         onPaste={(event) => {
           const pasted = pastedFiles(event.clipboardData);
           if (pasted.length === 0) return;
           event.preventDefault();
-          setFiles([...files, ...pasted]);
+          change({ files: [...files, ...pasted.map(attached)] });
         }}
         className="min-h-0 flex-1 resize-none bg-transparent text-reading outline-none select-text placeholder:text-muted-foreground"
       />
@@ -93,13 +93,13 @@ export function QuickTaskApp() {
         <ul aria-label="附件" className="flex min-w-0 flex-1 gap-1 overflow-hidden">
           {files.map((file, place) => (
             <li key={place} className="flex min-w-0 items-center rounded-sm bg-muted pl-2 text-caption">
-              <span className="one-line">{file.name}</span>
+              <span className="one-line">{file.filename}</span>
               <IconButton
                 size="small"
-                label={`移除 ${file.name}`}
+                label={`移除 ${file.filename}`}
                 icon={<X />}
                 onClick={() => {
-                  setFiles(files.filter((other) => other !== file));
+                  change({ files: files.filter((other) => other !== file) });
                   field.current?.focus();
                 }}
               />

@@ -10,6 +10,7 @@ const kinds: readonly DraftKind[] = [
   "waiting-messages",
   "edited-files",
   "edited-messages",
+  "quick-task",
 ];
 
 export function registerDraftHandlers(messages: PageMessages, store: DraftStore, files: HeldFiles): void {
@@ -20,8 +21,9 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   }
 
   function tellOthers(window: DesktopWindow, kind: DraftKind, changes: readonly DraftChange[]): void {
-    // Nobody follows what another window types into a file or an earlier message, and it may be long.
-    const told = kind.startsWith("edited-") ? changes.filter(([, value]) => value === null) : changes;
+    // Nobody follows what another window types into a file, an earlier message or a quick task, and it may be long.
+    const isFollowed = !kind.startsWith("edited-") && kind !== "quick-task";
+    const told = isFollowed ? changes : changes.filter(([, value]) => value === null);
     if (told.length > 0) messages.sendToOthers(window, "drafts:changed", kind, told);
   }
 

@@ -4,7 +4,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import type { AppSettings } from "@riziro/shared/settings";
 import { expect, test, vi } from "vitest";
 import { createGlobalShortcuts } from "./global-shortcuts";
-import { placeInWorkArea } from "./quick-task";
+import { createQuickTask, placeInWorkArea } from "./quick-task";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "./tray-menu";
 
 const session = (id: string, updatedAt: number, more: Partial<AgentSessionRecord> = {}) =>
@@ -78,6 +78,18 @@ test("the system's keys follow the settings, and the answer says which of them w
 
   presence.taken.add("Alt+Space");
   expect(await shortcuts.registerAll()).toMatchObject({ "quick-task": false });
+});
+
+test("the quick task's window is there until the main window has the task", async () => {
+  const desktop = createMemoryDesktop();
+  const main = await desktop.windows.open({ address: "app:///" });
+  const showMainWindow = vi.fn(async () => main).mockResolvedValueOnce(undefined as never);
+  await createQuickTask({ desktop, showMainWindow }).toggle();
+  const popup = desktop.windows.all().find((window) => window !== main)!;
+  const submit = () => popup.page.call("quick-task:submit", { mode: "agent", text: "订票", files: [] });
+  await expect(submit()).rejects.toThrow("主窗口没有打开");
+  await submit();
+  expect(popup.isClosed).toBe(false);
 });
 
 test("the quick task stands in the middle, a quarter below the top of its display", () => {

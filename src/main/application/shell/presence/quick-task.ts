@@ -21,8 +21,9 @@ export function createQuickTask({ desktop, showMainWindow }: QuickTaskPorts) {
   messages.handle("quick-task:hide", () => popup.hide());
   messages.handle("quick-task:submit", async (_, given) => {
     const task = checked(given);
-    await popup.hide();
-    (await showMainWindow())?.send("quick-task:open-session", task);
+    const window = await showMainWindow();
+    if (!window) throw new Error("主窗口没有打开");
+    window.send("quick-task:open-session", task);
   });
 
   return {
