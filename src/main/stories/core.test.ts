@@ -460,6 +460,24 @@ test("a login to a subscription is given to the Core, which alone keeps and rene
   await ask("core-target:select", "local");
 });
 
+test("what waits for an agent on a Core is sent although the window has turned to this desktop", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const [channel] = await ask("core-target:channels");
+  const [workspace] = await ask("agent:list-workspaces");
+  const { id: sessionId } = await ask("agent:create-session", "排队", channel!.id, workspace!.id, MODEL);
+  const asked = provider.requests.length;
+  provider.play({ steps: [{ waitMs: 1000 }, { say: "一" }] }, { steps: [{ say: "二" }] }, { steps: ["silence"] });
+  await ask("agent:send-message", { sessionId, userMessage: "第一问", channelId: channel!.id, modelId: MODEL });
+  await until(() => provider.requests.length === asked + 1);
+  for (const text of ["第二问", "第三问"]) {
+    await ask("waiting-messages:add", sessionId, { id: crypto.randomUUID(), text, attachments: [] });
+  }
+  await ask("core-target:select", "local");
+  await until(() => provider.requests.length === asked + 3);
+  await until(async () => (await ask("waiting-messages:read", sessionId)).messages.length === 0);
+});
+
 test("the window that stands in for the main one goes on with its Core, and comes back from it", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
   for (const window of desktop.windows.all().slice(1)) await window.destroy();

@@ -32,9 +32,22 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     };
   }
 
-  function tellPerson(sessionId: string, reason: string): void {
+  function targetOf(sessionId: string): string | undefined {
     const coreId = parseCoreSessionId(sessionId)?.coreId;
-    const targetId = coreId === undefined ? "local" : core.targets.targetOf(coreId);
+    return coreId === undefined ? "local" : core.targets.targetOf(coreId);
+  }
+
+  function stayConnected(sessionId: string): () => void {
+    const targetId = targetOf(sessionId);
+    if (targetId === undefined || targetId === "local") return () => {};
+    const { connected, release } = core.targets.hold(targetId);
+    // It is tried again by itself.
+    connected.catch(() => {});
+    return release;
+  }
+
+  function tellPerson(sessionId: string, reason: string): void {
+    const targetId = targetOf(sessionId);
     const windows = targetId === undefined ? undefined : windowsOfTarget(targetId, areas);
     const window = windows?.showing(sessionId)[0] ?? windows?.primary();
     if (window) return window.send("waiting-messages:refused", reason);
@@ -42,7 +55,7 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     void shell.tellPerson({
       title: "排队的消息没有发出，仍在队列里",
       body: reason,
-      open: (main) => coreId === undefined && shell.openSession(main, { sessionId, title }),
+      open: (main) => targetId === "local" && shell.openSession(main, { sessionId, title }),
     });
   }
 
@@ -53,6 +66,7 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     hostOf: (sessionId) => (core.runs(sessionId) ? onCore(sessionId) : here),
     ownerOf: everywhere.ownerOf,
     tellPerson,
+    stayConnected,
   });
   everywhere.follow(waiting.hear);
   runs.givePrecedence(waiting.comesFirst);

@@ -20,15 +20,27 @@ export type { SessionHost } from "./departures";
 interface WaitingMessagesPorts extends DeparturePorts {
   drafts: StoredLists;
   windows: Pick<PageMessages, "sendToAll">;
+  /** Hears of the session's turns, whatever windows work with, until the returned function is called. */
+  stayConnected(sessionId: string): () => void;
 }
 
 export function createWaitingMessages(ports: WaitingMessagesPorts) {
   const { heldFiles, hostOf, ownerOf } = ports;
-  const lists = createLists(ports.drafts, (sessionId, messages) =>
-    ports.windows.sendToAll("waiting-messages:changed", sessionId, shown(sessionId, messages)),
-  );
+  const lists = createLists(ports.drafts, (sessionId, messages) => {
+    awaitEnds(sessionId, messages.length > 0 && progress.goesOn(sessionId));
+    ports.windows.sendToAll("waiting-messages:changed", sessionId, shown(sessionId, messages));
+  });
   const progress = createProgress({ isRunning: (id) => ownerOf(id) !== undefined, changed: lists.showAnew });
   const departures = createDepartures(ports, { lists, progress });
+
+  /** By session in which something is to follow, how its connection is let go. */
+  const connected = new Map<string, () => void>();
+  function awaitEnds(sessionId: string, isNeeded: boolean): void {
+    if (isNeeded === connected.has(sessionId)) return;
+    if (isNeeded) return void connected.set(sessionId, ports.stayConnected(sessionId));
+    connected.get(sessionId)!();
+    connected.delete(sessionId);
+  }
 
   const shown = (sessionId: string, messages: readonly AgentMessage[]): WaitingMessages => ({
     messages,
