@@ -25,7 +25,7 @@ export { hashFile } from "./hash-file";
 export { createJsonDocument, DocumentRefusal, type JsonDocument } from "./json-document";
 export { createLineLog, type LineLog } from "./line-log";
 export { endMoment, onceAMoment, stampOfMoment } from "./moment";
-export { hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
+export { bringBeside, hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";
 export { personalFolders } from "./personal-folders";
 export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
 export { readPlainFile, readPlainFileSync } from "./plain-file";

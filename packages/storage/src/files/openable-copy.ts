@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { existsSync } from "node:fs";
-import { readdir, utimes } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { existsSync, utimesSync } from "node:fs";
+import { readdir, stat, utimes } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { atomicWriteFile } from "./durable-write";
 import { hashFile } from "./hash-file";
 import { ensurePrivateFolder } from "./private-folder";
@@ -31,11 +31,28 @@ export async function openableCopy(root: string, name: string, content: Uint8Arr
   return { filePath, sha256, isChanged: false };
 }
 
+/** What lies beside a copy has this time until somebody saves it. */
+const BROUGHT_AT = new Date("2000-01-01T00:00:00Z");
+
+/** What the copy shows or needs, at its place beside it. Nobody writes over what somebody has saved there. */
+export async function bringBeside(copy: string, place: string, content: Uint8Array): Promise<void> {
+  const path = join(dirname(copy), place);
+  const sha256 = createHash("sha256").update(content).digest("hex");
+  if (existsSync(path) && !(await isBrought(path)) && !(await holds(path, sha256))) return;
+  await atomicWriteFile(path, content, 0o600, (temporary) => utimesSync(temporary, BROUGHT_AT, BROUGHT_AT));
+}
+
+const isBrought = async (path: string): Promise<boolean> =>
+  (await stat(path).catch(() => undefined))?.mtimeMs === BROUGHT_AT.getTime();
+
 /** Whether a folder of such copies holds what somebody has saved there, or has open. */
 export async function hasChangedCopy(folder: string): Promise<boolean> {
   const sha256 = basename(folder);
   if (!/^[\da-f]{64}$/.test(sha256)) return false;
-  for (const name of await readdir(folder)) if (!(await holds(join(folder, name), sha256))) return true;
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (!entry.isDirectory() && !(await isBrought(path)) && !(await holds(path, sha256))) return true;
+  }
   return false;
 }
 

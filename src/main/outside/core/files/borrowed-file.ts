@@ -1,6 +1,6 @@
 /** What has to be opened here although it lies with a Core: a copy of it takes its place in the page's request. */
-import { basename, dirname, join, normalize, posix, sep, win32 } from "node:path";
-import { atomicWriteFile } from "@riziro/storage/files";
+import { basename, normalize, posix, sep, win32 } from "node:path";
+import { bringBeside } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { CoreFamilyName } from "@riziro/shared/core";
 import { isCoreSessionId } from "@riziro/shared/core-target";
@@ -148,7 +148,7 @@ async function bringNeighbours(
     .slice(0, MOST_NEIGHBOURS);
   for (const path of paths) {
     const content = await read(path.split(sep).join("/"));
-    if (content) await atomicWriteFile(join(dirname(copy), path), content, 0o600);
+    if (content) await bringBeside(copy, path, content);
   }
 }
 

@@ -1,11 +1,11 @@
 /**
  * Files of a Core as copies on this machine, for programs and pages that need them here. They lie in folders that only the
- * person can read, and go after a day.
+ * person can read, and go after a day, unless somebody has saved something there.
  */
 import { createHash } from "node:crypto";
 import { readdir, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ensurePrivateFolder, isWithin, openableCopy, temporaryFolder } from "@riziro/storage/files";
+import { ensurePrivateFolder, hasChangedCopy, isWithin, openableCopy, temporaryFolder } from "@riziro/storage/files";
 
 export interface StagedFile {
   filePath: string;
@@ -40,6 +40,7 @@ export function createStagedFiles(root: string) {
     for (const { folder, size, changedAt } of sized.sort((a, b) => b.changedAt - a.changedAt)) {
       kept += size;
       if (kept <= KEPT_BYTES && now - changedAt <= KEPT_MS) continue;
+      if (await hasChangedCopy(folder).catch(() => true)) continue;
       await rm(folder, { recursive: true, force: true });
       // Refused while something is left.
       await rmdir(dirname(folder)).catch(() => {});
