@@ -71,6 +71,8 @@ test("what a Core keeps is looked after from here: its channels, its plans in a 
   await plans.evaluate(() => window.desktopAPI.createTodo({ title: "写周报" }));
   await plans.getByRole("button", { name: "Todo", exact: true }).click();
   await plans.getByText("写周报").click();
+  // The main window has gone home meanwhile, and comes back for it.
+  await page.evaluate(() => window.desktopAPI.selectCoreTarget("local"));
   provider.play(reply({ say: "周报写好了。" }));
   await plans.getByRole("button", { name: "交给 Agent" }).click();
   await messagesOf(page, "assistant").getByText("周报写好了。").waitFor();

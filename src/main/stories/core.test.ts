@@ -478,6 +478,26 @@ test("what waits for an agent on a Core is sent although the window has turned t
   await until(async () => (await ask("waiting-messages:read", sessionId)).messages.length === 0);
 });
 
+test("the plans of a Core lead to their sessions, and the main window turns to that Core only by itself", async () => {
+  for (const window of desktop.windows.all().slice(1)) await window.destroy();
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const targetId = target!.id;
+  await ask("core-target:select", targetId);
+  await ask("planning:open-window");
+  const plans = desktop.windows.all().at(-1)!;
+  const askPlans = askingFrom(() => plans.page);
+  await ask("core-target:select", "local");
+
+  const [workspace] = await askPlans("agent:list-workspaces");
+  const { id: todoId } = await askPlans("planning:create-todo", { title: "整理账本" });
+  const { session } = await askPlans("planning:start-todo-agent", { todoId, workspaceId: workspace!.id });
+  await askPlans("planning:open-session", session.id, "整理账本");
+  expect((await ask("core-target:list")).currentId).toBe("local");
+  const told = [...page().received("planning:todo-agent-session-ready"), ...page().received("tray:open-agent-session")];
+  expect(told).toMatchObject([[{ session }, targetId], [{ sessionId: session.id, targetId }]]);
+  await plans.userCloses();
+});
+
 test("the window that stands in for the main one goes on with its Core, and comes back from it", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
   for (const window of desktop.windows.all().slice(1)) await window.destroy();

@@ -99,26 +99,24 @@ export function wireShell(base: Base) {
   /** Who has pressed Enter and walked away is not there, though their window has the focus. */
   const isLookedAt = () => Date.now() - (focusedWindow()?.lastInputAt ?? 0) < LOOKED_AT_MS;
 
-  /** Leads to one of this desktop's sessions. The page comes back for it when it works with a Core. */
-  const openSession = (window: DesktopWindow, session: { sessionId: string; title: string }) =>
+  /** Leads to a session of this desktop, or of a Core. The page goes over to whoever has it. */
+  const openSession = (window: DesktopWindow, session: { sessionId: string; title: string; targetId?: string }) =>
     window.send("tray:open-agent-session", session);
 
   /**
-   * A window with the whole application that works with the same Core. Where there is none, the main one goes over to
-   * it.
+   * A window with the whole application that works with the same Core. Where there is none, it is the main one, whose
+   * page has to go over to it: something may be unsaved there.
    */
-  async function showWindowBeside(window: DesktopWindow): Promise<DesktopWindow | undefined> {
+  async function showWindowBeside(
+    window: DesktopWindow,
+  ): Promise<{ window: DesktopWindow; targetId: string } | undefined> {
     const { targetId } = core.targets.selection(window.id);
     const beside = [windows.appWindows.primary(), ...windows.appWindows.all()].find(
       (each) => each && core.targets.selection(each.window.id).targetId === targetId,
     );
-    if (beside) {
-      await windows.appWindows.focus(beside.id);
-      return beside.window;
-    }
-    const main = await showMainWindow();
-    if (main && core.targets.selection(main.id).targetId !== targetId) await core.targets.select(targetId, main);
-    return main;
+    if (beside) await windows.appWindows.focus(beside.id);
+    const shown = beside?.window ?? (await showMainWindow());
+    return shown && { window: shown, targetId };
   }
 
   return {

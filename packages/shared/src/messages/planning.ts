@@ -87,8 +87,9 @@ export const planningMessages = {
   "planning:open-window": request<[], void>().as("openPlanningWindow"),
   /** The planning window shows no sessions. */
   "planning:open-session": request<[sessionId: string, title: string], void>().as("openSessionInMainWindow"),
-  /** To the main window, which works with the same data as the planning window. */
-  "planning:todo-agent-session-ready": push<[activation: TodoActivation]>().as("onTodoAgentSessionReady"),
+  /** To the main window, which goes over to the Core with which the planning window works. */
+  "planning:todo-agent-session-ready":
+    push<[activation: TodoActivation, targetId: string]>().as("onTodoAgentSessionReady"),
   "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>()
     .servedByCore("planning")
     .as("onPlanningRemindersDue"),

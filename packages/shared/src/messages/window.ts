@@ -40,6 +40,8 @@ export const windowMessages = {
   "window:move-accept": windowRequest<WindowAcceptRequest, WindowMoveResult>().as("onAcceptWindowSessionMove"),
   "window:move-reply": notice<[handoffId: string, result: unknown]>(),
 
-  "tray:open-agent-session": push<[session: { sessionId: string; title: string }]>().as("onTrayOpenAgentSession"),
+  /** Without a target it is one of this desktop's. */
+  "tray:open-agent-session":
+    push<[session: { sessionId: string; title: string; targetId?: string }]>().as("onTrayOpenAgentSession"),
   "tray:create-session": push<[session: { mode: "chat" | "agent" }]>().as("onTrayCreateSession"),
 };

@@ -71,7 +71,8 @@ export function registerPlanningHandlers(messages: PageMessages, parts: HandlerP
   messages.handle("planning:open-window", ({ window }) => planningWindow.open(window));
   messages.handle("planning:open-session", async ({ window }, sessionId, title) => {
     const beside = await showWindowBeside(window);
-    beside?.send("tray:open-agent-session", { sessionId: read(inputs.recordId, sessionId), title });
+    const session = { sessionId: read(inputs.recordId, sessionId), title };
+    beside?.window.send("tray:open-agent-session", { ...session, targetId: beside.targetId });
   });
   /** A todo without a project gets the one that its agent works in. */
   messages.handle("planning:start-todo-agent", async ({ window }, input) => {

@@ -16,8 +16,8 @@ export interface PlanningPorts {
   presence: Pick<DesktopRuntime["presence"], "onPower" | "onTimeZone">;
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
   planningWindow: { open(source: DesktopWindow): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
-  /** For sessions of the Core with which the planning window works. */
-  showWindowBeside(planningWindow: DesktopWindow): Promise<DesktopWindow | undefined>;
+  /** For sessions of the Core with which the planning window works. The other one may have to go over to that. */
+  showWindowBeside(planningWindow: DesktopWindow): Promise<{ window: DesktopWindow; targetId: string } | undefined>;
   /** While they look elsewhere. A click leads to the place. */
   tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
   /** In which reminders are wanted, and told. */
@@ -55,7 +55,7 @@ export function createPlanning(ports: PlanningPorts) {
   async function showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void> {
     if (!(await ports.planningWindow.isItself(window))) return;
     const beside = await ports.showWindowBeside(window);
-    beside?.send("planning:todo-agent-session-ready", activation);
+    beside?.window.send("planning:todo-agent-session-ready", activation, beside.targetId);
   }
 
   return {

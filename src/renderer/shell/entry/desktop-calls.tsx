@@ -1,4 +1,3 @@
-import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { QuickTask } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
@@ -26,7 +25,9 @@ export function DesktopCalls() {
     const releases = [
       desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
       desktopAPI.onTrayCreateSession(({ mode }) => void createFreeSession(store, mode)),
-      desktopAPI.onTodoAgentSessionReady((started) => void startTodoSession(store, started)),
+      desktopAPI.onTodoAgentSessionReady((started, targetId) =>
+        workWith(store, targetId, () => void startTodoSession(store, started)),
+      ),
       desktopAPI.onShowPlanning(({ section, id }) => {
         if (id && section === "todos") store.set(showTodoAtom, id);
         else if (id && section === "automations") store.set(showAutomationAtom, id);
@@ -39,11 +40,9 @@ export function DesktopCalls() {
       }),
       desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
       desktopAPI.onCoreTargetWanted((id) => workWith(store, id)),
-      desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
-        const open = () => void openSession(store, { type: "agent", sessionId, title });
-        if (isCoreSessionId(sessionId)) open();
-        else workWith(store, "local", open);
-      }),
+      desktopAPI.onTrayOpenAgentSession(({ sessionId, title, targetId = "local" }) =>
+        workWith(store, targetId, () => void openSession(store, { type: "agent", sessionId, title })),
+      ),
     ];
     return () => releases.forEach((release) => release());
   }, [store]);
