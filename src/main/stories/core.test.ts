@@ -498,6 +498,26 @@ test("the plans of a Core lead to their sessions, and the main window turns to t
   await plans.userCloses();
 });
 
+test("who looks elsewhere hears once that a goal on a Core is reached, and a click leads to its session", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const targetId = target!.id;
+  await ask("core-target:select", targetId);
+  const [channel] = await ask("core-target:channels");
+  const [workspace] = await ask("agent:list-workspaces");
+  const { id: sessionId } = await ask("agent:create-session", "说明", channel!.id, workspace!.id, MODEL);
+  const report = { status: "complete", summary: "写完了", evidence: ["三段"] };
+  provider.play({ steps: [{ call: "mcp__goal__update_goal", with: report }] }, { steps: [{ say: "本轮到此" }] });
+  await ask("agent:goal-start", sessionId, "写一份说明");
+  const notices = () => desktop.notices.shown.filter(({ title }) => title.startsWith("Goal"));
+  await until(() => notices().length > 0);
+  expect(notices()).toMatchObject([{ title: "Goal 已完成", body: "[说明] 写完了" }]);
+  notices()[0]!.end("clicked");
+  const opened = () => page().received("tray:open-agent-session").at(-1)?.[0];
+  await until(() => opened()?.sessionId === sessionId);
+  expect(opened()).toEqual({ sessionId, title: "说明", targetId });
+  await ask("core-target:select", "local");
+});
+
 test("the window that stands in for the main one goes on with its Core, and comes back from it", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
   for (const window of desktop.windows.all().slice(1)) await window.destroy();

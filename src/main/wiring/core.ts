@@ -8,6 +8,7 @@ import { createPairingLinks } from "../outside/core/pairing/links";
 import { bringCoreTo } from "../outside/core/ssh";
 import { findArtifacts } from "../outside/core/ssh/deploy";
 import { createCoreNotices } from "../outside/core/heard/notices";
+import { sessionNameFor } from "../outside/core/names";
 import { noticeOfReminders } from "../plans/planning/reminder-notice";
 import { createRunStream } from "../agents/runs/stream";
 import { exportMarkdown } from "../workplace/sessions/markdown-export";
@@ -27,6 +28,18 @@ export function wireCore(areas: Areas): void {
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
   core.lendTools(() => [createClipboardTool(desktop)]);
+  async function tellOfGoal(targetId: string, ownId: string, notice: { title: string; body: string }): Promise<void> {
+    const owner = core.targets.asFor(targetId).selection();
+    if (owner.owner === "desktop") return;
+    const sessionId = sessionNameFor(owner, ownId);
+    const asked = core.coreOf(sessionId).ask("agent:get-session-meta", sessionId);
+    const title = (await asked.catch(() => null))?.title ?? "";
+    await shell.tellPerson({
+      title: notice.title,
+      body: title ? `[${title}] ${notice.body}` : notice.body,
+      open: (window) => shell.openSession(window, { sessionId, title, targetId }),
+    });
+  }
   core.follow(
     createCoreNotices({
       noticeOfReminders,
@@ -39,6 +52,7 @@ export function wireCore(areas: Areas): void {
         });
         return true;
       },
+      tellOfGoal: (...told) => void tellOfGoal(...told),
     }),
   );
   core.connect({
