@@ -164,6 +164,14 @@ test("a session that a phone begins gets a channel on which it can run", async (
   expect(await phone.command("create_session", wanted)).toMatchObject({ session: { channelId: host.channelId } });
   const change = { sessionId: host.sessionId, ...wanted };
   expect(await phone.command("update_session", change)).toMatchObject({ session: { channelId: host.channelId } });
+
+  // What was said in a session is not for whoever else has a channel.
+  await host.page.call("channel:create", { ...added, agentRuntimes: ["pi"] });
+  await host.page.call("channel:update", host.channelId, { enabled: false });
+  const stale = { sessionId: host.sessionId, channelId: host.channelId, modelId: MODEL };
+  await expect(phone.command("send_message", { ...stale, text: "继续" })).rejects.toThrow("渠道已停用");
+  await expect(phone.command("update_session", stale)).rejects.toThrow("渠道已停用");
+  expect(await host.record()).toMatchObject({ channelId: host.channelId });
 });
 
 test("from elsewhere a phone knows the desktop by its key, also at another address", async () => {

@@ -18,7 +18,7 @@ import type { MessengersPorts } from "../ports";
 import { PlatformRefusal } from "../speaking";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
-import { createModelChoice } from "./model-choice";
+import { createModelChoice, noticeOfLostChannel } from "./model-choice";
 import { replyOnceOpen, replyWhileAllowed } from "./reply-conditions";
 import { createChatRequests, type SeenIn } from "./requests";
 import { createTextReply } from "./text-reply";
@@ -234,6 +234,7 @@ export function createChatTurns({
     const models = createModelChoice(await desk.listChannels());
     const wanted = channelId || agentChannelId || "";
     const choice = models.pick(wanted, runtime);
+    if (session?.channelId && choice?.fellBack !== false) throw new ChatRefusal(noticeOfLostChannel(runtime));
     if (choice?.fellBack) log(`渠道 ${wanted} 未启用 ${runtime} 内核，本次发送改用 ${choice.channel.id}`);
     return {
       sessionId,
@@ -298,8 +299,13 @@ export function createChatTurns({
         request = await requestFor(order, words);
         order.ensureWanted();
       } catch (error) {
-        reply.stopped();
-        throw error;
+        if (!(error instanceof ChatRefusal)) {
+          reply.stopped();
+          throw error;
+        }
+        heard.push(isHeard(reply.refused(error.message)));
+        settle();
+        break;
       }
       turns.set(sessionId, turn);
       try {

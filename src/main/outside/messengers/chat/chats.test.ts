@@ -42,6 +42,7 @@ let sessionsMade: number;
 let begun: Map<string, { status: string }>;
 /** What the person has chosen last, in any session. */
 let agentChannelId: string;
+let channelsHere: (typeof CHANNEL)[];
 let endLife = () => {};
 
 beforeEach(() => {
@@ -50,6 +51,7 @@ beforeEach(() => {
   sessionsMade = 0;
   begun = new Map();
   agentChannelId = CHANNEL.id;
+  channelsHere = [CHANNEL, CLOUD];
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => endLife());
@@ -91,7 +93,7 @@ function startLife({ takesPicturesAlone = true } = {}) {
   } as unknown as Parameters<typeof createPersonActions>[0]);
   const ports = {
     settings: () => ({ agentChannelId, agentRuntime: "pi" }),
-    listChannels: () => [CHANNEL, CLOUD],
+    listChannels: () => channelsHere,
     saveSessionFiles: async (_: string, files: DroppedFile[]) =>
       files.map(({ filename }) => ({ filename, targetPath: `/${filename}` })),
     coreHasData: () => false,
@@ -360,6 +362,21 @@ test("a session keeps its channel, whatever was chosen elsewhere and over restar
   after.write(["/model 2 1", "继续"]);
   await expect.poll(() => after.channels).toEqual([CHANNEL.id, CLOUD.id]);
   expect(sessions.get("session-1")!.channelId).toBe(CLOUD.id);
+});
+
+test("what was said to one provider goes to another only when the chat chooses that", async () => {
+  const { write, asked, answer, said, channels } = startLife();
+  write(["写日记"]);
+  await expect.poll(() => asked).toHaveLength(1);
+  answer("session-1", "好");
+  channelsHere = [{ ...CHANNEL, enabled: false }, CLOUD];
+  write(["继续"]);
+  await expect.poll(() => said.at(-1)).toContain("/model");
+  write(["/new", "/switch 1"]);
+  await expect.poll(() => said.at(-1)).toMatch(/已切换到会话.*\n.*不会自动发给其它渠道/);
+  expect(asked).toHaveLength(1);
+  write(["/model 1 1", "继续"]);
+  await expect.poll(() => channels).toEqual([CHANNEL.id, CLOUD.id]);
 });
 
 test("who was promised an answer hears that a quit has cut off what went on behind the first one", async () => {

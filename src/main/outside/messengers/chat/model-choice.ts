@@ -41,3 +41,7 @@ const enabledModels = ({ models }: BotChannel) => models.filter(({ enabled }) =>
 
 export const noticeOfFallback = (runtime: AgentRuntime) =>
   `⚠️ 默认渠道未启用 ${agentRuntimeLabel(runtime)} 内核，已自动改用其它可用渠道。可用 /model 重新选择。`;
+
+/** What was said in a session was for the provider that the person has chosen for it. */
+export const noticeOfLostChannel = (runtime: AgentRuntime) =>
+  `⚠️ 这个会话选用的渠道已停用、已删除，或未启用 ${agentRuntimeLabel(runtime)} 内核，对话不会自动发给其它渠道。可用 /model 选择另一个渠道。`;

@@ -55,6 +55,12 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
   /** The channels with which such a session can run. */
   const channelsFor = ({ agentRuntime }: Pick<AgentSessionRecord, "agentRuntime">) =>
     listChannels().filter((channel) => usableModels(channel, normalizeAgentRuntime(agentRuntime))?.length);
+  /** What was said in a session goes to no provider that nobody has chosen for it. */
+  function choiceFor(session: AgentSessionRecord, wanted: Parameters<typeof chooseModel>[1]) {
+    const choice = chooseModel(channelsFor(session), wanted, session);
+    if (!session.channelId || [session.channelId, wanted.channelId].includes(choice.channelId)) return choice;
+    throw new Error("这个会话选用的渠道已停用或删除，请为它选择另一个渠道");
+  }
   function known(sessionId: string) {
     const session = sessions.getSession(sessionId);
     if (!session) throw new Error("会话不存在");
@@ -164,8 +170,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       }),
       async run({ sessionId, text, messageId = randomUUID(), interrupt = false, ...wanted }) {
         const session = known(sessionId);
-        const choice =
-          wanted.channelId || wanted.modelId ? chooseModel(channelsFor(session), wanted, session) : session;
+        const choice = wanted.channelId || wanted.modelId ? choiceFor(session, wanted) : session;
         const request = {
           sessionId,
           userMessage: text,
@@ -222,8 +227,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       async run({ sessionId, title, pinned, archived, completedButUnconfirmed, ...wanted }) {
         if (title !== undefined) await sessions.renameSession(sessionId, title);
         if (wanted.channelId || wanted.modelId) {
-          const session = known(sessionId);
-          const { channelId, modelId } = chooseModel(channelsFor(session), wanted, session);
+          const { channelId, modelId } = choiceFor(known(sessionId), wanted);
           if (!channelId || !modelId) throw new Error("没有可用的模型");
           await sessions.chooseModel(sessionId, channelId, modelId);
         }

@@ -2,7 +2,7 @@ import { checkedTitle } from "@riziro/shared/conversations";
 import { agentRuntimeLabel, normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 import type { Desk } from "../../desk";
 import { ownIdOf, prefixOf, type ListedSession } from "../answers";
-import { createModelChoice, noticeOfFallback } from "../model-choice";
+import { createModelChoice, noticeOfFallback, noticeOfLostChannel } from "../model-choice";
 import { pick, type Command } from "./command";
 
 const MOST_LISTED = 5;
@@ -122,5 +122,7 @@ export const switchSession: Command = async ({ chatSessions, desk, lists, ports 
   }
   const modelId = models.modelOn(choice, session.modelId ?? chatSessions.preferredModel());
   chatSessions.bind(asking, { ...place, channelId: choice.channel.id, modelId });
-  return withFallback(`✅ 已切换到会话: ${session.title} (${prefixOf(session.id)})`, choice.fellBack, agentRuntime);
+  const text = `✅ 已切换到会话: ${session.title} (${prefixOf(session.id)})`;
+  if (session.channelId && choice.fellBack) return `${text}\n${noticeOfLostChannel(agentRuntime)}`;
+  return withFallback(text, choice.fellBack, agentRuntime);
 };
