@@ -188,3 +188,28 @@ test("what a goal's child sessions wake the agent for is part of the goal: its e
     await host.end();
   }
 });
+
+test("a goal does not go on by itself in a project that was removed and is opened again", async ({ expect }) => {
+  const host = await startAgentHost("pi", { project: true });
+  const { sessionId, workspace, cwd: rootPath } = host;
+  const goal = () => host.page.call("agent:goal-get", sessionId);
+  try {
+    await host.page.call("settings:update", { goalIdleCheckinMinutes: 0.05 });
+    host.provider.play(...report("continue", "写了开头"));
+    await host.page.call("agent:goal-start", sessionId, "写一份说明");
+    await until(async () => (await goal())?.idleCheckin?.nextAt);
+    const [asked, said] = [host.asked().length, (await host.log()).length];
+    await host.page.call("agent:remove-project-workspace", workspace.id);
+    await host.page.call("agent:open-project-workspace", { rootPath });
+    await new Promise((resolve) => setTimeout(resolve, 4000));
+    expect(host.asked()).toHaveLength(asked);
+    expect(await host.log()).toHaveLength(said);
+    expect(await goal()).toMatchObject({ status: "paused" });
+
+    host.provider.play({ steps: [{ say: "好" }] }, ...report("complete", "写完了", ["notes.md"]));
+    await host.turn("继续");
+    await until(async () => (await goal())?.status === "completed");
+  } finally {
+    await host.end();
+  }
+});

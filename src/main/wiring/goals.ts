@@ -49,6 +49,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: GoalsNeeds) {
   );
   areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, merge: goals.merge });
   approvals.follow(goals.hearRequest);
+  sessions.locks.addTenant({ release: goals.rest });
   runs.addCompanion(goals.companion);
   runs.addTools({ name: "goal", toolsFor: goals.toolsFor });
   return goals;

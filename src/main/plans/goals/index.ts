@@ -277,6 +277,8 @@ export function createGoals(ports: GoalsPorts) {
         }
       }
     },
+    /** Its session goes, or its project does, which can be opened again one day. */
+    rest: runner.interrupt,
     pauseAll: runner.pauseAll,
     /** Somebody else goes on with them. */
     forget(): void {
