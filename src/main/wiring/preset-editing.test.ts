@@ -245,6 +245,42 @@ test("a promoted preset goes on in the same sessions, and other workspaces can t
   expect(frozen).toMatchObject({ name: "审查 副本", sourcePresetId: promoted.id, sourcePresetScope: "user-global" });
 });
 
+test("a session keeps its preset when it moves, and each workspace gets one copy of that", async () => {
+  const { page, sessions, presets, newSession, create, workspace } = await start();
+  const project = mkdtempSync(join(tmpdir(), "riziro-presets-"));
+  onTestFinished(() => removeFolder(project));
+  const { workspace: opened } = await page.call("agent:open-project-workspace", { rootPath: project });
+  const other = await page.call("agent:create-workspace", "别处");
+  const base = await create({ name: "只读", disabledTools: ["generate_image"] });
+  const limited = await create({ disabledTools: ["Bash"], basePresetReference: own(base.id) });
+  const shared = await page.call("agent:create-global-preset", { name: "共用", disabledTools: ["create_skin"] });
+  for (const { slug } of [opened, other]) {
+    await page.call("agent:disable-global-preset-in-workspace", slug, global(shared.id));
+  }
+  const move = (sessionId: string, targetWorkspaceId: string) =>
+    page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId });
+  for (const [reference, tools] of [
+    [own(limited.id), ["Bash", "generate_image"]],
+    [global(shared.id), ["create_skin"]],
+  ] as const) {
+    const ids = [(await newSession()).id, (await newSession()).id];
+    for (const id of ids) await page.call("agent:rebind-session-preset-reference", id, reference);
+    const policyOf = (id: string) => presets.policyOf(sessions.getSession(id)!);
+    const before = policyOf(ids[0]!).preset.disabledTools;
+    expect(before).toEqual(expect.arrayContaining([...tools]));
+    for (const { id: target, slug } of [opened, other]) {
+      for (const id of ids) await move(id, target);
+      const [one, two] = ids.map((id) => policyOf(id));
+      expect(one!.preset).toMatchObject({ workspaceSlug: slug, disabledTools: before });
+      expect(two!.preset.id).toBe(one!.preset.id);
+    }
+  }
+  const [back] = sessions.listSessions().filter(({ workspaceId }) => workspaceId === other.id);
+  const { name } = presets.policyOf(back!).preset;
+  await move(back!.id, workspace.id);
+  expect((await page.call("agent:list-presets", "default", true)).filter((one) => one.name === name)).toHaveLength(1);
+});
+
 test("presets leave in a file and come back beside those of the same name", async () => {
   const { page, desktop, root, create, refusal } = await start();
   const { id } = await create({ effort: "high" });

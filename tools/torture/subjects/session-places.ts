@@ -104,6 +104,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
         referenceOf: unused,
         bindingForNewSession: () => undefined,
         modelForNewSession: () => undefined,
+        takeAlong: async () => undefined,
       }),
       preferredRuntime: () => "pi",
       readConversation: unused,

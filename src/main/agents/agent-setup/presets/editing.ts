@@ -1,4 +1,5 @@
 /** Presets are made, copied, changed and removed. The built-in ones can only be copied. */
+import { isDeepStrictEqual } from "node:util";
 import type { PresetCreateInput, PresetUpdate } from "@riziro/shared/messages";
 import {
   presetReferenceTo,
@@ -9,10 +10,11 @@ import {
 } from "@riziro/shared/presets";
 import { checkedReference, type PresetBindings } from "./bindings";
 import type { PresetCatalog } from "./catalog";
+import { isUsable } from "./choice";
 import { createPresetDrafts, nameOfCopy } from "./drafts";
 import type { PresetEnablement } from "./enablement";
 import type { PresetRebinding } from "./rebinding";
-import type { ReferenceReports } from "./references";
+import { isSamePreset, type ReferenceReports } from "./references";
 import { isBuiltinId } from "./stored-preset";
 
 interface EditingParts {
@@ -126,6 +128,18 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
     return createIn(slug, drafts.portable(source, sourceSlug));
   }
 
+  /** For a session that goes there. What the workspace offers already, or got with an earlier one, is not made anew. */
+  async function carryInto(slug: string, sourceSlug: string | undefined, reference: PresetReference) {
+    const isIt = (preset: AgentPreset) => isSamePreset(presetReferenceTo(preset), reference);
+    const offered = listAll(slug).filter(isUsable);
+    if (reference.presetScope !== "workspace" && offered.some(isIt)) return reference;
+    const source = listAll(sourceSlug).find(isIt);
+    if (!source) throw notFound(`预设不存在: ${reference.presetId}`);
+    const draft = drafts.portable(source, sourceSlug);
+    const same = offered.find((preset) => isDeepStrictEqual(drafts.portable(preset, slug), draft));
+    return presetReferenceTo(same ?? (await createIn(slug, draft)), slug);
+  }
+
   function createGlobal(input: PresetCreateInput, onlyFor?: readonly string[]): AgentPreset {
     const preset = drafts.made(input, { scope: "user-global" });
     global.change(({ presets, workspaceScopes }) => ({
@@ -185,6 +199,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
     copyIn,
     freezeInto,
     takeOver,
+    carryInto,
     updateIn,
     restoreIn,
     deleteIn,

@@ -28,7 +28,7 @@ import type { PresetHolder, Presets } from "./interface";
 import { registerPresetHandlers } from "./handlers";
 import { createPresetMigration, type PresetMigrationReport } from "./migration";
 import { createPresetRebinding, type AutomationsPort } from "./rebinding";
-import { createReferenceReports } from "./references";
+import { createReferenceReports, isSamePreset } from "./references";
 import { createPresetTransfer, type TransferPorts } from "./transfer";
 
 export { createPresetTransfer } from "./transfer";
@@ -125,6 +125,13 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
       return { presetReference, preset: resolve(presetReference, slug) };
     },
     choicesForChild: (slug) => delegationPresets(slug, catalog.view),
+    async takeAlong(session, slug) {
+      const reference = session.presetReference || session.presetId ? referenceOf(session) : undefined;
+      if (!reference) return undefined;
+      const presetReference = await editing.carryInto(slug, slugOf(session), reference);
+      if (!isSamePreset(presetReference, reference)) presetsChanged();
+      return { presetId: presetReference.presetId, presetReference };
+    },
     bindingForNewSession: bindings.forNewSession,
     modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,

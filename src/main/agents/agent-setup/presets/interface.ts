@@ -44,4 +44,12 @@ export interface Presets {
   choicesForChild(workspaceSlug: string | undefined): { name: string; presetReference: PresetReference }[];
   /** The preset that a run of the session would use. */
   referenceOf(session: PresetHolder): PresetReference | undefined;
+  /**
+   * With what a session is bound to its preset in another workspace, which gets a copy where it lacks that. Undefined
+   * for one that has none of its own.
+   */
+  takeAlong(
+    session: PresetHolder,
+    workspaceSlug: string,
+  ): Promise<Pick<PresetBinding, "presetId" | "presetReference"> | undefined>;
 }

@@ -33,7 +33,7 @@ interface MoveParts extends TransferParts {
 
 const BUSY = "会话树中有会话正在运行或分叉，请停止后再迁移";
 
-export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
+export function createMoves({ layout, presets }: SessionsPorts, parts: MoveParts) {
   const { index, records, workspaces, logFiles, shifts } = parts;
   const journal = createJsonDocument<{ version: 1; transfers: Transfer[] }>({
     path: layout.agentSessionMovesPath,
@@ -139,9 +139,12 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
       const ids = tree.filter((id) => records.known(id).workspaceId !== workspaceId);
       const updatedAt = Date.now();
       // The runtimes' own memory is bound to the folder that they worked in; the next turn is told the history.
-      await whileHeld(tree, BUSY, () =>
-        carry(ids, (one) => ({ ...withoutRuntime(one), workspaceId, storageLayout, updatedAt })),
-      );
+      await whileHeld(tree, BUSY, async () => {
+        const bindings = new Map<string, Partial<StoredAgentSession> | undefined>();
+        for (const id of ids) bindings.set(id, await presets().takeAlong(records.known(id), target.slug));
+        const place = { workspaceId, storageLayout, updatedAt };
+        await carry(ids, (one) => ({ ...withoutRuntime(one), ...bindings.get(one.id), ...place }));
+      });
       console.info(`[Agent 会话] 已迁移会话到工作区: ${session.title} → ${target.name}`);
       return records.known(sessionId);
     },
