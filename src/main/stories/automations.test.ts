@@ -159,26 +159,50 @@ test("who works for an automation's run orders no new automations", async ({ exp
   }
 });
 
-test("who works for a deleted automation stops too, and wakes nobody", async ({ expect }) => {
+/** An automation whose own turn is over, while a worker is at it, or its agent again with what that has brought. */
+async function startWithWorker(workerIsDone = false) {
   const host = await startAgentHost("pi", {
     answer({ text, results }) {
-      if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ say: "我看看" }, "silence"] };
+      if (text.includes("所有协作子会话均已结束")) return { steps: ["silence"] };
+      if (text.includes("你是 Riziro 协作 Agent"))
+        return { steps: [{ say: "42" }, ...(workerIsDone ? [] : ["silence" as const])] };
       if (results.length > 0) return { steps: [{ say: "派出去了" }] };
       const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
       const call = "mcp__collaboration__delegate_agent";
       return { steps: [{ call, with: { task: "数一数", presetReference } }] };
     },
   });
+  const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
+  const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
+  const { id } = await host.page.call("automation:create", { ...task, ...place });
+  await host.page.call("automation:run-now", id);
+  const child = async () =>
+    (await host.page.call("agent:list-sessions")).find(({ delegationStatus }) => delegationStatus !== undefined)!;
+  await until(() => host.asked().length === (workerIsDone ? 4 : 3));
+  const parentId = (await child()).parentSessionId!;
+  await until(async () => Boolean(await host.page.call("agent:get-session-activity", parentId)) === workerIsDone);
+  return { host, id, child, parentId };
+}
+
+test.for([
+  [false, false],
+  [true, false],
+  [true, true],
+])("a run whose work goes on is not done when the host ends (killed: %s, worker done: %s)", async (given, context) => {
+  const [isKilled, workerIsDone] = given;
+  const { host, parentId: sessionId } = await startWithWorker(workerIsDone);
+  context.onTestFinished(host.end);
+  // The ledger has the turn of a moment ago.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await host.restart({ isKilled });
+  const history = async () => (await host.page.call("automation:list"))[0]!.runHistory;
+  await until(async () => (await history()).length > 0);
+  context.expect(await history()).toMatchObject([{ status: "error", sessionId }]);
+});
+
+test("who works for a deleted automation stops too, and wakes nobody", async ({ expect }) => {
+  const { host, id, child, parentId } = await startWithWorker();
   try {
-    const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
-    const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
-    const { id } = await host.page.call("automation:create", { ...task, ...place });
-    await host.page.call("automation:run-now", id);
-    const child = async () =>
-      (await host.page.call("agent:list-sessions")).find(({ delegationStatus }) => delegationStatus !== undefined)!;
-    await until(async () => (await child())?.delegationStatus === "running" && host.asked().length === 3);
-    const parentId = (await child()).parentSessionId!;
-    await until(async () => !(await host.page.call("agent:get-session-activity", parentId)));
     const before = host.asked().length;
     await host.page.call("automation:delete", id);
     await until(async () => (await child()).delegationStatus !== "running");

@@ -9,6 +9,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { isAway } from "@riziro/storage/files";
+import type { AgentRun } from "@riziro/storage/run-ledger";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type {
   AgentWorkspace,
@@ -105,6 +106,15 @@ export function createAutomations(ports: AutomationsPorts) {
       ports.chats().reportRun(end).catch(logFailure);
     }
   }
+  /** To whom the run had handed work, or its agent when that went on with what they had brought. */
+  function wasCutOffLater(sessionId: string, { startedAt = 0, finishedAt = 0 }: AgentRun): boolean {
+    const children = sessions
+      .listSessions(true)
+      .filter(({ parentSessionId, updatedAt }) => parentSessionId === sessionId && updatedAt >= startedAt);
+    const { lastInterruptReason, lastInterruptAt } = sessions.getSession(sessionId) ?? {};
+    const isCutOff = lastInterruptReason === "unknown" && (lastInterruptAt ?? 0) > finishedAt;
+    return children.some(({ delegationStatus }) => isCutOff || delegationStatus === "interrupted");
+  }
   /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
   function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
     const { triggerId, updatedAt, targetSessionId = "" } = trigger;
@@ -113,7 +123,7 @@ export function createAutomations(ports: AutomationsPorts) {
       const run = ports.runs.findRunByTrigger(triggerId);
       const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
       const common = { runAt, sessionId: targetSessionId, runId: run?.id, durationMs: Math.max(finishedAt - runAt, 0) };
-      const isDone = run?.status === "completed";
+      const isDone = run?.status === "completed" && !wasCutOffLater(targetSessionId, run);
       const record: AutomationRun = isDone
         ? { ...common, status: "success" }
         : { ...common, status: "error", error: INTERRUPTED };
@@ -141,8 +151,7 @@ export function createAutomations(ports: AutomationsPorts) {
         tellOfChange();
       },
     });
-    for (const trigger of file.interrupted) settleInterrupted(service, trigger);
-    return { file, service };
+    return { file, service, interrupted: [...file.interrupted] };
   }
   function tellOfChange(): void {
     windows.sendToAll("automation:changed");
@@ -153,6 +162,8 @@ export function createAutomations(ports: AutomationsPorts) {
   let opened: ReturnType<typeof open> | undefined;
   function service(): AutomationService {
     opened ??= open();
+    // Before the start nobody has looked yet which turns and workers the earlier host has left.
+    for (const trigger of hasStarted ? opened.interrupted.splice(0) : []) settleInterrupted(opened.service, trigger);
     if (mirrors.mergeInto(opened.file)) tellOfChange();
     reportBrokenOff();
     return opened.service;
@@ -252,6 +263,7 @@ export function createAutomations(ports: AutomationsPorts) {
     },
     /** Somebody else goes on with them. */
     forget(): void {
+      hasStarted = false;
       scheduler.stop();
       opened = undefined;
     },

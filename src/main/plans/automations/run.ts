@@ -214,6 +214,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       if (outcome.status !== "unproven") {
         const outage = outageOf(occurrence, outcome);
         await parts.childrenEnded(sessionId, time);
+        if (isClosing) return;
         return settle(automation, triggerId, begunAt, { ...outcome, sessionId, outage });
       }
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
