@@ -46,7 +46,7 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
   const { id: botId } = await startWithBot(runtime);
   await dingtalk.write({ text: "你好" });
   const status = async () => (await host.page.call("bots:list", "dingtalk")).bots.find((bot) => bot.id === botId)!;
-  expect(await status()).toMatchObject({ status: "connected", refusedSenders: [{ userId: "staff-1" }] });
+  await expect.poll(status).toMatchObject({ status: "connected", refusedSenders: [{ userId: "staff-1" }] });
   expect(answersIn()).toEqual([]);
 
   await host.page.call("bots:decline-sender", "dingtalk", botId, "staff-1");
