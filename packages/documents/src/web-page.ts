@@ -77,7 +77,7 @@ function rowsIn(section: Tree.ParentNode): string {
   const cells = rows.map((row) => row.childNodes.filter(({ nodeName }) => nodeName === "td" || nodeName === "th"));
   const grid = tableGrid(cells, (cell) => ({
     columns: Math.min(Math.max(1, Number(attributeOf(cell, "colspan") ?? 1) || 1), MOST_COLUMNS),
-    rows: Math.max(0, Number(attributeOf(cell, "rowspan") ?? 1) || 0),
+    rows: Math.max(0, Number(attributeOf(cell, "rowspan") || 1) || 0),
   }));
   const lineOf = (places: (typeof grid)[number]) =>
     Array.from(places, (place) => (place?.isBeginning ? wordsIn(place.cell) : ""))

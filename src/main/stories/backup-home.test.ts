@@ -358,6 +358,8 @@ test("two projects of one name come along, and a name that is taken can be chang
   for (const [index, rootPath] of folders.entries()) {
     mkdirSync(rootPath, { recursive: true });
     writeFileSync(join(rootPath, "谁.txt"), `${index}`);
+    // A worktree, whose repository lies elsewhere.
+    writeFileSync(join(rootPath, ".git"), "gitdir: /elsewhere/.git/worktrees/官网");
     await old.page.call("agent:create-project-workspace", { rootPath });
   }
   const { path } = await exported(old, "mine.riziro-backup");

@@ -204,6 +204,8 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
   const id = await dingtalk.write({ text: "在吗" });
   await answered("收到");
   await until(() => dingtalk.lineCount() === 1);
+  // An answer of which nobody knows whether it has arrived is sent again.
+  await until(() => readdirSync(host.layout.botLettersDir).length === 0);
 
   await host.restart({ isKilled: true });
   await until(() => dingtalk.lineCount() === 1);

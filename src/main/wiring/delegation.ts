@@ -25,8 +25,12 @@ export function wireDelegation(areas: Areas) {
     whyUnreachable: services.channels.whyUnreachable,
     answerAsParent: approvals.answerAsParent,
     pursuesGoal(id) {
-      const goal = goals.get().get(id);
-      return goal !== undefined && isPursued(goal);
+      try {
+        const goal = goals.get().get(id);
+        return goal !== undefined && isPursued(goal);
+      } catch {
+        return false; // child sessions report also while the goals cannot be read
+      }
     },
   });
   const reminders = createPlanReminders(graphs);

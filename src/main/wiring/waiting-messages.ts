@@ -55,7 +55,7 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     void shell.tellPerson({
       title: "排队的消息没有发出，仍在队列里",
       body: reason,
-      open: (main) => targetId === "local" && shell.openSession(main, { sessionId, title }),
+      open: (main) => targetId !== undefined && shell.openSession(main, { sessionId, title, targetId }),
     });
   }
 

@@ -23,5 +23,6 @@ export const textIn = (bytes: Buffer): string => (isUtf8(bytes) ? bytes.toString
 export function withBreaksOf(before: Buffer, text: string): string {
   const beginning = textIn(before.subarray(0, LONGEST_COMPARED_BYTES));
   const hasOnlyLong = beginning.includes("\r\n") && !/(?<!\r)\n/.test(beginning);
-  return hasOnlyLong && !text.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text;
+  // A script of a Unix shell does not run with them.
+  return hasOnlyLong && !/^#!|\r\n/.test(text) ? text.replaceAll("\n", "\r\n") : text;
 }

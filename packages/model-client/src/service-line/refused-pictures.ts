@@ -30,7 +30,7 @@ const TAKES_NONE = [
 ];
 /** Another picture would be taken. */
 const ABOUT_ONE_PICTURE =
-  /too large|larger|exceed|dimension|resolution|corrupt|\bformat|base64|download|(?:media|mime|image).?type|格式|大小|尺寸|过大|超过/i;
+  /too large|larger|exceed|dimension|resolution|corrupt|\bformat|base64|download|(?:media|mime|image).?type|multiple|more images|animated|\bgif\b|webp|\b(?:tool|system|assistant)\b|格式|大小|尺寸|过大|超过/i;
 
 /** Models that take no pictures. They do not learn to see while the program runs. */
 const blind = new Set<string>();

@@ -71,6 +71,9 @@ test.each([
   ["Unable to process input image", "others"],
   ["This model does not support images larger than 5 MB", "others"],
   ["Too many images in request: this model supports up to 5", "others"],
+  ["This model does not support multiple images", "others"],
+  ["Images are not supported in tool messages", "others"],
+  ["Animated GIF images are not supported", "others"],
   ["Image URLs are only allowed for messages with role 'user', but this one has role 'tool'", "others"],
 ])("a model whose service has refused pictures with %j is shown %s", async (words, shown) => {
   const seen = shown === "none" ? [true, false, false, false] : [true, false, true, false, true];

@@ -74,6 +74,12 @@ test.each<[string, string, SeenChange[], whose: string]>([
   expect(judge(changes, { during: [await callOf(line)] })).toEqual(changes.map(() => whose));
 });
 
+test("a file that changes while a server's tool runs, which may only have looked something up", async () => {
+  const call = await callOf("search ./报表.xlsx");
+  const during = [{ ...call, command: { ...call.command!, mayOnlyRead: true } }];
+  expect(judge([changeOf("报表.xlsx"), changeOf("笔记.md")], { during })).toEqual(["agent's", "doubtful"]);
+});
+
 test("a file that comes while a server runs and the agent writes others with its tools", async () => {
   const server = await callOf("npm run dev", { isInBackground: true });
   const names = ["a.ts", "b.ts", "c.ts"];

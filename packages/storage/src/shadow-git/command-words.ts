@@ -17,6 +17,8 @@ export interface CommandWords {
   written: string[];
   /** It speaks of moving, copying or removing files, or has a program write them that was there before. */
   worksUncounted: boolean;
+  /** A tool of a server or plugin: many only look something up, and nobody counts what they write. */
+  mayOnlyRead?: boolean;
 }
 
 const MOVING = /copy|rename|unlink|move|delete|\b(cp|mv|rmdir|rmtree|rm|ren|del|rd)\b/i;

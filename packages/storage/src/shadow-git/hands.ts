@@ -77,6 +77,7 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
     const isInBackground = own.every((call) => call.isInBackground);
     // Whatever is taken away can come back without harm.
     if (!change.after && !isInBackground) return false;
+    if (own.every((call) => call.command?.mayOnlyRead && closenessOf(call, change.absolutePath) === 0)) return true;
     if ((change.isOpen && isDocument(change.path)) || own.every(({ file }) => file)) return true;
     if (change.isByGit && !own.some(({ command }) => command?.line.includes("git"))) return true;
     const isForeign = change.overtaken !== undefined || change.isAged === true || isOneOfFew(change);

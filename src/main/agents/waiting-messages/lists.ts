@@ -37,10 +37,7 @@ export function createLists(stored: StoredLists, told: (sessionId: string, messa
     /** What else is known of its messages has changed. */
     showAnew(sessionId: string): void {
       queue
-        .run(sessionId, async () => {
-          const messages = await read(sessionId);
-          if (messages.length > 0) told(sessionId, messages);
-        })
+        .run(sessionId, async () => told(sessionId, await read(sessionId)))
         .catch((error: unknown) => console.error(`[消息队列] 暂时无法读取: ${sessionId}`, diskReason(error)));
     },
     change: (sessionId: string, edit: (messages: Messages) => Messages) =>

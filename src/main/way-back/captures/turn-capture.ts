@@ -346,7 +346,7 @@ async function writingOf(toolName: string, input: ToolInput, cwd: string, tool?:
   }
   if (tool?.foreign && mayWriteHere(tool.foreign)) {
     const words = [toolName, ...wordsIn(input)].map((word) => JSON.stringify(word));
-    const command = { ...(await readCommandWords(words.join(" "), cwd)), worksUncounted: true };
+    const command = { ...(await readCommandWords(words.join(" "), cwd)), worksUncounted: true, mayOnlyRead: true };
     return { source: "bash" as const, command };
   }
   if (runtimeToolEffect(toolName) !== "runs commands" || typeof line !== "string") return undefined;

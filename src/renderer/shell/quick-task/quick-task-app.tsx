@@ -78,6 +78,7 @@ export function QuickTaskApp() {
         placeholder="想做什么？写一句话，按 Enter 开始"
         spellCheck={false}
         value={text}
+        readOnly={submit.isBusy}
         onChange={(event) => change({ text: event.target.value })}
         onKeyDown={submitByKey}
         onPaste={(event) => {

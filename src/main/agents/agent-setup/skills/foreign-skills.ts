@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { copyFile, mkdir, readdir, readFile } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { isDiskFull, removeFolder, replaceFolder } from "@riziro/storage/files";
 import {
   buildGlobalSkillRecord,
@@ -71,7 +71,10 @@ async function addSecretFiles(own: string, unpacked: string): Promise<void> {
   for (const entry of await readdir(own, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
     const target = join(unpacked, relative(own, path));
-    if (!entry.isFile() || !isSecretFile(entry.name) || existsSync(target)) continue;
+    const isSecret = relative(own, path)
+      .split(sep)
+      .some((name) => isSecretFile(name));
+    if (!entry.isFile() || !isSecret || existsSync(target)) continue;
     await mkdir(dirname(target), { recursive: true });
     await copyFile(path, target);
   }

@@ -159,7 +159,11 @@ export async function openPackageFile(options: PackageFileOptions) {
 }
 
 function leadsAway({ path, mayLieAt }: Source): boolean {
-  if (!lstatSync(onDisk(path), { throwIfNoEntry: false })?.isSymbolicLink()) return false;
+  try {
+    if (!lstatSync(onDisk(path)).isSymbolicLink()) return false;
+  } catch {
+    return false; // nothing lies there, or nobody may look
+  }
   try {
     return !mayLieAt?.(realpathSync(path));
   } catch {

@@ -135,7 +135,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     const newRoot = binding.checkedTarget(id, rootPath);
     const isElsewhere = newRoot !== oldRoot;
     if (!isThere && isElsewhere && !holdsAnyOf(own, newRoot)) {
-      const place = oldRoot ? `，它们在原来的位置：${oldRoot}` : "";
+      const place = oldRoot ? `。项目原来的位置是：${oldRoot}` : "";
       const advice = "请选择项目现在所在的文件夹；要使用这里的文件，请把它作为新项目打开。";
       throw new Error(`这个文件夹里没有「${name}」的会话${place}。${advice}`);
     }

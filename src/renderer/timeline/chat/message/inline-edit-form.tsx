@@ -32,7 +32,7 @@ export function InlineEditForm({ conversationId, message, onSubmit, onCancel }: 
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
   }, []);
 
-  useEffect(() => void edit.found.then(setText), [edit]);
+  useEffect(() => void edit.found.then(() => setText(edit.text)), [edit]);
 
   const submit = useAction("消息发送失败，请重试", async () => {
     if (isEmpty || (await tray.arrival()) === false) return;

@@ -8,7 +8,7 @@ interface UnsentEdit {
   readonly tray: AttachmentTray;
   text(): string;
   /** What the person had made of it in another window, or before another question. */
-  readonly found: Promise<string>;
+  readonly found: Promise<void>;
   setText(text: string): void;
   /** Sent or given up, unless the text `stays`. Files that no stored message has come to name are deleted. */
   end(stays?: boolean): void;
@@ -28,9 +28,9 @@ export function unsentEditOf(conversationId: string, message: ConversationMessag
     messageId: message.id,
     tray,
     text: () => text,
-    found: readEditedMessage(conversationId, message.id).then((kept) =>
-      text === message.content ? (text = kept ?? text) : text,
-    ),
+    found: readEditedMessage(conversationId, message.id).then((kept) => {
+      if (text === message.content) text = kept ?? text;
+    }),
     setText(written) {
       text = written;
       keepEditedMessage(conversationId, message.id, text);
