@@ -8,6 +8,7 @@ const apart = [
   "tools/torture/**/*.test.ts",
   // What a process has loaded stays loaded, and it remembers every damage.
   "packages/agent-core/src/preload/*.test.ts",
+  "packages/desktop/src/network/system-certificates.test.ts",
   "src/main/application/shell/damage-notices.test.ts",
   ...["packages", "src"].flatMap(testsThatReplaceModules),
 ];
