@@ -31,7 +31,7 @@ test("a server that a person adds brings their agent its tools, until they switc
   await dialog.getByText("服务器程序退出了（退出码 3）：Error: DATABASE_URL is not set").waitFor();
   behave("works");
   await dialog.getByRole("button", { name: "测试连接" }).click();
-  await dialog.getByText("连接成功，发现 3 个工具").waitFor();
+  await dialog.getByText("连接成功，发现 4 个工具").waitFor();
   await dialog.getByRole("button", { name: "添加", exact: true }).click();
   await page.locator("[data-mcp-server=small]").click();
   expect(await dialog.getByLabel("环境变量").inputValue()).toBe("SECRET=••••••");
@@ -71,7 +71,7 @@ test("a server that a person adds brings their agent its tools, until they switc
   behave("works");
   await card.click();
   await dialog.getByRole("button", { name: "测试连接" }).click();
-  await dialog.getByText("连接成功，发现 3 个工具").waitFor();
+  await dialog.getByText("连接成功，发现 4 个工具").waitFor();
   await page.keyboard.press("Escape");
   await card.getByText("连接正常").waitFor();
   expect(await card.innerText()).not.toContain("DATABASE_URL");
