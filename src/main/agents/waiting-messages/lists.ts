@@ -37,7 +37,12 @@ export function createLists(stored: StoredLists, told: (sessionId: string, messa
     /** What else is known of its messages has changed. */
     showAnew(sessionId: string): void {
       queue
-        .run(sessionId, async () => told(sessionId, await read(sessionId)))
+        .run(sessionId, async () => {
+          // Somebody may have emptied it past us, with the session's drafts.
+          const wasFilled = filled.has(sessionId);
+          const messages = await read(sessionId);
+          if (wasFilled || messages.length > 0) told(sessionId, messages);
+        })
         .catch((error: unknown) => console.error(`[消息队列] 暂时无法读取: ${sessionId}`, diskReason(error)));
     },
     change: (sessionId: string, edit: (messages: Messages) => Messages) =>
