@@ -29,8 +29,11 @@ interface Entry {
   at?: number;
   /** Sealed: with it come addresses at which anybody could speak for the bot. */
   record: string;
+  /** The platform was asked for them when the message came. */
+  names?: HeardNames;
   turn?: AskedTurn;
 }
+type HeardNames = Pick<HeardMessage, "senderName" | "groupName">;
 
 interface InboxFile {
   known: readonly string[];
@@ -72,9 +75,10 @@ export function openInbox(path: string, secrets: SecretBox) {
 
   return {
     knows: (id: string) => known.includes(id),
-    add({ id, record }: Pick<HeardMessage, "id" | "record">): void {
+    add({ id, record, senderName, groupName }: Pick<HeardMessage, "id" | "record"> & HeardNames): void {
       known = [...known, id].slice(-MOST_REMEMBERED);
-      waiting = [...waiting, { id, at: Date.now(), record: secrets.encryptToken(JSON.stringify(record)) }];
+      const sealed = secrets.encryptToken(JSON.stringify(record));
+      waiting = [...waiting, { id, at: Date.now(), record: sealed, names: { senderName, groupName } }];
       store();
     },
     /** Before the turn begins: after a kill it is known which messages were in it. */
@@ -90,8 +94,8 @@ export function openInbox(path: string, secrets: SecretBox) {
     },
     /** The messages that wait, in the order in which they came. */
     list: () =>
-      waiting.flatMap(({ id, at = Date.now(), record: sealed, turn }) =>
-        recordsIn(sealed, secrets).map((record) => ({ id, at, record, turn })),
+      waiting.flatMap(({ id, at = Date.now(), record: sealed, names, turn }) =>
+        recordsIn(sealed, secrets).map((record) => ({ id, at, record, names, turn })),
       ),
   };
 }
@@ -109,5 +113,6 @@ const isEntry = (entry: unknown): entry is Entry =>
   isRecord(entry) &&
   typeof entry.id === "string" &&
   typeof entry.record === "string" &&
+  (entry.names === undefined || isRecord(entry.names)) &&
   (entry.turn === undefined || isTurn(entry.turn));
 const isTurn = (turn: unknown) => isRecord(turn) && typeof turn.id === "string" && isBinding(turn.binding);

@@ -229,6 +229,18 @@ test("what version 0.1.0 has left is not done twice", async () => {
   expect(after.said.filter((text) => text.includes("中途退出"))).toHaveLength(1);
 });
 
+test("what comes before the bot is all there keeps the names that the platform gave with it", async () => {
+  const { chats, asked } = startLife();
+  chats.pause();
+  for (const [senderId, senderName] of Object.entries({ 甲: "王一", 乙: "李二" })) {
+    const message = { id: randomUUID(), chatId: "chat", senderId, text: "改一下", files: [] };
+    await chats.hear({ ...message, record: message, senderName, groupName: "周会" });
+  }
+  chats.resume();
+  await expect.poll(() => asked).toEqual(["session-1: 王一: 改一下\n\n李二: 改一下"]);
+  expect(readFileSync(join(folder, "bindings.json"), "utf8")).toContain("周会");
+});
+
 test("numbers mean the list that the chat was shown, and a Chinese input method writes commands too", async () => {
   const { write, said } = startLife();
   write(["/new 甲", "／new 乙", "/list"]);

@@ -220,7 +220,10 @@ export function createChats(parts: ChatsParts) {
     const left = inbox
       .list()
       .filter(({ id }) => !inHand.has(id))
-      .map(({ record, ...entry }) => ({ ...entry, message: place.read(record) }));
+      .map(({ record, names, ...entry }) => {
+        const message = place.read(record);
+        return { ...entry, message: message && { ...message, ...names } };
+      });
     /** Version 0.1.0 did not note their turns: there, those before a message that has begun one went into the same. */
     const begun = new Map(
       left.flatMap(({ id, message, turn }) => (message && !turn && turns.runOf({ id }) ? [[message.chatId, id]] : [])),
