@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
@@ -59,6 +60,8 @@ test.each(["pi", "claude"] as const)("work with %s goes on on another computer",
   const old = await start(runtime);
   await old.turn("记住这个词：蓝鲸");
   writeFileSync(join(old.cwd, "报告.md"), "# 结论");
+  mkdirSync(join(old.cwd, "草稿"));
+  for (const name of ["草稿/报告 v1.md", "清单.md"]) writeFileSync(join(old.cwd, name), "一");
   const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");
   mkdirSync(files, { recursive: true });
   writeFileSync(join(files, meeting), "议程");
@@ -114,12 +117,23 @@ test.each(["pi", "claude"] as const)("work with %s goes on on another computer",
   expect(await state()).toEqual(settled);
   expect(existsSync(next.layout.importsDir) && readdirSync(next.layout.importsDir)).toEqual([]);
 
-  // Nothing more was said there, but a file is other now.
-  writeFileSync(join(old.cwd, "报告.md"), "# 新的结论");
-  utimesSync(join(old.cwd, "报告.md"), new Date(), new Date(Date.now() + 10_000));
+  // The files have gone on here: one was renamed, and another one changed.
+  renameSync(join(cwd, "草稿/报告 v1.md"), join(cwd, "报告 v2.md"));
+  writeFileSync(join(cwd, "清单.md"), "三");
+  expect(await imported(next, path, "correct horse")).toEqual({ success: true });
+  expect(readdirSync(join(cwd, "草稿"))).toEqual([]);
+
+  // Nothing more was said there, but a file is other now, and one is new.
+  for (const name of ["报告.md", "附录.md"]) {
+    writeFileSync(join(old.cwd, name), "# 新的结论");
+    utimesSync(join(old.cwd, name), new Date(), new Date(Date.now() + 10_000));
+  }
   const later = await imported(next, (await exported(old, "later.riziro-backup")).path);
   expect(later).toEqual({ success: true, restored: ["Agent 会话"], hasReplaced: true });
-  expect(readFileSync(join(cwd, "报告.md"), "utf8")).toBe("# 新的结论");
+  expect(["报告.md", "附录.md"].map((name) => readFileSync(join(cwd, name), "utf8"))).toEqual(
+    Array(2).fill("# 新的结论"),
+  );
+  expect(existsSync(join(cwd, "草稿/报告 v1.md"))).toBe(false);
 });
 
 test("what others have packed changes no settings", async () => {

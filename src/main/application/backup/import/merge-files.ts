@@ -17,6 +17,8 @@ export interface MergeOptions {
   root: string;
   /** A file that was changed later takes the place of the one here, which is kept. */
   prefersNewer?: boolean;
+  /** Whoever works with the files here knew the package's until then: older ones that are missing were deleted or renamed. */
+  knownUntil?: number | undefined;
   /** The file here is worth nothing beside the other one. */
   isReplaceable?(name: string, text: string): boolean;
   /** Throws when the program is ending: the rest is done at the next start. */
@@ -34,8 +36,9 @@ export async function mergeFiles(source: string, target: string, options: MergeO
   if (!found) return 0;
   try {
     const place = existsSync(options.root) ? resolveWithoutLinks(options.root, target) : target;
+    const { knownUntil } = options;
     if (found.isDirectory()) {
-      if (!existsSync(onDisk(place))) {
+      if (!existsSync(onDisk(place)) && knownUntil === undefined) {
         const { count } = await measure(source);
         await putInPlace(source, place);
         return count;
@@ -45,11 +48,16 @@ export async function mergeFiles(source: string, target: string, options: MergeO
         count += await mergeFiles(join(source, name), join(place, name), options);
       return count;
     }
-    if (!(await lstat(onDisk(place)).catch(() => undefined))) return (await putInPlace(source, place)) ? 1 : 0;
+    // A link was made anew when the package was unpacked, and tells no time.
+    const isKnown =
+      knownUntil !== undefined && (found.isSymbolicLink() || found.mtimeMs <= knownUntil + CLOCK_GRAIN_MS);
+    if (!(await lstat(onDisk(place)).catch(() => undefined))) {
+      return !isKnown && (await putInPlace(source, place)) ? 1 : 0;
+    }
     // One link is as good as another, and none takes the place of a file.
     if (found.isSymbolicLink()) return 0;
     if (!(await isWorthReplacing(source, place, options))) {
-      if (options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
+      if (!isKnown && options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
       return 0;
     }
     await options.keep(place);

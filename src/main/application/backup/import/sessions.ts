@@ -56,7 +56,9 @@ export async function restoreSessions(
       if (isLog && isMoved && known !== "all") await movePathsInLog(source, former, adapt);
       const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
       if (isKnown && isFolder) {
-        files += await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true });
+        // What went on here has deleted files too. Only when all are gone, they were lost.
+        const knownUntil = known === "all" && existsSync(path) ? session.updatedAt : undefined;
+        files += await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true, knownUntil });
       } else if (known !== "all") await putInPlace(source, path, { supersedes: isKnown });
     }
     if (known === "all") {
